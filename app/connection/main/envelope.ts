@@ -1,0 +1,27 @@
+import { fields, firstText } from '../../desktop/shared/read'
+import type { HttpReply } from './http'
+
+// The school server answers {success, data, message, code}. Which of these rules a request follows is part of its contract.
+
+/** Strict: only an explicit yes counts. */
+export const succeeded = ({ status, body }: HttpReply) => isAccepted(status) && fields(body).success === true
+
+/** Tolerant: only an explicit no counts against it. */
+export const notRefused = ({ status, body }: HttpReply) => isAccepted(status) && fields(body).success !== false
+
+/** `data` when present, else the whole body. */
+export const payloadOf = ({ body }: HttpReply): unknown => fields(body).data ?? body
+
+/** What to tell the user: the server's own words, else the error's, else ours. */
+export function failureText(failure: unknown, own: string): string {
+  const said = firstText(fields(failure).body, 'message')
+  return said || (failure instanceof Error && failure.message) || own
+}
+
+export const isAccepted = (status: number) => status >= 200 && status < 300
+
+/** The first filled of the named credentials, as a request header. */
+export function bearer(auth: unknown, ...names: string[]): Record<string, string> {
+  const token = firstText(auth, ...(names.length ? names : ['sessionToken', 'token']))
+  return token ? { Authorization: `Bearer ${token}` } : {}
+}

@@ -1,0 +1,37 @@
+/** Where the school's service is; pages build their own addresses from it. */
+export type ServerConfig = {
+  host: string
+  port: number
+  protocol: string
+  wsProtocol: string
+  wsPath: string
+  baseUrl: string
+  API_HOST: string
+  API_PORT: number
+  gatewayUrl: string
+}
+
+/** The saved login. Earlier versions wrote other spellings too, so it is read with `first`. */
+export type AuthData = {
+  token?: string
+  sessionToken?: string
+  classToken?: string
+  loginMethod?: 'qr'
+  classId?: string | number
+  className?: string
+  grade?: string
+  schoolId?: string | number | null
+  schoolName?: string
+  teacherId?: string | number | null
+  teacherName?: string
+  teacherAvatar?: string
+  teacherAvatarVersion?: string
+  loginTime?: string
+  deviceUid?: string
+  deviceId?: string | number
+  deviceToken?: string
+  [field: string]: unknown
+}
+
+/** The login as pages receive it. */
+export type AuthDataPayload = AuthData & { serverConfig: ServerConfig }

@@ -1,0 +1,32 @@
+import type { Channels } from './channels'
+import type { Clock } from './clock'
+import type { OpenPage } from './feature-window'
+import type { ProtectedText } from './protected-text'
+import type { Announcer } from './pushes'
+import type { RunCommand } from './run-command'
+import type { Senders } from './senders'
+import type { Settings } from './settings'
+
+/** What every feature of the main process may stand on. */
+export interface Core {
+  clock: Clock
+  settings: Settings
+  channels: Channels
+  senders: Senders
+  announcer: Announcer
+  openPage: OpenPage
+  /** The file of a page (`banner.html`): from the active page pack, else as installed. */
+  rendererPackFile: (name: string) => string
+  protectedText: ProtectedText
+  runCommand: RunCommand
+  /** Where the client keeps its own files. */
+  userData: string
+  /** The installed program: `renderer`, `preload` and `assets` lie in it. */
+  appFolder: string
+  platform: NodeJS.Platform
+  version: string
+  displayName: string
+  debug: boolean
+  /** True from the first moment of quitting: no new work starts then. */
+  isQuiting: () => boolean
+}

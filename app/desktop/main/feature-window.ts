@@ -1,0 +1,72 @@
+import { join } from 'node:path'
+import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+
+export interface PageWindowRequest {
+  /** The page's name, without its extension. */
+  page: string
+  query?: Record<string, string>
+  options: BrowserWindowConstructorOptions
+  /** An isolated page's own bridge; without it the page gets the client's channels. */
+  bridge?: string
+  /** Sends the window its first data: after each load, so a reloaded page has it again. */
+  onLoaded?(window: BrowserWindow): void
+}
+
+export type OpenPage = (request: PageWindowRequest) => BrowserWindow
+
+/** Opens windows that show a page of the client. Bridges always come from the installed program. */
+export function createPageOpener({ appFolder, pageFile }: { appFolder: string; pageFile: (name: string) => string }): OpenPage {
+  return ({ page, query, options, bridge, onLoaded }) => {
+    const window = new BrowserWindow({
+      ...options,
+      webPreferences: {
+        ...options.webPreferences,
+        preload: join(appFolder, 'preload', `${bridge ?? 'channels'}.js`),
+        contextIsolation: true,
+        nodeIntegration: false,
+        // The main window's tools are frames of its page and speak for themselves.
+        nodeIntegrationInSubFrames: !bridge,
+        sandbox: true,
+      },
+    })
+    window.removeMenu()
+    if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
+    // Closing the window before its page has come is no fault.
+    window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {
+      if (!window.isDestroyed()) console.error(`[windows] ${page} did not load:`, error)
+    })
+    return window
+  }
+}
+
+/**
+ * The one window of a feature: brought forward while it lives, created anew after it closed.
+ * `current` is the reference that sender tests and pushes use.
+ */
+export function createFeatureWindow(create: () => BrowserWindow) {
+  let current: BrowserWindow | null = null
+  const live = () => (current && !current.isDestroyed() ? current : null)
+  return {
+    current: live,
+    /** Returns the window and whether it was created now. */
+    open(): { window: BrowserWindow; created: boolean } {
+      const existing = live()
+      if (existing) {
+        if (existing.isMinimized()) existing.restore()
+        existing.show()
+        existing.focus()
+        return { window: existing, created: false }
+      }
+      const window = create()
+      current = window
+      window.once('closed', () => {
+        // A window that has replaced this one must not be forgotten with it.
+        if (current === window) current = null
+      })
+      return { window, created: true }
+    },
+    close() {
+      live()?.close()
+    },
+  }
+}

@@ -1,0 +1,53 @@
+import { spawn } from 'node:child_process'
+
+export interface CommandOptions {
+  timeoutMs: number
+  /** Written to its standard input. */
+  input?: string
+  maxOutputBytes?: number
+  environment?: Record<string, string>
+  signal?: AbortSignal
+}
+
+/** What a program said. `code` is null when it was ended from outside. */
+export interface CommandResult {
+  code: number | null
+  output: Buffer
+  errors: Buffer
+}
+
+/** Runs a program of the PC. Arguments stay separate: no shell ever reads them. Rejects when it cannot start or takes too long. */
+export type RunCommand = (program: string, args: readonly string[], options: CommandOptions) => Promise<CommandResult>
+
+export const runCommand: RunCommand = (program, args, { timeoutMs, input, maxOutputBytes = 2 ** 21, environment, signal }) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(program, args, { windowsHide: true, env: { ...process.env, ...environment }, signal })
+    const output: Buffer[] = []
+    const errors: Buffer[] = []
+    let size = 0
+    let failure: Error | undefined
+    const end = (reason: string) => {
+      failure ??= new Error(`${program}: ${reason}`)
+      child.kill('SIGKILL')
+    }
+    const timer = setTimeout(() => end(`no end within ${timeoutMs} ms`), timeoutMs)
+    const collect = (into: Buffer[]) => (chunk: Buffer) => {
+      size += chunk.length
+      if (size > maxOutputBytes) end('too much output')
+      else into.push(chunk)
+    }
+    child.stdout.on('data', collect(output))
+    child.stderr.on('data', collect(errors))
+    child.on('error', (error) => {
+      clearTimeout(timer)
+      reject(error)
+    })
+    child.on('close', (code) => {
+      clearTimeout(timer)
+      if (failure) reject(failure)
+      else resolve({ code, output: Buffer.concat(output), errors: Buffer.concat(errors) })
+    })
+    // A program that ends without reading its input closes the pipe early.
+    child.stdin.on('error', () => {})
+    child.stdin.end(input)
+  })

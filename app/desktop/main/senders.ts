@@ -1,0 +1,72 @@
+import { isAbsolute, relative, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { BrowserWindow } from 'electron'
+import type { Sender } from './channels'
+
+/** The tests that say which page may speak on a channel. */
+export interface Senders {
+  /** Frames that show one of these pages, as installed or from the active page pack. */
+  page(...names: string[]): Sender
+  /** Frames that show any page of the client. */
+  anyPage: Sender
+}
+
+export function createSenders({
+  pageFile,
+  installedPages,
+}: {
+  /** Where a page's file is now. */
+  pageFile: (name: string) => string
+  /** The folder of the installed pages. */
+  installedPages: string
+}): Senders {
+  const inside = (folder: string, path: string) => {
+    const way = relative(folder, path)
+    return way !== '' && !way.startsWith('..') && !isAbsolute(way)
+  }
+  return {
+    page: (...names) => {
+      return ({ url }) => {
+        const path = localPath(url)
+        return (
+          path !== null &&
+          names.some((name) => path === resolve(pageFile(`${name}.html`)) || path === resolve(installedPages, `${name}.html`))
+        )
+      }
+    },
+    anyPage: ({ url }) => {
+      const path = localPath(url)
+      if (path === null || !path.endsWith('.html')) return false
+      if (inside(installedPages, path)) return true
+      const name = path.slice(path.lastIndexOf('renderer') + 'renderer'.length)
+      return path === resolve(pageFile(name))
+    },
+  }
+}
+
+/** The page of one live window, frames inside it included. */
+export function fromWindow(window: () => BrowserWindow | null | undefined): Sender {
+  return ({ contents }) => {
+    const found = window()
+    return !!found && !found.isDestroyed() && found.webContents === contents
+  }
+}
+
+/** Only the top frame of one live window. */
+export function fromTopFrame(window: () => BrowserWindow | null | undefined): Sender {
+  const sameWindow = fromWindow(window)
+  return (speaker) => speaker.isTopFrame && sameWindow(speaker)
+}
+
+/** The file behind a page's address, without query and fragment; null for anything but a local file. */
+function localPath(url: string): string | null {
+  try {
+    const address = new URL(url)
+    if (address.protocol !== 'file:') return null
+    address.search = ''
+    address.hash = ''
+    return resolve(fileURLToPath(address))
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,51 @@
+// Schools live in China time wherever the machine stands. It has had no daylight saving since 1991,
+// so a fixed offset serves, in pages too, whose process may run in another zone.
+const OFFSET_MS = 8 * 3_600_000
+
+const inChina = (at: number) => new Date(at + OFFSET_MS)
+const two = (value: number) => String(value).padStart(2, '0')
+
+/** `YYYY-MM-DD`. */
+export function chinaDate(at: number): string {
+  return inChina(at).toISOString().slice(0, 10)
+}
+
+/** 1 = Monday to 7 = Sunday. */
+export function chinaWeekday(at: number): number {
+  return inChina(at).getUTCDay() || 7
+}
+
+/** `HH:mm`. */
+export function chinaClock(at: number): string {
+  return inChina(at).toISOString().slice(11, 16)
+}
+
+/** Minutes since midnight. */
+export function chinaMinutes(at: number): number {
+  return Math.floor((at + OFFSET_MS) / 60_000) % 1440
+}
+
+/** `YYYY/MM/DD HH:mm:ss`. */
+export function chinaDateTime(at: number): string {
+  const date = inChina(at)
+  return `${date.getUTCFullYear()}/${two(date.getUTCMonth() + 1)}/${two(date.getUTCDate())} ${date.toISOString().slice(11, 19)}`
+}
+
+/** The moment of a China date and time of day. */
+export function chinaMoment(date: string, clock = '00:00'): number {
+  return Date.parse(`${date}T${clock.length === 5 ? `${clock}:00` : clock}Z`) - OFFSET_MS
+}
+
+/** Reads a server's time: one without a zone is China time. Not a time: NaN. */
+export function parseTime(value: unknown): number {
+  if (typeof value === 'number') return value
+  if (value instanceof Date) return value.getTime()
+  if (typeof value !== 'string' || !value.trim()) return Number.NaN
+  const given = value.trim()
+  const local = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:[ T](\d{1,2}):(\d{2})(?::(\d{2})(?:\.\d+)?)?)?$/.exec(given)
+  if (!local) return Date.parse(given)
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = local.slice(1).map((part) => Number(part ?? 0))
+  return Date.UTC(year, month - 1, day, hour, minute, second) - OFFSET_MS
+}
+
+export const WEEKDAYS = ['周一', '周二', '周三', '周四', '周五', '周六', '周日'] as const

@@ -1,0 +1,42 @@
+/** A record that came from outside: nothing is known of its fields. */
+export type Fields = Readonly<Record<string, unknown>>
+
+/** `value` as a record; anything else counts as an empty one. */
+export function fields(value: unknown): Fields {
+  return isFields(value) ? value : {}
+}
+
+export function isFields(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** The first of the named fields that is neither absent, null nor empty text. Name the camelCase form first. */
+export function first(record: unknown, ...names: string[]): unknown {
+  const source = fields(record)
+  for (const name of names) {
+    const value = source[name]
+    if (value !== undefined && value !== null && value !== '') return value
+  }
+  return undefined
+}
+
+/** A text, or a number as text, trimmed; anything else is empty. Ids are compared in this form. */
+export function text(value: unknown): string {
+  if (typeof value === 'string') return value.trim()
+  return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
+}
+
+/** The first filled of the named fields as text. */
+export function firstText(record: unknown, ...names: string[]): string {
+  return text(first(record, ...names))
+}
+
+/** The loose flag of broadcast records and stored settings. */
+export function isTrue(value: unknown): boolean {
+  return value === true || value === 1 || value === '1' || value === 'true'
+}
+
+/** A list; anything else counts as an empty one. */
+export function list(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}

@@ -1,0 +1,19 @@
+import type { Messages, Pushes, Requests } from '../desktop/shared/channels'
+
+// Every page reaches the main process through this one object, put there before the page's own scripts.
+declare const desktop: {
+  ask(name: string, said?: unknown): Promise<unknown>
+  tell(name: string, said?: unknown): void
+  // biome-ignore lint/suspicious/noExplicitAny: the map of channels says what each one carries.
+  listen(name: string, hear: (...news: any[]) => void): () => void
+}
+
+/** Rejects with the main process's own text when it refuses. */
+export const ask = <Name extends keyof Requests>(name: Name, ...said: Parameters<Requests[Name]>) =>
+  desktop.ask(name, ...said) as Promise<ReturnType<Requests[Name]>>
+
+export const tell = <Name extends keyof Messages>(name: Name, ...said: Parameters<Messages[Name]>) => desktop.tell(name, ...said)
+
+/** Returns its own undo. */
+export const listen = <Name extends keyof Pushes>(name: Name, hear: (...news: Parameters<Pushes[Name]>) => void) =>
+  desktop.listen(name, hear)

@@ -1,0 +1,37 @@
+import type { Clock } from '../app/desktop/main/clock'
+
+/** Time that moves only when told to. What a timer starts is let run before time goes on. */
+export function createFakeClock(start = 0) {
+  let time = start
+  let timers: { at: number; run: () => void }[] = []
+  const settle = () => new Promise<void>((resolve) => setImmediate(resolve))
+  const clock: Clock = {
+    now: () => time,
+    after(ms, run) {
+      const timer = { at: time + Math.max(0, ms), run }
+      timers.push(timer)
+      return () => {
+        timers = timers.filter((other) => other !== timer)
+      }
+    },
+  }
+  return {
+    ...clock,
+    /** How many timers wait. */
+    waiting: () => timers.length,
+    settle,
+    async advance(ms: number) {
+      const end = time + ms
+      await settle()
+      for (;;) {
+        const due = timers.filter((timer) => timer.at <= end).sort((a, b) => a.at - b.at)[0]
+        if (!due) break
+        timers = timers.filter((timer) => timer !== due)
+        time = due.at
+        due.run()
+        await settle()
+      }
+      time = end
+    },
+  }
+}
