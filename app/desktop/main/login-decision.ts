@@ -1,0 +1,56 @@
+import type { AuthSession } from '../../connection/main/auth-session'
+import type { AuthData } from '../../connection/shared/auth'
+import { first, text } from '../shared/read'
+import type { StartupPolicy } from './startup-policy'
+
+export interface LoginDecisionNeeds {
+  policy: StartupPolicy
+  /** `--show-login-window`: the saved login is not used at this start. */
+  ignoreSavedLogin: boolean
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+  refreshSchool: () => Promise<unknown>
+  openLoginWindow: () => void
+  openMainWindowWithAuth: () => boolean
+  /** Asks the server whose class a credential is; rejects when it does not say. */
+  verifyCredential: (credential: string) => Promise<{ classId: unknown }>
+  random: () => number
+}
+
+/** The credential that a start may log in with, or nothing. */
+export function savedCredential(auth: AuthData | null): string {
+  if (!auth || !text(first(auth, 'classId', 'class_id'))) return ''
+  return [auth.token, auth.sessionToken, auth.accessToken, auth.jwt].map(text).find(Boolean) ?? ''
+}
+
+/** At a start: the saved login at once, whether the server answers or not; else the login window. */
+export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
+  const { policy, authSession } = needs
+  const credential = policy.get().autoLogin && !needs.ignoreSavedLogin ? savedCredential(needs.readAuthData()) : ''
+  policy.record(credential ? 'cached-login-restoring' : 'login-window-required')
+  if (!credential) return needs.openLoginWindow()
+
+  const scope = authSession.capture()
+  await needs.refreshSchool().catch((error) => console.warn('[startup] school not refreshed:', error))
+  // Whoever changed the login meanwhile has opened its own window.
+  if (!authSession.isCurrent(scope)) return
+  needs.openMainWindowWithAuth()
+  policy.record('cached-login-restored')
+  authSession.scheduleValidation(30_000 + Math.floor(needs.random() * 270_000), (current) => {
+    void validate(needs, credential, () => authSession.isCurrent(current))
+  })
+}
+
+/** A restored login stays in force whatever the server says of it; a differing answer is only recorded. */
+async function validate({ policy, readAuthData, verifyCredential }: LoginDecisionNeeds, credential: string, isCurrent: () => boolean) {
+  try {
+    const { classId } = await verifyCredential(credential)
+    if (!isCurrent() || text(classId) === text(first(readAuthData(), 'classId', 'class_id'))) return
+    policy.record('cached-class-mismatch')
+    console.warn('[startup] the server names another class than the saved one')
+  } catch (error) {
+    if (!isCurrent()) return
+    policy.record('cached-login-validation-failed')
+    console.warn('[startup] the saved login could not be validated:', error instanceof Error ? error.message : error)
+  }
+}

@@ -1,0 +1,210 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { Clock } from './clock'
+import type { OpenPage } from './feature-window'
+import type { Announcer } from './pushes'
+import { sendWhenLoaded } from './pushes'
+import type { Settings } from './settings'
+
+export interface MainWindowNeeds {
+  clock: Clock
+  settings: Settings
+  announcer: Announcer
+  openPage: OpenPage
+  /** Default place and size, and the minimum size, for the primary display now. */
+  bounds: () => Rectangle & { minWidth: number; minHeight: number }
+  title: string
+  showMainWindowSwitch: boolean
+  startMinimized: () => boolean
+  showWelcomeOnStartup: () => boolean
+  /** While the app lock is on, the window can be neither minimised nor closed. */
+  isLocked: () => boolean
+  isQuiting: () => boolean
+  createFloatingWindow: () => void
+  hideFloatingWindow: (options: { preserveLeaveAttendance: boolean }) => void
+  /** Runs for each new main window, before its page has loaded. */
+  onCreated: (window: BrowserWindow) => void
+  balloon: (text: string) => void
+}
+
+/**
+ * The main window and when it is up. Most of the day it is hidden and the floating widgets are on the screen;
+ * closing it only puts it away.
+ */
+export function createMainWindowControl(needs: MainWindowNeeds) {
+  const { clock, settings, announcer } = needs
+  let window: BrowserWindow | null = null
+  // Brought up at a person's request: the welcome page's automatic hide must leave it up.
+  let manualLock = false
+  let closeForGood = false
+
+  const live = () => (window && !window.isDestroyed() ? window : null)
+  const notice = (action: 'show' | 'hide') => announcer.pushToWindow(live(), 'dashboard-manual-visibility-override', { action })
+  const floatingOff = () => needs.hideFloatingWindow({ preserveLeaveAttendance: true })
+
+  function raise(shown: BrowserWindow) {
+    shown.show()
+    if (shown.isMinimized()) shown.restore()
+    shown.focus()
+  }
+
+  /** Brings the window up because a person or a teacher's command asked for it. */
+  function reveal({ lock = true, closeFloating = true }: { lock?: boolean; closeFloating?: boolean } = {}): boolean {
+    const shown = live()
+    if (!shown) return false
+    if (lock) manualLock = true
+    raise(shown)
+    if (closeFloating) floatingOff()
+    notice('show')
+    return true
+  }
+
+  function hideMainWindowAndRestoreFloating(): boolean {
+    const hidden = live()
+    if (!hidden) return false
+    manualLock = false
+    notice('hide')
+    hidden.hide()
+    needs.createFloatingWindow()
+    return true
+  }
+
+  function shouldShowWelcomeOnStartupSync(): boolean {
+    return needs.showMainWindowSwitch || (!needs.startMinimized() && needs.showWelcomeOnStartup())
+  }
+
+  function createMainWindow({ showExisting }: { showExisting?: boolean } = {}): void {
+    const existing = live()
+    if (existing) {
+      if (showExisting === false || !(showExisting || shouldShowWelcomeOnStartupSync())) return
+      existing.show()
+      existing.restore()
+      existing.focus()
+      return
+    }
+    const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
+    const created = needs.openPage({ page: 'dashboard-shell', options })
+    window = created
+    keepAway(created)
+    needs.onCreated(created)
+  }
+
+  /** Minimising and closing put the window away instead; only a logout and quitting really close it. */
+  function keepAway(created: BrowserWindow) {
+    // Electron's types leave out that this event can be cancelled.
+    created.on('minimize', ((event: Electron.Event) => {
+      event.preventDefault()
+      if (needs.isLocked()) return raise(created)
+      hideMainWindowAndRestoreFloating()
+      const entryShown = settings.getSync('enableAiFloat') !== false || settings.getSync('enableFloatingIcon') === true
+      needs.balloon(entryShown ? '程序已最小化，桌面悬浮入口已显示' : '程序已最小化到托盘')
+    }) as () => void)
+    created.on('close', (event) => {
+      if (closeForGood) {
+        closeForGood = false
+        return
+      }
+      if (needs.isLocked()) {
+        event.preventDefault()
+        raise(created)
+      } else if (!needs.isQuiting()) {
+        event.preventDefault()
+        hideMainWindowAndRestoreFloating()
+      }
+    })
+    created.once('closed', () => {
+      if (window === created) window = null
+    })
+  }
+
+  /** For tools opened from outside the window; a window created for it stays hidden. */
+  function openTool(tool: string, { closeFloating = false, afterwards = () => {} } = {}): void {
+    const push = () => {
+      announcer.pushToWindow(live(), 'switch-dashboard-tab', tool)
+      afterwards()
+    }
+    if (reveal({ closeFloating })) {
+      push()
+      return
+    }
+    createMainWindow()
+    clock.after(1200, () => {
+      if (!live()) return
+      manualLock = true
+      notice('show')
+      push()
+    })
+  }
+
+  return {
+    current: live,
+    createMainWindow,
+    shouldShowWelcomeOnStartupSync,
+    reveal,
+    showMainWindowAndHideFloating: () => reveal(),
+    hideMainWindowAndRestoreFloating,
+    closeMainWindowWithoutFloatingRestore(): boolean {
+      const closing = live()
+      if (!closing) return false
+      closeForGood = true
+      closing.close()
+      return true
+    },
+    /** Once the shell page has the login: up or away, as the start-up settings say. */
+    scheduleMinimizeMainToFloatingAfterLoad(): void {
+      const show = shouldShowWelcomeOnStartupSync()
+      clock.after(0, () => {
+        const shown = live()
+        if (!shown) return
+        if (!show) return void hideMainWindowAndRestoreFloating()
+        floatingOff()
+        if (shown.isMinimized()) shown.restore()
+        shown.show()
+        shown.focus()
+      })
+    },
+    /** Tells the shell page something, after its load when it is still loading. False without a main window. */
+    postDashboardWindowMessage(type: string, payload: unknown = {}): boolean {
+      if (!live()) createMainWindow()
+      const told = live()
+      if (!told) return false
+      sendWhenLoaded(told, () => announcer.pushToWindow(told, 'dashboard-message', { type, payload }))
+      return true
+    },
+    openToolInDashboard: (tool: string) => openTool(tool),
+    triggerSeatRandomCallInDashboard: () =>
+      openTool('seats', { closeFloating: true, afterwards: () => announcer.pushToWindow(live(), 'trigger-seat-random-call') }),
+    syncMainWindowMinimumToWorkArea(): void {
+      const { minWidth, minHeight } = needs.bounds()
+      live()?.setMinimumSize(minWidth, minHeight)
+    },
+    visibility() {
+      const shown = live()
+      if (!shown) return { exists: false, visible: false, minimized: false, maximized: false }
+      return {
+        exists: true,
+        visible: shown.isVisible(),
+        minimized: shown.isMinimized(),
+        maximized: shown.isMaximized(),
+        fullScreen: shown.isFullScreen(),
+      }
+    },
+    /** The welcome page asks to be up in a break and away in a lesson. */
+    setWelcomeAutoVisibility(asked: { mode?: unknown; reason?: unknown; switchToWelcome?: unknown }) {
+      const shown = live()
+      if (!shown) return { success: false as const, reason: 'main-window-unavailable' }
+      if (asked.mode !== 'show') {
+        if (manualLock) return { success: true as const, mode: 'hide', skipped: 'manual-override' }
+        shown.hide()
+        return { success: true as const, mode: 'hide' }
+      }
+      if (asked.reason === 'auto' && !shown.isVisible() && !shouldShowWelcomeOnStartupSync())
+        return { success: true as const, mode: 'show', skipped: 'startup-hidden-policy' }
+      if (shown.isMinimized()) shown.restore()
+      shown.show()
+      shown.focus()
+      if (asked.switchToWelcome !== false) announcer.pushToWindow(shown, 'switch-dashboard-tab', 'welcome')
+      return { success: true as const, mode: 'show' }
+    },
+  }
+}
+export type MainWindowControl = ReturnType<typeof createMainWindowControl>

@@ -1,0 +1,56 @@
+/** Something that must be given back before the process may end, such as the desktop's own background. */
+export type Restore = () => Promise<unknown> | undefined
+
+export interface QuitNeeds {
+  /** Asks the platform to quit again, once the desktop is restored. */
+  quit: () => void
+  restores: Restore[]
+  /** In the order in which services stop. They may run twice. */
+  cleanUps: (() => void)[]
+}
+
+/**
+ * Orders the end: first the desktop is given back, then the live services stop.
+ * `isQuiting` is set from the first moment and never cleared.
+ */
+export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
+  let quiting = false
+  let restoring: 'not yet' | 'under way' | 'done' = 'not yet'
+
+  /** True when this notice has to wait; the platform is asked to quit again afterwards. */
+  function waitForDesktopRestoreBeforeQuit(notice: { preventDefault(): void }): boolean {
+    quiting = true
+    if (restoring === 'not yet') {
+      // Closing the last window may ask to quit once more while the restore starts.
+      restoring = 'under way'
+      const pending = restores.flatMap((restore) => restore() ?? [])
+      if (pending.length)
+        void Promise.allSettled(pending).then(() => {
+          restoring = 'done'
+          quit()
+        })
+      else restoring = 'done'
+    }
+    if (restoring === 'done') return false
+    notice.preventDefault()
+    return true
+  }
+
+  return {
+    isQuiting: () => quiting,
+    /** Every way out of the client says so before it asks the platform to quit. */
+    begin() {
+      quiting = true
+    },
+    onNotice(notice: { preventDefault(): void }) {
+      if (waitForDesktopRestoreBeforeQuit(notice)) return
+      for (const cleanUp of cleanUps) {
+        try {
+          cleanUp()
+        } catch (error) {
+          console.error('[quit]', error)
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,5 @@
+import type { WelcomeQuoteSettings } from './display-settings'
+
+export type Requests = {
+  'get-welcome-quote-settings': () => WelcomeQuoteSettings
+}

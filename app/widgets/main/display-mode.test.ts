@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createDisplayMode } from './display-mode'
+
+test('a widget keeps its mode, and the old switch decides where none is stored', () => {
+  const cases: [stored: Record<string, unknown>, mode: string][] = [
+    [{}, 'always'],
+    [{ enabled: false }, 'never'],
+    [{ enabled: false, mode: 'break' }, 'break'],
+    [{ enabled: false, mode: 'Break' }, 'never'],
+    [{ enabled: true, mode: 7 }, 'always'],
+  ]
+  for (const [stored, mode] of cases) assert.equal(widget(stored).read(), mode, JSON.stringify(stored))
+
+  const stored: Record<string, unknown> = { mode: 'break', enabled: true }
+  const leaveBoard = widget(stored)
+  leaveBoard.write(leaveBoard.chosen(true))
+  assert.equal(leaveBoard.read(), 'break')
+  leaveBoard.write(leaveBoard.chosen(false))
+  assert.deepEqual([leaveBoard.payload(), stored.enabled], [{ enabled: false, displayMode: 'never' }, false])
+  assert.equal(leaveBoard.chosen(true), 'always')
+})
+
+function widget(stored: Record<string, unknown>) {
+  const settings = {
+    getSync: (key?: string) => stored[key ?? ''],
+    hasSync: (key: string) => key in stored,
+    setSync: (key: string, value: unknown) => void (stored[key] = value),
+    unsetSync: () => {},
+  }
+  return createDisplayMode({ settings, modeKey: 'mode', switchKey: 'enabled' })
+}

@@ -1,0 +1,21 @@
+import type { FloatingWidgetSettings } from './floating-display'
+
+/** A whole mode, or a mere switch that keeps the mode when on. */
+type DisplayChoice = boolean | { displayMode: string }
+
+export type Requests = {
+  'get-leave-attendance-settings': () => FloatingWidgetSettings
+  'get-ai-float-settings': () => FloatingWidgetSettings
+  'get-exam-countdown-settings': () => { enabled: boolean }
+}
+
+export type Messages = {
+  'save-leave-attendance-setting': (choice: DisplayChoice) => void
+  'save-ai-float-setting': (choice: DisplayChoice) => void
+  'save-exam-countdown-setting': (enabled: boolean) => void
+}
+
+export type Pushes = {
+  'leave-attendance-settings-updated': (settings: FloatingWidgetSettings) => void
+  'ai-float-settings-updated': (settings: FloatingWidgetSettings) => void
+}
