@@ -1,0 +1,55 @@
+import { type Call, type Reply, refuse } from './http'
+
+export interface Failure {
+  status?: number
+  message?: string
+  code?: string
+  headers?: Record<string, string>
+  /** Replaces the usual envelope. */
+  body?: unknown
+  /** How many requests fail; without it all do until `recover()`. */
+  times?: number
+}
+
+/** What a school's server does on its bad days. Routes are named by the beginning of their path, with or without `/api/v2/`. */
+export function createFaults() {
+  let failures: { route: string; failure: Failure; left: number }[] = []
+  let delays: { route: string; ms: number }[] = []
+  let silence: { over: Promise<void>; end: () => void } | null = null
+
+  const concerns = (route: string, path: string) => path.startsWith(route) || path.startsWith(`/api/v2/${route}`)
+
+  return {
+    fail(route: string, failure: Failure = {}) {
+      failures.push({ route, failure, left: failure.times ?? Number.POSITIVE_INFINITY })
+    },
+    delay(route: string, ms: number) {
+      delays = [...delays.filter((delay) => delay.route !== route), { route, ms }]
+    },
+    stopAnswering() {
+      if (silence) return
+      let end = () => {}
+      const over = new Promise<void>((resolve) => {
+        end = resolve
+      })
+      silence = { over, end }
+    },
+    recover() {
+      failures = []
+      delays = []
+      silence?.end()
+      silence = null
+    },
+    /** Waits as long as the fault says; the reply to give instead of the right one, if any. */
+    async strike({ path }: Call): Promise<Reply | undefined> {
+      await silence?.over
+      const delay = delays.find(({ route }) => concerns(route, path))
+      if (delay) await new Promise((resolve) => setTimeout(resolve, delay.ms))
+      const fault = failures.find(({ route, left }) => left > 0 && concerns(route, path))
+      if (!fault) return undefined
+      fault.left--
+      const { status = 500, message = '服务器开小差了，请稍后再试', code, headers, body } = fault.failure
+      return { ...refuse(status, message, code), ...(body === undefined ? {} : { body }), headers }
+    },
+  }
+}

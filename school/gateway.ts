@@ -1,0 +1,127 @@
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { type RawData, type WebSocket, WebSocketServer } from 'ws'
+import { fields, text } from '../app/desktop/shared/read'
+import { deviceId, deviceToken } from './credentials'
+
+export type Frame = { type: string; [field: string]: unknown }
+
+/** A classroom's PC whose identity was accepted. */
+export interface OnlineDevice {
+  classId: string
+  deviceUid: string
+  deviceId: number
+  clientVersion: string
+  since: number
+}
+
+interface GatewayNeeds {
+  now(): number
+  classExists(classId: string): boolean
+  /** Every frame that came in, with the device that sent it when it is known. */
+  heard(frame: Frame, device: OnlineDevice | undefined): void
+  changed(): void
+}
+
+export const ALREADY_ONLINE = 'DESKTOP_CLASS_ALREADY_ONLINE'
+export const ALREADY_ONLINE_TEXT = '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
+
+/** The live connections to classrooms. */
+export function createGateway({ now, classExists, heard, changed }: GatewayNeeds) {
+  const sockets = new WebSocketServer({ noServer: true })
+  const devices = new Map<WebSocket, OnlineDevice>()
+  const answers = new Map<string, (frame: Frame, device: OnlineDevice) => Frame | undefined>([['ping', () => ({ type: 'pong' })]])
+  let silent = false
+  let refusal: { code: string; message: string } | null = null
+
+  sockets.on('connection', (socket) => {
+    socket.on('message', (data) => hear(socket, data))
+    socket.on('error', (error) => console.warn('[school] gateway:', error.message))
+    socket.on('close', () => {
+      if (devices.delete(socket)) changed()
+    })
+  })
+
+  function hear(socket: WebSocket, data: RawData) {
+    const frame = readFrame(data)
+    if (!frame) return
+    heard(frame, devices.get(socket))
+    if (silent) return
+    if (frame.type === 'identity') {
+      identify(socket, frame)
+      return
+    }
+    const device = devices.get(socket)
+    const answer = device && answers.get(frame.type)?.(frame, device)
+    if (answer) say(socket, answer)
+  }
+
+  function identify(socket: WebSocket, frame: Frame) {
+    const classId = text(frame.classId)
+    const uid = text(frame.deviceUid)
+    const refused = refusal ?? findFault(classId, uid, text(frame.token))
+    if (refused) {
+      say(socket, { type: 'error', ...refused })
+      socket.close(1008, refused.code)
+      return
+    }
+    for (const [other, { deviceUid }] of devices) {
+      if (deviceUid === uid && other !== socket) other.terminate()
+    }
+    devices.set(socket, { classId, deviceUid: uid, deviceId: deviceId(uid), clientVersion: text(frame.clientVersion), since: now() })
+    say(socket, { type: 'identity:accepted', classId, deviceId: deviceId(uid) })
+    changed()
+  }
+
+  function findFault(classId: string, uid: string, token: string) {
+    if (!token) return { code: 'DEVICE_TOKEN_REQUIRED', message: '缺少设备凭证' }
+    if (token !== deviceToken(uid)) return { code: 'DEVICE_TOKEN_INVALID', message: '设备凭证无效' }
+    if (!classExists(classId)) return { code: 'DEVICE_NOT_REGISTERED', message: '设备尚未登记' }
+    return otherOnline(classId, uid) ? { code: ALREADY_ONLINE, message: ALREADY_ONLINE_TEXT } : null
+  }
+
+  const otherOnline = (classId: string, uid: string) =>
+    [...devices.values()].some((device) => device.classId === classId && device.deviceUid !== uid)
+
+  function say(socket: WebSocket, frame: Frame) {
+    if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(frame))
+  }
+
+  return {
+    answers,
+    otherOnline,
+    online: () => [...devices.values()],
+    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      sockets.handleUpgrade(request, socket, head, (client) => sockets.emit('connection', client, request))
+    },
+    /** Returns how many PCs of the class it went to. */
+    send(classId: string | number, frame: Frame) {
+      if (silent) return 0
+      const reached = [...devices].filter(([, device]) => device.classId === String(classId))
+      for (const [socket] of reached) say(socket, frame)
+      return reached.length
+    },
+    /** Cables cut: no goodbye, unless a close code is given. */
+    drop(code?: number) {
+      for (const socket of sockets.clients) {
+        if (code) socket.close(code)
+        else socket.terminate()
+      }
+    },
+    setSilent(value: boolean) {
+      silent = value
+    },
+    refuse(code: string | null, message = '网关拒绝了设备') {
+      refusal = code ? { code, message } : null
+    },
+  }
+}
+
+function readFrame(data: RawData): Frame | undefined {
+  try {
+    const frame = fields(JSON.parse(data.toString()))
+    return typeof frame.type === 'string' ? { ...frame, type: frame.type } : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,131 @@
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export interface Call {
+  method: string
+  path: string
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  body: unknown
+  /** What the route's `:name` parts stand for. */
+  part: Record<string, string>
+  /** The bearer token, or empty. */
+  token: string
+}
+
+export interface Reply {
+  status?: number
+  headers?: Record<string, string>
+  /** Sent as JSON, unless it is bytes. */
+  body?: unknown
+}
+
+export type Handle = (call: Call) => Reply | Promise<Reply>
+
+/** By method and path: `'GET /api/v2/homework/:id'`. */
+export type Routes = Record<string, Handle>
+
+export const ok = (data?: unknown, beside: object = {}): Reply => ({ body: { success: true, ...beside, data } })
+
+export const refuse = (status: number, message: string, code?: string): Reply => ({ status, body: { success: false, message, code } })
+
+export function findRoute(routes: Routes): (method: string, path: string) => { handle: Handle; part: Record<string, string> } | undefined {
+  const patterns = Object.entries(routes).map(([route, handle]) => {
+    const [method, path = ''] = route.split(' ')
+    return { method, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handle }
+  })
+  return (method, path) => {
+    for (const { method: wanted, pattern, handle } of patterns) {
+      const match = method === wanted && pattern.exec(path)
+      if (match) return { handle, part: { ...match.groups } }
+    }
+    return undefined
+  }
+}
+
+/** An HTTP server that can stop and start again on the port it once had. */
+export function createWebServer(answer: (call: Call, response: ServerResponse) => Promise<Reply | null>, now: () => number) {
+  const server = createServer((request, response) => {
+    serve(request, response).catch((error: unknown) => {
+      console.error('[school]', request.method, request.url, error)
+      if (!response.headersSent) response.writeHead(500, crossOrigin(request))
+      response.end()
+    })
+  })
+
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    if (request.method === 'OPTIONS') {
+      response.writeHead(204, crossOrigin(request)).end()
+      return
+    }
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://school')
+    const reply = await answer(
+      {
+        method: request.method ?? 'GET',
+        path: pathname,
+        query: searchParams,
+        headers: request.headers,
+        body: readBody(await readAll(request)),
+        part: {},
+        token: /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '',
+      },
+      response,
+    )
+    if (!reply || response.destroyed) return
+    const bytes = reply.body instanceof Uint8Array ? reply.body : Buffer.from(JSON.stringify(reply.body ?? { success: true }))
+    response.writeHead(reply.status ?? 200, {
+      'Content-Type': 'application/json; charset=utf-8',
+      'Content-Length': bytes.length,
+      'Cache-Control': 'no-store',
+      Date: new Date(now()).toUTCString(),
+      ...crossOrigin(request),
+      ...reply.headers,
+    })
+    response.end(request.method === 'HEAD' ? undefined : bytes)
+  }
+
+  return {
+    server,
+    async listen(port: number) {
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject)
+        server.listen(port, '127.0.0.1', () => {
+          server.off('error', reject)
+          resolve()
+        })
+      })
+      return (server.address() as AddressInfo).port
+    },
+    async close() {
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()))
+      server.closeAllConnections()
+      await closed
+    },
+  }
+}
+
+/** Pages of the client are files, whose origin is `null`. */
+function crossOrigin(request: IncomingMessage): Record<string, string> {
+  return {
+    'Access-Control-Allow-Origin': '*',
+    'Access-Control-Allow-Methods': 'GET, HEAD, POST, PUT, PATCH, DELETE',
+    'Access-Control-Allow-Headers': String(request.headers['access-control-request-headers'] ?? 'authorization, content-type'),
+    'Access-Control-Expose-Headers': 'Date, Retry-After',
+    'Access-Control-Max-Age': '600',
+  }
+}
+
+async function readAll(request: IncomingMessage) {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk as Buffer)
+  return Buffer.concat(chunks)
+}
+
+function readBody(bytes: Buffer): unknown {
+  if (!bytes.length) return undefined
+  try {
+    return JSON.parse(bytes.toString())
+  } catch {
+    return bytes
+  }
+}

@@ -1,0 +1,110 @@
+import { randomBytes } from 'node:crypto'
+import { toBuffer } from 'qrcode'
+import { fields, text } from '../app/desktop/shared/read'
+import { classSession, teacherSession } from './credentials'
+import { ok, type Routes, refuse } from './http'
+import type { SchoolClass, Teacher } from './sample'
+
+export type ScanStatus = 'waiting' | 'scanned' | 'success' | 'cancelled' | 'expired' | 'error'
+
+const SCAN_SECONDS = 300
+
+const SCAN_TEXTS: Record<ScanStatus, string> = {
+  waiting: '等待扫码',
+  scanned: '已扫码，请在手机上确认',
+  success: '登录成功',
+  cancelled: '已取消登录',
+  expired: '二维码已过期，请刷新',
+  error: '登录失败，请重试',
+}
+
+interface LoginNeeds {
+  now(): number
+  classes: SchoolClass[]
+  teacher: Teacher
+  schoolId: number
+  schoolName: string
+  origin(): string
+}
+
+/** A class logs in by its pass phrase, or by a code that its teacher's phone scans. */
+export function createLogin({ now, classes, teacher, schoolId, schoolName, origin }: LoginNeeds) {
+  const scans = new Map<string, { status: ScanStatus; expiresAt: number }>()
+
+  const routes: Routes = {
+    'POST /api/v2/classes/verify': ({ body }) => {
+      const token = text(fields(body).token)
+      const found = classes.find(({ passPhrase }) => passPhrase === token)
+      if (!found) return refuse(401, '口令不正确，请在班级管理中查看后重新输入')
+      return ok({
+        classId: found.id,
+        className: found.name,
+        grade: found.grade,
+        schoolId,
+        schoolName,
+        teacherId: teacher.id,
+        teacherName: teacher.name,
+        teacherAvatar: teacher.avatar,
+        teacherAvatarVersion: '1',
+        sessionToken: classSession(found.id),
+      })
+    },
+    'POST /api/v2/auth/wechat/qrcode': () => {
+      const state = randomBytes(16).toString('hex')
+      scans.set(state, { status: 'waiting', expiresAt: now() + SCAN_SECONDS * 1000 })
+      return ok(undefined, { state, qrCodeUrl: `/api/v2/auth/wechat/qrcode/${state}.png`, expires_in: SCAN_SECONDS })
+    },
+    'GET /api/v2/auth/wechat/qrcode/:state.png': async ({ part }) => ({
+      headers: { 'Content-Type': 'image/png' },
+      body: await toBuffer(`${origin()}/desk?scan=${part.state}`, { width: 480, margin: 4 }),
+    }),
+    'GET /api/v2/auth/wechat/status': ({ query }) => {
+      const status = statusOf(query.get('state') ?? '')
+      const user = status === 'success' ? { ...teacherRecord(), token: teacherSession(teacher.id) } : undefined
+      return ok(undefined, { status, message: SCAN_TEXTS[status], user })
+    },
+    'GET /api/v2/teacher-class-management/my-classes': ({ token }) => {
+      const own = classes.find(({ id }) => token === classSession(id))
+      if (!own && token !== teacherSession(teacher.id)) return refuse(401, '登录已过期，请重新登录')
+      return ok({ classes: (own ? [own] : classes).map(classEntry) })
+    },
+  }
+
+  const teacherRecord = () => ({
+    teacherId: teacher.id,
+    teacherName: teacher.name,
+    name: teacher.name,
+    teacherAvatar: teacher.avatar,
+    teacherAvatarVersion: '1',
+    schoolId,
+    schoolName,
+  })
+
+  const classEntry = ({ id, name, grade, passPhrase }: SchoolClass) => ({
+    id,
+    name,
+    className: name,
+    grade,
+    schoolId,
+    schoolName,
+    classRole: 'head_teacher',
+    isSchoolAdmin: false,
+    systemClassCode: passPhrase,
+  })
+
+  function statusOf(state: string): ScanStatus {
+    const scan = scans.get(state)
+    if (!scan || (scan.status === 'waiting' && now() >= scan.expiresAt)) return 'expired'
+    return scan.status
+  }
+
+  return {
+    routes,
+    /** The code that waits for a phone, the newest first. */
+    waitingScan: () => [...scans.keys()].reverse().find((state) => ['waiting', 'scanned'].includes(statusOf(state))),
+    answerScan(state: string, status: ScanStatus) {
+      const scan = scans.get(state)
+      if (scan) scan.status = status
+    },
+  }
+}

@@ -1,0 +1,100 @@
+import type { Fields } from '../app/desktop/shared/read'
+import type { Frame } from './gateway'
+
+export interface ReceivedRequest {
+  at: number
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: Record<string, unknown>
+  body: unknown
+  /** Of the reply; absent while the request still waits for it. */
+  status?: number
+}
+
+export interface ReceivedFrame {
+  at: number
+  /** Who sent it; empty before its identity was accepted. */
+  deviceUid: string
+  frame: Frame
+}
+
+/** What a classroom did with a broadcast. */
+export interface Acknowledgement {
+  at: number
+  messageId: string
+  status: string
+  action?: string
+  errorMessage?: string
+  classId: string
+  deviceId: string
+}
+
+/** What a class answered. */
+export interface Confirmation {
+  at: number
+  messageId: string
+  classId: string
+  feedbackType: string
+  feedbackText: string
+}
+
+// A school may run all day beside its client.
+const KEPT = 20_000
+
+/** All that came in, oldest first. */
+export function createReceived(now: () => number) {
+  const received = {
+    requests: [] as ReceivedRequest[],
+    frames: [] as ReceivedFrame[],
+    acknowledgements: [] as Acknowledgement[],
+    confirmations: [] as Confirmation[],
+    heartbeats: [] as (Fields & { at: number })[],
+  }
+  const watchers = new Set<() => void>()
+
+  function changed() {
+    for (const watcher of [...watchers]) watcher()
+  }
+
+  return {
+    received,
+    changed,
+    add<Kind extends keyof typeof received>(kind: Kind, item: Omit<(typeof received)[Kind][number], 'at'>) {
+      const list: unknown[] = received[kind]
+      const entry = { at: now(), ...item }
+      list.push(entry)
+      if (list.length > KEPT) list.splice(0, KEPT / 10)
+      changed()
+      return entry
+    },
+    /** Returns its own undo. */
+    watch(run: () => void) {
+      watchers.add(run)
+      return () => watchers.delete(run)
+    },
+    /** What `find` finds, as soon as it finds something. */
+    waitFor<Found>(find: () => Found, what = String(find), timeoutMs = 10_000) {
+      return new Promise<NonNullable<Found>>((resolve, reject) => {
+        const timer = setTimeout(() => end(() => reject(new Error(`The school waited ${timeoutMs} ms in vain for ${what}`))), timeoutMs)
+        watchers.add(look)
+        look()
+
+        function look() {
+          let found: Found
+          try {
+            found = find()
+          } catch (error) {
+            return end(() => reject(error))
+          }
+          if (found) end(() => resolve(found as NonNullable<Found>))
+        }
+        function end(settle: () => void) {
+          clearTimeout(timer)
+          watchers.delete(look)
+          settle()
+        }
+      })
+    },
+  }
+}

@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { WebSocket } from 'ws'
+import { type School, startSchool } from './school'
+
+async function openSchool(context: TestContext) {
+  const school = await startSchool()
+  context.after(() => school.stop())
+  return school
+}
+
+const post = async (school: School, path: string, body: object, token = '') => {
+  const reply = await fetch(`${school.origin}/api/v2/${path}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  })
+  return { status: reply.status, ...(await reply.json()) }
+}
+
+/** A classroom's PC as far as the gateway sees it. */
+function connect(school: School, deviceUid: string) {
+  const socket = new WebSocket(school.gatewayUrl)
+  const frames: { type: string; code?: string }[] = []
+  const closed = new Promise<number>((resolve) => socket.on('close', resolve))
+  const say = (frame: object) => socket.send(JSON.stringify(frame))
+  socket.on('message', (data) => frames.push(JSON.parse(String(data))))
+  socket.on('open', () => say({ type: 'identity', role: 'device', classId: '302', deviceUid, token: school.deviceToken(deviceUid) }))
+  return { frames, closed, say }
+}
+
+test('pages of the client may ask, and a class gets in with its pass phrase alone', async (context) => {
+  const school = await openSchool(context)
+  const preflight = await fetch(`${school.origin}/api/v2/classes/verify`, {
+    method: 'OPTIONS',
+    headers: { Origin: 'null', 'Access-Control-Request-Headers': 'authorization, x-desktop-client' },
+  })
+  assert.equal(preflight.headers.get('access-control-allow-origin'), '*')
+  assert.equal(preflight.headers.get('access-control-allow-headers'), 'authorization, x-desktop-client')
+
+  const refused = await post(school, 'classes/verify', { token: 'wrong' })
+  assert.deepEqual([refused.status, refused.success], [401, false])
+
+  const { success, data } = await post(school, 'classes/verify', { token: school.passPhrase })
+  assert.deepEqual([success, data.classId, data.className], [true, 302, '三年级二班'])
+  const device = { classId: '302', schoolId: '12', deviceUid: 'pc-1' }
+  const registered = await post(school, 'devices/register', device, data.sessionToken)
+  assert.equal(registered.data.deviceToken, school.deviceToken('pc-1'))
+  assert.equal((await post(school, 'devices/register', { ...device, classId: '303' }, data.sessionToken)).status, 401)
+})
+
+test('one PC speaks for a class; another is turned away until the first has gone', async (context) => {
+  const school = await openSchool(context)
+  const first = connect(school, 'pc-1')
+  await school.connected()
+  first.say({ type: 'ping' })
+
+  const second = connect(school, 'pc-2')
+  assert.equal(await second.closed, 1008)
+  assert.equal(second.frames[0]?.code, 'DESKTOP_CLASS_ALREADY_ONLINE')
+  assert.deepEqual(
+    first.frames.map(({ type }) => type),
+    ['identity:accepted', 'pong'],
+  )
+
+  school.dropConnections()
+  await school.waitFor(() => !school.online().length)
+  connect(school, 'pc-2')
+  assert.equal((await school.connected()).deviceUid, 'pc-2')
+})
+
+test('a school that failed and was switched off comes back on the same port', async (context) => {
+  const school = await openSchool(context)
+  school.fail('classes/verify', { status: 503, times: 1 })
+  assert.equal((await post(school, 'classes/verify', {})).status, 503)
+  assert.equal((await post(school, 'classes/verify', {})).status, 401)
+
+  await school.stop()
+  await assert.rejects(post(school, 'classes/verify', {}))
+  await school.start()
+  assert.equal((await post(school, 'classes/verify', { token: school.passPhrase })).success, true)
+  assert.deepEqual(
+    school.received.requests.map(({ status }) => status),
+    [503, 401, 200],
+  )
+})
