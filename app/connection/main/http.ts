@@ -1,3 +1,5 @@
+import type { Agent } from 'node:https'
+
 /** One request to an HTTP service. */
 export interface HttpRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
@@ -5,11 +7,12 @@ export interface HttpRequest {
   headers?: Record<string, string>
   /** Sent as JSON, unless it is text or bytes. */
   body?: unknown
+  /** For all of it, from the connection to the reply's last byte. */
   timeoutMs?: number
   /** How the reply's body is read; JSON that does not parse comes as text. */
   read?: 'json' | 'text' | 'bytes'
   maxBytes?: number
-  /** Refuse redirects. */
+  /** A redirect is then a reply like any other. */
   noRedirects?: boolean
   signal?: AbortSignal
 }
@@ -21,5 +24,84 @@ export interface HttpReply {
   body: unknown
 }
 
-/** Any status is a reply; it rejects only when none came. */
+/** Any status is a reply; it rejects, with an `HttpError`, only when none came. */
 export type Http = (request: HttpRequest) => Promise<HttpReply>
+
+/** Why no reply came. It carries nothing of the request, whose credentials must not reach the log. */
+export class HttpError extends Error {
+  constructor(
+    message: string,
+    /** The system's own (`ECONNREFUSED`, `CERT_HAS_EXPIRED`), `ETIMEDOUT`, or `ERR_CANCELED` when the caller gave up. */
+    readonly code: string,
+  ) {
+    super(message)
+  }
+}
+
+/** More than this is no answer that a feature waits for, unless it says so. */
+const MAX_BYTES = 64 * 2 ** 20
+
+export function createHttp({ secureAgent }: { secureAgent: Agent }): Http {
+  return async ({ method = 'GET', url, headers, body, timeoutMs, read = 'json', maxBytes = MAX_BYTES, noRedirects, signal }) => {
+    // Loaded with the first request: the windows need not wait for it.
+    const { default: axios } = await import('axios')
+    const { content, type } = encode(body)
+    const end = new AbortController()
+    const cancel = () => end.abort()
+    if (signal?.aborted) cancel()
+    signal?.addEventListener('abort', cancel)
+    let timedOut = false
+    const timer =
+      timeoutMs &&
+      setTimeout(() => {
+        timedOut = true
+        end.abort()
+      }, timeoutMs)
+    try {
+      const reply = await axios.request<Buffer>({
+        method,
+        url,
+        headers: { ...(type && { 'Content-Type': type }), ...headers },
+        data: content,
+        transformRequest: (data) => data,
+        responseType: 'arraybuffer',
+        maxContentLength: maxBytes,
+        maxRedirects: noRedirects ? 0 : 5,
+        validateStatus: null,
+        httpsAgent: secureAgent,
+        // The gateway's socket knows no proxies either: both must take the same way.
+        proxy: false,
+        signal: end.signal,
+      })
+      const received = Object.entries(reply.headers).map(([name, value]) => [name.toLowerCase(), String(value)])
+      return { status: reply.status, headers: Object.fromEntries(received), body: decode(reply.data, read) }
+    } catch (error) {
+      if (timedOut) throw new HttpError(`no reply within ${timeoutMs} ms`, 'ETIMEDOUT')
+      const { message, code } = error as NodeJS.ErrnoException
+      throw new HttpError(message, code ?? 'ERR_NETWORK')
+    } finally {
+      if (timer) clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
+    }
+  }
+}
+
+function encode(body: unknown): { content?: string | Buffer; type?: string } {
+  if (body === undefined) return {}
+  if (typeof body === 'string') return { content: body, type: 'text/plain;charset=utf-8' }
+  if (body instanceof Uint8Array) {
+    return { content: Buffer.from(body.buffer, body.byteOffset, body.byteLength), type: 'application/octet-stream' }
+  }
+  return { content: JSON.stringify(body), type: 'application/json' }
+}
+
+function decode(bytes: Buffer, read: NonNullable<HttpRequest['read']>): unknown {
+  if (read === 'bytes') return bytes
+  const text = bytes.toString('utf8').replace(/^\uFEFF/, '')
+  if (read === 'text') return text
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
