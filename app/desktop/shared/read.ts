@@ -20,6 +20,12 @@ export function first(record: unknown, ...names: string[]): unknown {
   return undefined
 }
 
+/** The first of the named fields that is neither absent nor null: an empty text, 0 and false are answers too. */
+export function firstPresent(record: unknown, ...names: string[]): unknown {
+  const source = fields(record)
+  return names.map((name) => source[name]).find((value) => value !== undefined && value !== null)
+}
+
 /** A text, or a number as text, trimmed; anything else is empty. Ids are compared in this form. */
 export function text(value: unknown): string {
   if (typeof value === 'string') return value.trim()

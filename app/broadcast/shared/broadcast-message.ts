@@ -1,0 +1,202 @@
+import { type Fields, fields, first, firstPresent, firstText, isTrue, list, text } from '../../desktop/shared/read'
+import { resolveBroadcastSender } from './broadcast-sender'
+
+/** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
+export type Id = string | number
+
+/** One picture of a group. */
+export type ImageGroupEntry = { url: string; fileName: string; fileSize: number; fileType: string }
+
+/**
+ * A broadcast as the client shows it. Texts are empty when there is none; they come from outside and are never markup.
+ * Twins (`messageId`, `message_id`) always agree: new code reads the first. Further fields of the server's metadata
+ * travel along unread.
+ */
+export type BroadcastMessage = {
+  id: Id
+  messageId: Id
+  message_id: Id
+  classId: Id
+  class_id: Id
+  targetClass: Id
+  /** `text`, `notice`, `notification`, `audio`, `file`, `image_group`, or a word that this client does not know. */
+  type: string
+  message_type: string
+  displayMode: string
+  display_mode: string
+  needsConfirmation: boolean
+  needs_confirmation: 0 | 1
+  enableTTS: boolean
+  enableTts: boolean
+  enable_tts: 0 | 1
+  /** The voice and the ready-made speech that the sender chose. */
+  ttsVoiceType: string
+  tts_voice_type: string
+  ttsAudioUrl: string
+  /** Seconds on screen as given; `getPopupDurationSeconds` reads them. */
+  popup_duration: unknown
+  popupDuration: unknown
+  title: string
+  /** The words of a text; the address of a picture, a file or a voice message. */
+  content: string
+  /** The words, also where `content` is an address. */
+  message: string
+  mediaUrl: string
+  textDescription: string
+  fileName: string
+  fileType: string
+  /** Bytes; 0 when unknown. */
+  fileSize: number
+  /** Why a file cannot be had; such a file is shown without its buttons. */
+  contentError: string
+  imageGroup: ImageGroupEntry[]
+  totalImages: number
+  sender: string
+  senderRole: string
+  senderDescription: string
+  senderAvatar: string
+  senderAccountId: Id
+  senderAvatarVersion: Id
+  created_at: string
+  /** When the message is no longer worth showing, as the server wrote it. */
+  expiresAt?: unknown
+  /** Epoch milliseconds after which it is no longer worth speaking; 0 when there is no such time. */
+  voiceReminderDeadlineAt: number
+  /** A banner that comes back for the rest of its time: it is not spoken or played again. */
+  bannerRotationReplay: boolean
+  bannerRotationElapsedMs: number
+}
+
+/** Reads the server's broadcast, whose fields stand at the top or in its metadata, in either spelling. */
+export function normalizeGatewayMessage(frame: unknown, { classId, now }: { classId: Id | null; now: number }): BroadcastMessage {
+  const top = fields(frame)
+  const metadata = fields(top.metadata)
+  const either = (...names: string[]) => first(top, ...names) ?? first(metadata, ...names)
+  const flag = (...names: string[]) => isTrue(firstPresent(metadata, ...names) ?? firstPresent(top, ...names))
+
+  const id = idOf(first(top, 'messageId', 'message_id') ?? first(metadata, 'messageId', 'message_id', 'id'))
+  const ofClass = idOf(either('classId', 'class_id') ?? first(metadata, 'targetClassId', 'target_class_id') ?? classId)
+  const type = text(either('messageType', 'message_type') ?? metadata.type) || 'text'
+  const displayMode = text(either('displayMode', 'display_mode')) || 'banner'
+  const needsConfirmation = flag('needs_confirmation', 'needsConfirmation')
+  const speaks = flag('enableTTS', 'enableTts', 'enable_tts')
+  const voice =
+    text(firstPresent(metadata, 'ttsVoiceType', 'tts_voice_type') ?? firstPresent(top, 'ttsVoiceType', 'tts_voice_type')) ||
+    firstText(metadata, 'ttsVoiceKey', 'tts_voice_key')
+  const duration = firstPresent(metadata, 'popup_duration', 'popupDuration') ?? firstPresent(top, 'popup_duration', 'popupDuration')
+  const content = words(top.mediaUrl) || words(top.content) || words(metadata.content)
+  const sender = resolveBroadcastSender(frame)
+
+  return {
+    ...metadata,
+    id,
+    messageId: id,
+    message_id: id,
+    classId: ofClass,
+    class_id: ofClass,
+    targetClass: ofClass,
+    type,
+    message_type: type,
+    displayMode,
+    display_mode: displayMode,
+    needsConfirmation,
+    needs_confirmation: needsConfirmation ? 1 : 0,
+    enableTTS: speaks,
+    enableTts: speaks,
+    enable_tts: speaks ? 1 : 0,
+    ttsVoiceType: voice,
+    tts_voice_type: voice,
+    ttsAudioUrl: firstText(metadata, 'ttsAudioUrl', 'tts_audio_url'),
+    popup_duration: duration,
+    popupDuration: duration,
+    title: words(top.title) || words(metadata.title),
+    content,
+    message: words(top.content) || words(metadata.message) || content,
+    mediaUrl: text(either('mediaUrl', 'media_url')),
+    textDescription: words(metadata.textDescription),
+    fileName: text(first(top, 'fileName', 'file_name') ?? first(metadata, 'fileName', 'originalName')),
+    fileType: text(metadata.fileType),
+    fileSize: amount(metadata.fileSize),
+    contentError: text(metadata.contentError),
+    imageGroup: list(metadata.imageGroup).map(imageGroupEntry),
+    totalImages: amount(metadata.totalImages),
+    sender: sender.name,
+    senderRole: sender.role,
+    senderDescription: text(metadata.senderDescription),
+    senderAvatar: text(either('senderAvatar', 'sender_avatar')),
+    senderAccountId: idOf(either('senderAccountId', 'sender_account_id')),
+    senderAvatarVersion: idOf(either('senderAvatarVersion', 'sender_avatar_version')),
+    created_at: text(top.createdAt) || text(metadata.created_at) || new Date(now).toISOString(),
+    voiceReminderDeadlineAt: amount(metadata.voiceReminderDeadlineAt),
+    bannerRotationReplay: false,
+    bannerRotationElapsedMs: 0,
+  }
+}
+
+/** The id under which a broadcast is known, of the server's record or of the message made from it. */
+export function broadcastMessageId(record: unknown): string {
+  return firstText(record, 'messageId', 'message_id', 'id')
+}
+
+export function isDailySafetyMessage(message: unknown): boolean {
+  const said = first(message, 'dailySafety', 'daily_safety', 'dailySafetyId')
+  return ['daily_safety', 'daily-safety'].includes(sourceWord(message)) || !!said
+}
+
+export function isHeadTeacherMessage(message: unknown): boolean {
+  const said = first(message, 'headTeacherMessage', 'head_teacher_message', 'headTeacherMessageId')
+  return ['head_teacher_message', 'head-teacher-message', 'head-teacher-messages'].includes(sourceWord(message)) || !!said
+}
+
+export const isDailySafetyFullscreenMode = (mode: unknown) => ['daily_safety_fullscreen', 'safety_fullscreen'].includes(displayWord(mode))
+
+export const isHeadTeacherMessageFullscreenMode = (mode: unknown) =>
+  ['head_teacher_message_fullscreen', 'teacher_message_fullscreen'].includes(displayWord(mode))
+
+/** A display mode in the one form in which it is compared. */
+export const displayWord = (mode: unknown) => text(mode).toLowerCase().replace(/-/g, '_')
+
+/** An occurrence of a reminder of this PC, which gives way to what people send. */
+export function isLocalRecurringMessage(message: unknown): boolean {
+  return [fields(message), fields(fields(message).metadata)].some(
+    (record: Fields) => record.localRecurring === true || record.local_recurring === 1,
+  )
+}
+
+/** How long a message stays on screen. The first duration given decides, even when it is no use. */
+export function getPopupDurationSeconds(message: unknown, otherwise = 300): number {
+  const given = firstPresent(
+    message,
+    'popup_duration',
+    'popupDuration',
+    'displayDurationSeconds',
+    'display_duration_seconds',
+    'displayDuration',
+    'display_duration',
+    'durationSeconds',
+    'duration_seconds',
+  )
+  const seconds = Number(text(given) || Number.NaN)
+  return Number.isFinite(seconds) && seconds > 0 ? Math.max(1, Math.floor(seconds)) : otherwise
+}
+
+const sourceWord = (message: unknown) => firstText(message, 'source', 'moduleName', 'module_name').toLowerCase()
+
+/** Text as it was written: leading blanks are part of a Chinese paragraph. */
+const words = (value: unknown) => (typeof value === 'string' ? value : text(value))
+
+const idOf = (value: unknown): Id => (typeof value === 'number' && Number.isFinite(value) ? value : text(value))
+
+function amount(value: unknown): number {
+  const number = Number(text(value))
+  return Number.isFinite(number) && number > 0 ? number : 0
+}
+
+function imageGroupEntry(entry: unknown): ImageGroupEntry {
+  return {
+    url: firstText(entry, 'url'),
+    fileName: firstText(entry, 'fileName'),
+    fileSize: amount(fields(entry).fileSize),
+    fileType: firstText(entry, 'fileType'),
+  }
+}

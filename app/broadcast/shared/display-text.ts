@@ -1,0 +1,45 @@
+import type { BroadcastMessage } from './broadcast-message'
+
+// What the pages that show a broadcast have in common.
+
+/** What `tts-speak` carries for a message; null when it is not to be spoken. */
+export function speechOf(message: BroadcastMessage) {
+  if (!message.enableTTS || !message.content.trim()) return null
+  return {
+    text: message.content,
+    voiceType: message.ttsVoiceType || 'female-lively',
+    rate: 0,
+    volume: 100,
+    audioUrl: message.ttsAudioUrl,
+  }
+}
+
+/** The words of a notice, and of any kind of message that this client does not know. */
+export const plainTextOf = (message: BroadcastMessage) => message.textDescription.trim() || message.content || '收到新消息'
+
+export const pictureCount = (message: BroadcastMessage) => message.totalImages || message.imageGroup.length || 1
+
+export const isPicture = ({ fileType }: { fileType: string }) => fileType.toLowerCase().includes('image')
+
+const FILE_TYPE_ICONS: [icon: string, ...words: string[]][] = [
+  ['🖼️', 'image'],
+  ['📕', 'pdf'],
+  ['📊', 'spreadsheet', 'excel'],
+  ['📑', 'presentation', 'powerpoint'],
+  ['📝', 'word', 'document'],
+  ['🗜️', 'compressed', 'zip'],
+]
+
+export function fileTypeIcon(fileType: string): string {
+  const type = fileType.toLowerCase()
+  return FILE_TYPE_ICONS.find(([, ...words]) => words.some((word) => type.includes(word)))?.[0] ?? '📄'
+}
+
+/** Time left, as the closing countdowns write it: 4分5秒, 5分钟, 45秒. */
+export function countdownText(leftMs: number): string {
+  const left = Math.max(0, Math.ceil(leftMs / 1000))
+  const minutes = Math.floor(left / 60)
+  const seconds = left % 60
+  if (!minutes) return `${seconds}秒`
+  return seconds ? `${minutes}分${seconds}秒` : `${minutes}分钟`
+}

@@ -1,0 +1,45 @@
+/** A file to fetch. Without `autoSave` the user is asked where to keep it. */
+export type FileDownloadRequest = {
+  url: string
+  fileName?: string
+  autoSave?: boolean
+  /** With `autoSave`: into the desktop folder instead of the downloads. */
+  saveToDesktop?: boolean
+  printOptions?: PrintOptions
+}
+
+export type PrintOptions = { enablePrinting: boolean; printCopies: number }
+
+/** `fileName` is the request's own: pages find their file by it. */
+export type FileDownloadProgress = { fileName?: string } & (
+  | { status: 'started'; message?: string; totalSize?: number; downloadedSize?: number; percent?: number }
+  | { status: 'progress'; totalSize: number; downloadedSize: number; percent: number }
+  | { status: 'redirecting'; message: string }
+  | { status: 'completed'; filePath: string; message: string }
+  | { status: 'error'; message: string }
+)
+
+export type FileActionResult = { status: 'success' | 'error'; message: string }
+
+/** Without a path the file is looked for on the desktop. */
+export type FileReference = { fileName: string; filePath?: string }
+
+export type Requests = {
+  /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
+  'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
+}
+
+export type Messages = {
+  /** Answered by `file-download-progress`. */
+  'download-file': (request: FileDownloadRequest) => void
+  /** Answered on `file-open-result`. */
+  'open-file': (file: FileReference) => void
+  'close-image-viewer': () => void
+}
+
+export type Pushes = {
+  'file-download-progress': (progress: FileDownloadProgress) => void
+  'file-open-result': (result: FileActionResult) => void
+  /** To the image viewer: the address of its picture. */
+  'image-path': (address: string) => void
+}
