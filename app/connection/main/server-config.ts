@@ -1,14 +1,132 @@
+import { firstText } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
+import type { ServiceEndpointTable } from './service-endpoints'
 
 /** Where the school's service is and how the client introduces itself there. */
 export interface SchoolServer {
   /** One record for the life of the process; a route change rewrites it in place. */
   serverConfig: ServerConfig
+  /** Whether requests may move between the endpoints of the table: only while the client uses the built-in service. */
+  failoverEnabled: boolean
   /** Always with its port, `:443` included: stored keys are built from it. */
   getServerOrigin(): string
   getDesktopServerBaseUrl(): string
   /** Makes an address that the server gives relative to its origin absolute. */
   resolveServerUrl(url: unknown): string
+  /** The same for every endpoint of the service, so that a move between them leaves login work current. */
   getDesktopAuthOrigin(): string
   getDesktopClientRequestHeaders(auth?: AuthData | null, extra?: Record<string, string>): Record<string, string>
 }
+
+export function createSchoolServer({
+  environment,
+  identity,
+  endpoints: table,
+  version,
+  platform,
+  arch,
+}: {
+  environment: NodeJS.ProcessEnv
+  identity: { serverUrl: string; gatewayUrl: string }
+  endpoints: ServiceEndpointTable
+  version: string
+  platform: NodeJS.Platform
+  arch: string
+}): SchoolServer {
+  const [primary] = table.endpoints
+  const server =
+    firstAddress(['http:', 'https:'], {
+      DESKTOP_BROADCAST_SERVER_URL: environment.DESKTOP_BROADCAST_SERVER_URL,
+      SERVER_URL: environment.SERVER_URL,
+      'desktopRuntime.serverUrl': identity.serverUrl,
+    }) ?? new URL(primary.apiOrigin)
+  const gateway =
+    firstAddress(['ws:', 'wss:'], {
+      DESKTOP_BROADCAST_GATEWAY_URL: environment.DESKTOP_BROADCAST_GATEWAY_URL,
+      GATEWAY_URL: environment.GATEWAY_URL,
+      'desktopRuntime.gatewayUrl': identity.gatewayUrl,
+    })?.href ?? gatewayBeside(server)
+
+  const serverConfig: ServerConfig = {
+    host: server.hostname,
+    port: portOf(server),
+    protocol: server.protocol,
+    wsProtocol: socketScheme(server),
+    wsPath: '/ws',
+    baseUrl: `${server.origin}/api`,
+    API_HOST: server.hostname,
+    API_PORT: portOf(server),
+    gatewayUrl: gateway,
+  }
+  const failoverEnabled =
+    table.automaticFailoverEnabled && server.origin === new URL(primary.apiOrigin).origin && new URL(gateway).host === server.host
+
+  const getServerOrigin = () => `${serverConfig.protocol}//${serverConfig.host}:${serverConfig.port}`
+  const getDesktopServerBaseUrl = () => {
+    const { protocol, host, port } = serverConfig
+    return `${protocol || 'http:'}//${host || 'localhost'}${port ? `:${port}` : ''}`
+  }
+
+  return {
+    serverConfig,
+    failoverEnabled,
+    getServerOrigin,
+    getDesktopServerBaseUrl,
+    resolveServerUrl(url) {
+      const given = typeof url === 'string' ? url : ''
+      if (!given || /^https?:\/\//i.test(given)) return given
+      return `${getServerOrigin()}${given.startsWith('/') ? '' : '/'}${given}`
+    },
+    getDesktopAuthOrigin() {
+      const base = getDesktopServerBaseUrl()
+      const { host } = new URL(base)
+      const ours = table.endpoints.some(({ enabled, apiOrigin }) => enabled && new URL(apiOrigin).host === host)
+      return failoverEnabled && ours ? primary.apiOrigin : base
+    },
+    getDesktopClientRequestHeaders(auth = {}, extra = {}) {
+      const known = {
+        'X-Desktop-Device-Uid': firstText(auth, 'deviceUid', 'device_uid'),
+        'X-Desktop-Device-Id': firstText(auth, 'deviceId', 'device_id'),
+        'X-Desktop-School-Id': firstText(auth, 'schoolId', 'school_id'),
+        'X-Desktop-Class-Id': firstText(auth, 'classId', 'class_id'),
+      }
+      return {
+        'User-Agent': `Vazozoz-Azudavuvo-Rodure/${version} (${platform}; ${arch})`,
+        'X-Desktop-Client': 'class-broadcast',
+        'X-Desktop-Version': version,
+        'X-Desktop-Platform': platform,
+        'X-Desktop-Arch': arch,
+        ...Object.fromEntries(Object.entries(known).filter(([, value]) => value)),
+        ...extra,
+      }
+    },
+  }
+}
+
+/** The first address that is set. One that is mistyped must not keep the client from starting: it says so and the next counts. */
+function firstAddress(schemes: string[], sources: Record<string, string | undefined>): URL | undefined {
+  for (const [source, value] of Object.entries(sources)) {
+    if (!value?.trim()) continue
+    const address = parse(value)
+    if (address && schemes.includes(address.protocol)) return address
+    console.error(`[server] ${source} is no ${schemes.join('// or ')}// address and is left out: ${value}`)
+  }
+  return undefined
+}
+
+function parse(value: string): URL | undefined {
+  try {
+    return new URL(value)
+  } catch {
+    return undefined
+  }
+}
+
+function gatewayBeside(server: URL): string {
+  const local = server.hostname === '127.0.0.1' || server.hostname === 'localhost'
+  return `${socketScheme(server)}//${server.hostname}:${local ? 4200 : portOf(server)}/ws`
+}
+
+const socketScheme = ({ protocol }: URL) => (protocol === 'https:' ? 'wss:' : 'ws:')
+
+const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https:' ? 443 : 80)
