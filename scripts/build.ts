@@ -1,12 +1,12 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
 
-const out = 'dist/app'
+// A client that runs meanwhile keeps its pages until the new ones are all there.
+const out = `dist/app-${process.pid}`
 
 /** Builds the client into `dist/app`, as Electron and the browser shell both run it. */
 export async function buildClient() {
-  rmSync(out, { recursive: true, force: true })
   mkdirSync(join(out, 'renderer'), { recursive: true })
 
   const features = readdirSync('app', { withFileTypes: true }).filter((entry) => entry.isDirectory())
@@ -58,6 +58,8 @@ export async function buildClient() {
   for (const page of pageParts('html')) cpSync(page, join(out, 'renderer', basename(page)))
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
+  rmSync('dist/app', { recursive: true, force: true })
+  renameSync(out, 'dist/app')
 }
 
 /** Each output takes the plain name of its source, whatever folder that lies in. */

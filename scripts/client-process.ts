@@ -1,0 +1,57 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+
+/** What Node.js is told, to run the built client in the browser shell. */
+export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
+
+interface Options {
+  args?: string[]
+  environment?: Record<string, string>
+  /** The program that runs it, when not this process's own Node.js. */
+  node?: string
+  /** What is run instead of the client. */
+  main?: string
+  /** Hears all that the client says, as it says it. */
+  hear?: (text: string) => void
+}
+
+export type ClientProcess = ReturnType<typeof startClient>
+
+/** Starts the built client and waits for the address of its screen. */
+export function startClient({ args = [], environment = {}, node = process.execPath, main, hear }: Options) {
+  const client = spawn(node, [...clientArguments(main), ...args], {
+    env: { ...process.env, ...environment },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const ended = once(client, 'close').then(([code, signal]) => (code ?? signal) as number | string)
+  let output = ''
+  const screen = new Promise<string>((resolve, reject) => {
+    const read = (chunk: string) => {
+      output += chunk
+      hear?.(chunk)
+      const address = /^Classroom's screen: (\S+)$/m.exec(output)?.[1]
+      if (address) resolve(address)
+    }
+    for (const stream of [client.stdout, client.stderr]) stream.setEncoding('utf8').on('data', read)
+    client.once('error', reject)
+    ended.then((code) => reject(new Error(`The client ended (${code}) before it showed its screen:\n${output}`)))
+  })
+
+  return {
+    pid: client.pid as number,
+    screen,
+    /** Settles with the exit code, or the signal that ended it. */
+    ended,
+    output: () => output,
+    stop: () => stopProcess(client, ended),
+  }
+}
+
+/** Asks a program to end, and makes it end when it does not. */
+export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close'), patienceMs = 5000) {
+  if (running.exitCode !== null || running.signalCode !== null) return
+  running.kill('SIGTERM')
+  const force = setTimeout(() => running.kill('SIGKILL'), patienceMs)
+  await ended
+  clearTimeout(force)
+}

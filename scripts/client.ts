@@ -1,0 +1,17 @@
+import { spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import { buildClient } from './build'
+import { clientArguments } from './client-process'
+
+/** The client alone, against the server that its environment variables name. */
+export async function run(args: string[]) {
+  await buildClient()
+  runAs(process.execPath, [...clientArguments(), ...args])
+}
+
+/** Lets a program stand for this one: its output, its signals, its exit code. */
+export function runAs(program: string, args: string[]) {
+  const child = spawn(program, args, { stdio: 'inherit' })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
+  child.once('exit', (code, signal) => process.exit(code ?? 128 + (signal ? constants.signals[signal] : 0)))
+}

@@ -1,0 +1,53 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { resolve } from 'node:path'
+import { startSchool } from '../school/school'
+import { buildClient } from './build'
+import { findChromium } from './chromium.mjs'
+import { startClient, stopProcess } from './client-process'
+
+// Always the same, since what the client keeps belongs to its server's address.
+const SCHOOL_PORT = 39301
+
+/** The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. */
+export async function run(args: string[]) {
+  const interrupted = Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM'), once(process, 'SIGHUP')])
+  await buildClient()
+  const school = await startSchool({ port: SCHOOL_PORT })
+  const client = startClient({
+    args,
+    environment: {
+      // The sample school's login stays out of the way of a real one.
+      XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
+      DESKTOP_BROADCAST_SERVER_URL: school.origin,
+      DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+    },
+    hear: (text) => process.stdout.write(text),
+  })
+  const browser = await client.screen.then(openBrowser, () => undefined)
+  console.log(`Teacher's desk:     ${school.deskUrl}`)
+  console.log(`Log the class in with its pass phrase ${school.passPhrase}. Ctrl-C ends everything.`)
+
+  await Promise.race([interrupted, client.ended])
+  await Promise.all([browser && stopProcess(browser), client.stop(), school.stop()])
+  process.exit()
+}
+
+/** A browser that remembers what the pages stored, where there is a display to show it on. */
+function openBrowser(address: string) {
+  const chromium = findChromium()
+  const display = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+  if (!chromium || !display) return undefined
+  const options = [
+    `--app=${address}`,
+    '--user-data-dir=.cache/screen-profile',
+    '--no-first-run',
+    '--start-maximized',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+  return spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })
+}

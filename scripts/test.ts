@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { launchScreenBrowserServer } from '../test/screen-browser'
+import { buildClient } from './build'
+
+/** Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. */
+export async function run(patterns: string[]) {
+  const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
+    .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
+    .filter((path) => path.endsWith('.test.ts') && (patterns.length === 0 || patterns.some((pattern) => path.includes(pattern))))
+  if (files.length === 0) throw new Error(`There is no test file${patterns.length ? ` like ${patterns.join(' or ')}` : ''}.`)
+
+  rmSync('dist/test-failures', { recursive: true, force: true })
+  await buildClient()
+  const checks = patterns.length
+    ? []
+    : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
+  const browser = await launchScreenBrowserServer()
+  const passed = await runTests(files, { SCREEN_BROWSER: browser.wsEndpoint() })
+  await browser.close()
+
+  const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
+  for (const complaint of complaints) console.error(complaint)
+  process.exit(passed && complaints.length === 0 ? 0 : 1)
+}
+
+/** In a process group of its own, so that nothing a broken test started outlives the run. */
+async function runTests(files: string[], environment: Record<string, string>) {
+  const tests = spawn(process.execPath, ['--import', 'tsx', '--test', '--test-reporter=spec', '--test-timeout=120000', ...files], {
+    env: { ...process.env, ...environment },
+    stdio: 'inherit',
+    detached: true,
+  })
+  const endAll = () => {
+    try {
+      process.kill(-(tests.pid as number), 'SIGKILL')
+    } catch {
+      // Nothing was left.
+    }
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => {
+      endAll()
+      process.exit(1)
+    })
+  }
+  const [code] = await once(tests, 'exit')
+  endAll()
+  return code === 0
+}
+
+/** Resolves to what a check complains about: nothing when all is well. */
+async function runQuietly(name: string, program: string, ...args: string[]) {
+  const check = spawn(process.execPath, [join('node_modules', program), ...args])
+  let output = ''
+  for (const stream of [check.stdout, check.stderr]) stream.setEncoding('utf8').on('data', (text: string) => (output += text))
+  const [code] = await once(check, 'close')
+  return code === 0 ? '' : `\nThe ${name} are wrong:\n${output}`
+}
