@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 /** Replaces a file in one step, so that a power cut leaves the old or the new one, never half of it. */
@@ -6,11 +6,30 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
   mkdirSync(dirname(path), { recursive: true })
   const temporary = `${path}.${process.pid}.tmp`
   try {
-    writeFileSync(temporary, content, { mode, flush: true } as Parameters<typeof writeFileSync>[2])
-    renameSync(temporary, path)
+    const file = openSync(temporary, 'w', mode)
+    try {
+      writeFileSync(file, content)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    replace(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+/** On Windows a virus scanner that looks at the old file keeps it from being replaced for some milliseconds. */
+function replace(temporary: string, path: string) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(temporary, path)
+    } catch (error) {
+      const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!held || attempt === 6) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10)
+    }
   }
 }
 

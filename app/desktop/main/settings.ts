@@ -1,7 +1,231 @@
+import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
+import { isFields } from '../shared/read'
+import { writeWhole } from './files'
+
 /** The settings store, as features see it: dotted paths in one JSON document. */
 export interface Settings {
+  /** A copy of the value, undefined where there is none; without a key the whole document. */
   getSync(key?: string): unknown
   hasSync(key: string): boolean
   setSync(key: string, value: unknown): void
+  /** Without a key, everything goes. */
   unsetSync(key?: string): void
+}
+
+/** What only the start needs: the document as a whole. */
+export interface CompactSettings extends Settings {
+  file(): string
+  setSync(key: string, value: unknown): void
+  setSync(document: object): void
+}
+
+/** The file under the store, read and written whole. */
+export interface SettingsFile {
+  path: string
+  /** Undefined when there is none. */
+  read(): unknown
+  write(document: object): void
+}
+
+type Document = Record<string, unknown>
+
+/** A document that a power cut or a bad disk has damaged is put aside: the client must start even then. */
+export function settingsFile(path: string): SettingsFile {
+  return {
+    path,
+    read() {
+      if (!statSync(path, { throwIfNoEntry: false })) return undefined
+      const content = readFileSync(path, 'utf8')
+      try {
+        const document: unknown = JSON.parse(content)
+        if (isFields(document)) return document
+      } catch {
+        // Put aside below, like any other text that is no document.
+      }
+      const aside = `${path}.corrupt-${Date.now()}`
+      renameSync(path, aside)
+      console.error('[settings] the document was damaged; starting with an empty one. The old one is kept in', aside)
+      return undefined
+    },
+    write: (document) => writeWhole(path, JSON.stringify(document, null, 2)),
+  }
+}
+
+/**
+ * Parses the document again only when somebody else changed it, and writes it only when a value really changes.
+ * Errors of the disk reach the caller; the store then still holds what the disk holds.
+ */
+export function createCompactSettings(file: SettingsFile): CompactSettings {
+  let snapshot: Document = {}
+  let seen: string | undefined
+
+  function load(): Document {
+    if (fingerprint(file.path) === seen) return snapshot
+    const { document, changed } = compactLegacySettings(file.read())
+    if (changed) {
+      backUpOnce(file.path)
+      commit(document)
+    } else keep(document)
+    return snapshot
+  }
+
+  function commit(document: Document) {
+    file.write(document)
+    keep(document)
+  }
+
+  function keep(document: Document) {
+    snapshot = document
+    seen = fingerprint(file.path)
+  }
+
+  function unsetSync(key?: string) {
+    const current = load()
+    if (!key) {
+      if (Object.keys(current).length) commit({})
+      return
+    }
+    const path = safePath(key)
+    if (find(current, path)) commit(without(current, path))
+  }
+
+  return {
+    file: () => file.path,
+    getSync(key) {
+      const document = load()
+      return copy(key ? find(document, pathOf(key))?.value : document)
+    },
+    hasSync: (key) => find(load(), pathOf(key)) !== undefined,
+    setSync(...given: [key: string, value: unknown] | [document: object]) {
+      const current = load()
+      if (given.length === 1) {
+        const { document } = compactLegacySettings(copy(given[0]))
+        if (!isDeepStrictEqual(document, current)) commit(document)
+        return
+      }
+      const path = safePath(given[0])
+      const value = copy(given[1])
+      if (value === undefined) return unsetSync(given[0])
+      const existing = find(current, path)
+      if (!existing || !isDeepStrictEqual(existing.value, value)) commit(withValue(current, path, value) as Document)
+    },
+    unsetSync,
+  }
+}
+
+/**
+ * Earlier versions let a numeric id under some containers make a list with a slot for every number below it.
+ * Those become objects; lists that are values (students, seats, message ids) stay.
+ */
+export function compactLegacySettings(root: unknown): { document: Document; changed: boolean } {
+  let document = isFields(root) ? root : {}
+  let changed = false
+  const convert = (path: string[], change: (value: unknown) => unknown) => {
+    const found = find(document, path)
+    if (found) document = withValue(document, path, change(found.value)) as Document
+  }
+  const toObject = (value: unknown) => {
+    if (!Array.isArray(value)) return value
+    changed = true
+    return keyed(value)
+  }
+  const toObjects = (value: unknown): unknown => {
+    const container = toObject(value)
+    if (!isFields(container) || ['registeredAt', 'failureCount', 'deviceToken'].some((field) => field in container)) return container
+    return mapValues(container, toObjects)
+  }
+
+  convert(['classDataCache'], (caches) => (isFields(caches) ? mapValues(caches, toObject) : caches))
+  convert(['realtime', 'broadcastCursor'], toObject)
+  convert(['realtime', 'broadcastProcessed'], toObject)
+  convert(['localRecurringRuntime', 'v1'], toObject)
+  convert(['desktopDevice', 'registration'], toObjects)
+  return { document, changed }
+}
+
+const FIRST_RUN_DEFAULTS: Document = {
+  enableCourseDisplay: false,
+  enableAiFloat: false,
+  enableExamCountdown: false,
+  enableLeaveAttendance: false,
+  enableFloatingIcon: false,
+  welcomeWallpaperModeEnabled: true,
+}
+
+export function initializeV3Defaults(settings: CompactSettings): void {
+  const missing = Object.entries(FIRST_RUN_DEFAULTS).filter(([key]) => !settings.hasSync(key))
+  // Earlier versions could switch the course card on without anyone choosing it: that is taken back once.
+  const consent =
+    settings.getSync('courseDisplayConsentVersion') === 1 ? {} : { enableCourseDisplay: false, courseDisplayConsentVersion: 1 }
+  const changes = { ...Object.fromEntries(missing), ...consent }
+  if (Object.keys(changes).length) settings.setSync({ ...(settings.getSync() as Document), ...changes })
+}
+
+function fingerprint(path: string): string {
+  const status = statSync(path, { throwIfNoEntry: false })
+  return status ? `${status.size}:${status.mtimeMs}:${status.ctimeMs}:${status.ino}` : 'missing'
+}
+
+function backUpOnce(path: string) {
+  try {
+    copyFileSync(path, `${path}.before-compact-v1.bak`, constants.COPYFILE_EXCL)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+}
+
+/** What the next start will read of a value is what counts now, so a copy is what JSON makes of it. */
+function copy(value: unknown): unknown {
+  const text = JSON.stringify(value)
+  return text === undefined ? undefined : JSON.parse(text)
+}
+
+/** `a.b[2].c` has the parts a, b, 2 and c. */
+function pathOf(key: string): string[] {
+  return key.replace(/\[(["']?)(.*?)\1\]/g, '.$2').split('.')
+}
+
+function safePath(key: string): string[] {
+  const path = pathOf(key)
+  if (!key || path.some((part) => ['__proto__', 'constructor', 'prototype'].includes(part))) throw new Error('Invalid settings path')
+  return path
+}
+
+function find(document: Document, path: string[]): { value?: unknown } | undefined {
+  let found: { value?: unknown } | undefined = { value: document }
+  for (const part of path) {
+    if (typeof found?.value !== 'object' || found.value === null) return undefined
+    found = Object.getOwnPropertyDescriptor(found.value, part)
+  }
+  return found
+}
+
+/** `container` with a value set deep inside; what the path does not touch is shared with the old one. */
+function withValue(container: unknown, [part = '', ...rest]: string[], value: unknown): unknown {
+  const next = shallow(container, part)
+  next[part] = rest.length ? withValue(next[part], rest, value) : value
+  return next
+}
+
+function without(container: unknown, [part = '', ...rest]: string[]): Document {
+  const next = shallow(container, part)
+  if (rest.length) next[part] = without(next[part], rest)
+  else delete next[part]
+  return next
+}
+
+function shallow(container: unknown, part: string): Document {
+  if (isFields(container)) return { ...container }
+  if (!Array.isArray(container)) return {}
+  // A list holds only what follows on its end: an id as index would fill it with millions of empty places.
+  return Number(part) <= container.length ? ([...container] as unknown as Document) : keyed(container)
+}
+
+function keyed(list: unknown[]): Document {
+  return Object.fromEntries(Object.entries(list).filter(([, value]) => value !== null && value !== undefined))
+}
+
+function mapValues(container: object, change: (value: unknown) => unknown): Document {
+  return Object.fromEntries(Object.entries(container).map(([key, value]) => [key, change(value)]))
 }
