@@ -1,0 +1,58 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { Settings } from '../../desktop/main/settings'
+import { firstText } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { AuthSession } from './auth-session'
+import { resolveInstallationDeviceUid, shortStableHash } from './device-registration-policy'
+
+export interface DeviceIdentityNeeds {
+  clock: Clock
+  settings: Settings
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+  version: string
+}
+
+const NO_DEVICE = { deviceId: undefined, device_id: undefined, deviceToken: undefined, device_token: undefined }
+
+/** The name that this installation keeps at the school through every login. */
+export function createDeviceIdentity({ clock, settings, authSession, readAuthData, version }: DeviceIdentityNeeds) {
+  /** The login as it is to be used with the server, its UID settled here, in the settings and in the saved login. */
+  function prepareStableDesktopDeviceIdentity(authData: AuthData) {
+    const scope = authSession.capture(authData)
+    const classKey = `desktopDevice.uid.${firstText(authData, 'classId', 'class_id') || 'unknown'}`
+    const { deviceUid, migrated, resetDeviceCredentials, legacyDeviceUid } = resolveInstallationDeviceUid({
+      authDeviceUid: firstText(authData, 'deviceUid', 'device_uid'),
+      globalDeviceUid: settings.getSync('desktopDevice.uid.stable'),
+      classDeviceUid: settings.getSync(classKey),
+    })
+    settings.setSync('desktopDevice.uid.stable', deviceUid)
+    settings.setSync(classKey, deviceUid)
+    if (migrated) noteMigration(legacyDeviceUid)
+
+    const changes = { deviceUid, device_uid: deviceUid, ...(resetDeviceCredentials && NO_DEVICE) }
+    if (resetDeviceCredentials || firstText(readAuthData(), 'deviceUid', 'device_uid') !== deviceUid) authSession.patch(scope, changes)
+    return { authData: { ...authData, ...changes }, deviceUid, migrated }
+  }
+
+  function noteMigration(legacyDeviceUid: string) {
+    try {
+      settings.unsetSync('desktopDevice.registration')
+    } catch (error) {
+      console.warn('[device] unable to clear legacy registration cache:', error)
+    }
+    settings.setSync('desktopDevice.uidMigrationV3', {
+      completedAt: clock.now(),
+      previousUidHash: shortStableHash(legacyDeviceUid),
+      clientVersion: version,
+    })
+    console.info('[device] legacy device UID migrated to installation-scoped identity')
+  }
+
+  return {
+    prepareStableDesktopDeviceIdentity,
+    getStableDesktopDeviceUid: (authData: AuthData) => prepareStableDesktopDeviceIdentity(authData).deviceUid,
+  }
+}
+
+export type DeviceIdentity = ReturnType<typeof createDeviceIdentity>

@@ -1,0 +1,300 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { ProtectedText } from '../../desktop/main/protected-text'
+import type { Settings } from '../../desktop/main/settings'
+import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { AuthScope, AuthSession } from './auth-session'
+import type { DeviceIdentity } from './device-identity'
+import { getDeviceRegistrationAuthFingerprint, getDeviceRegistrationAuthTokens, shortStableHash } from './device-registration-policy'
+import { bearer, failureText, notRefused, payloadOf } from './envelope'
+import type { Http, HttpReply } from './http'
+import type { SchoolServer } from './server-config'
+import type { DesktopClientSystemInfo, SystemInfo } from './system-info'
+
+const MINUTE = 60_000
+export const DESKTOP_DEVICE_REGISTRATION_CACHE_MS = 30 * 24 * 60 * MINUTE
+export const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS = MINUTE
+export const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS = 60 * MINUTE
+export const DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS = 5 * MINUTE
+
+export type DeviceRegistrationResult =
+  | { success: true; cached?: true; discarded?: undefined; deviceUid: string; deviceId: string; deviceToken: string }
+  /** The login changed while the registration ran: nothing is to follow from it. */
+  | { success: false; discarded: true }
+  | {
+      success: false
+      discarded?: undefined
+      deviceUid: string
+      code?: string
+      /** 0 when no answer came. */
+      statusCode?: number
+      retryAfterMs?: number
+      message: string
+    }
+
+/** What the connection status says of the registration; an empty message when nothing is wrong. */
+export type RegistrationConnectionState = { message: string; requiresLogin?: boolean; statusCode?: number; retryAfterMs?: number }
+
+interface DeviceRegistrationFailure {
+  failureCount: number
+  statusCode: number
+  message: string
+  nextAttemptAt: number
+  updatedAt: number
+}
+
+export interface DeviceRegistrationNeeds {
+  clock: Clock
+  random: () => number
+  http: Http
+  server: SchoolServer
+  settings: Settings
+  protectedText: ProtectedText
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+  deviceIdentity: DeviceIdentity
+  systemInfo: Pick<SystemInfo, 'getDesktopClientSystemInfo'>
+  platform: NodeJS.Platform
+}
+
+interface Registration {
+  auth: AuthData
+  deviceUid: string
+  scope: AuthScope
+  /** The credentials that are still to be tried. */
+  tokens: string[]
+  cacheKey: string
+  failureKey: string
+  system: DesktopClientSystemInfo
+}
+
+const DISCARDED = { success: false, discarded: true } as const
+
+const isCredentialRefusal = (statusCode: number) => statusCode === 401 || statusCode === 403
+
+export function desktopDeviceRegistrationCacheKey(serverOrigin: string, deviceUid: string, schoolId: string, classId: string): string {
+  return `desktopDevice.registration.v2.${serverOrigin}.${schoolId}.${classId}.${deviceUid}`
+}
+
+/** Each set of credentials waits for itself, so a fresh login starts without a wait. */
+export function desktopDeviceRegistrationFailureKey(cacheKey: string, fingerprint: string): string {
+  return `${cacheKey}.failure.${shortStableHash(fingerprint)}`
+}
+
+/** Makes the PC known to the school as the device of its class. */
+export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
+  const { clock, http, server, settings, protectedText, authSession, readAuthData } = needs
+  const running = new Map<string, Promise<DeviceRegistrationResult>>()
+
+  async function ensureDesktopDeviceRegistration(authData: AuthData | null = readAuthData()): Promise<DeviceRegistrationResult> {
+    const scope = authSession.capture(authData)
+    if (!authSession.isCurrent(scope)) return DISCARDED
+    const { authData: auth, deviceUid } = needs.deviceIdentity.prepareStableDesktopDeviceIdentity(authData ?? {})
+    const keys = keysOf(auth)
+    if (!keys) return { success: false, deviceUid, message: 'Missing auth data for device registration' }
+
+    const cached = readDesktopDeviceRegistrationCache(keys.cacheKey)
+    if (cached) return { success: true, cached: true, deviceUid, ...cached }
+    const runningKey = `${keys.cacheKey}.${scope.generation}`
+    const shared = running.get(runningKey)
+    if (shared) return shared
+    const failure = readDesktopDeviceRegistrationFailure(keys.failureKey)
+    if (failure) {
+      const { statusCode, nextAttemptAt } = failure
+      const message = isCredentialRefusal(statusCode)
+        ? '登录凭证未通过服务器验证，请在连接诊断中修复重试；若仍失败，请重新登录。'
+        : '服务器暂未完成设备登记，客户端将在等待后自动重试，也可在设置中修复连接。'
+      return { success: false, deviceUid, statusCode, retryAfterMs: nextAttemptAt - clock.now(), message }
+    }
+    const registration = register({ auth, deviceUid, scope, ...keys, system: needs.systemInfo.getDesktopClientSystemInfo() })
+      // The login or the settings could not be written: as if the server had not answered.
+      .catch((error: Error) => failed(error, deviceUid, keys.failureKey))
+      .finally(() => running.delete(runningKey))
+    running.set(runningKey, registration)
+    return registration
+  }
+
+  /** Where the registration of a login is remembered; nothing when the login cannot register. */
+  function keysOf(auth: AuthData | null) {
+    const { deviceUid, schoolId, classId } = placeOf(auth)
+    const tokens = getDeviceRegistrationAuthTokens(auth)
+    if (!deviceUid || !schoolId || !classId || !tokens.length) return null
+    const cacheKey = desktopDeviceRegistrationCacheKey(server.getServerOrigin(), deviceUid, schoolId, classId)
+    return { tokens, cacheKey, failureKey: desktopDeviceRegistrationFailureKey(cacheKey, getDeviceRegistrationAuthFingerprint(tokens)) }
+  }
+
+  async function register(registration: Registration): Promise<DeviceRegistrationResult> {
+    const { auth, deviceUid, scope, failureKey, system } = registration
+    const [token, ...others] = registration.tokens
+    const answer = await http({
+      method: 'POST',
+      url: `${server.getServerOrigin()}/api/v2/devices/register`,
+      headers: server.getDesktopClientRequestHeaders(auth, { ...bearer({ token }), 'Content-Type': 'application/json' }),
+      body: describeDevice(auth, deviceUid, system),
+      timeoutMs: 10_000,
+    }).catch((error: Error) => error)
+    if (!authSession.isCurrent(scope)) return DISCARDED
+    if (answer instanceof Error) return failed(answer, deviceUid, failureKey)
+    if (notRefused(answer)) return remember(answer, registration)
+    if (!isCredentialRefusal(answer.status) || !others.length) return failed(answer, deviceUid, failureKey)
+    console.warn('[device] registration credential rejected; trying the next saved credential')
+    return register({ ...registration, tokens: others })
+  }
+
+  function describeDevice(auth: AuthData, deviceUid: string, system: DesktopClientSystemInfo) {
+    const { hostname, ...systemFields } = system
+    const className = firstText(auth, 'className', 'class_name')
+    const { schoolId, classId } = placeOf(auth)
+    return {
+      schoolId,
+      classId,
+      deviceUid,
+      deviceName: `${hostname} - ${className || '教室桌面客户端'}`,
+      deviceType: 'desktop_broadcast',
+      ...systemFields,
+      metadata: {
+        app: 'desktop-broadcast',
+        platform: needs.platform,
+        ...system,
+        className,
+        registeredAt: new Date(clock.now()).toISOString(),
+      },
+    }
+  }
+
+  function remember(reply: HttpReply, { auth, cacheKey, scope, system, ...prepared }: Registration): DeviceRegistrationResult {
+    const device = payloadOf(reply)
+    const deviceUid = firstText(device, 'deviceUid', 'device_uid') || prepared.deviceUid
+    const deviceId = firstText(device, 'id') || firstText(auth, 'deviceId', 'device_id')
+    const deviceToken = firstText(device, 'deviceToken', 'device_token') || firstText(auth, 'deviceToken', 'device_token')
+    const { hostname: _, ...systemFields } = system
+    const patched = authSession.patch(scope, {
+      deviceUid,
+      device_uid: deviceUid,
+      deviceId,
+      device_id: deviceId,
+      deviceToken,
+      device_token: deviceToken,
+      ...systemFields,
+    })
+    if (!patched) return DISCARDED
+    // Replaces the failures that stand below the same key as well.
+    settings.setSync(cacheKey, {
+      deviceId,
+      deviceUid,
+      deviceToken: deviceToken && protectedText.protect(deviceToken),
+      clientVersion: system.clientVersion,
+      registeredAt: clock.now(),
+      expiresAt: clock.now() + DESKTOP_DEVICE_REGISTRATION_CACHE_MS,
+    })
+    return { success: true, deviceUid, deviceId, deviceToken }
+  }
+
+  function readDesktopDeviceRegistrationCache(cacheKey: string) {
+    const entry = settings.getSync(cacheKey)
+    const deviceId = firstText(entry, 'deviceId')
+    const deviceToken = protectedText.unprotect(firstText(entry, 'deviceToken'))
+    const age = clock.now() - Number(first(entry, 'registeredAt'))
+    return deviceId && deviceToken && age <= DESKTOP_DEVICE_REGISTRATION_CACHE_MS ? { deviceId, deviceToken } : null
+  }
+
+  /** The failure that forbids an attempt now, or nothing. */
+  function readDesktopDeviceRegistrationFailure(failureKey: string): DeviceRegistrationFailure | null {
+    const stored = settings.getSync(failureKey)
+    if (!isFields(stored)) return null
+    const { failureCount, statusCode, nextAttemptAt, updatedAt } = numbersOf(stored)
+    // A failure from the future was noted while the PC's clock was wrong: it would hold for years.
+    if (updatedAt > clock.now()) return null
+    const longest = isCredentialRefusal(statusCode)
+      ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
+      : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
+    const effective = Math.min(nextAttemptAt, (updatedAt || clock.now()) + longest)
+    if (effective <= clock.now()) return null
+    return { failureCount, statusCode, message: text(stored.message), nextAttemptAt: effective, updatedAt }
+  }
+
+  /** Notes the failure and how long the next attempt has to wait. */
+  function failed(answer: HttpReply | Error, deviceUid: string, failureKey: string): DeviceRegistrationResult {
+    const reply = answer instanceof Error ? null : answer
+    const statusCode = reply?.status ?? 0
+    const message = failureText(answer, `HTTP ${statusCode}`)
+    const counted = Math.min(10, Math.max(0, numbersOf(settings.getSync(failureKey)).failureCount))
+    const wait = Math.max(
+      (Number(reply?.headers['retry-after']) || 0) * 1000,
+      Math.min(DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),
+      isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : 0,
+    )
+    const retryAfterMs = wait + Math.floor(needs.random() * 5000)
+    const now = clock.now()
+    const failure = { failureCount: counted + 1, statusCode, message, nextAttemptAt: now + retryAfterMs, updatedAt: now }
+    try {
+      settings.setSync(failureKey, failure satisfies DeviceRegistrationFailure)
+    } catch (error) {
+      console.warn('[device] unable to store the failed registration:', error)
+    }
+    console.warn('[device] register failed:', message)
+    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, message }
+  }
+
+  return {
+    ensureDesktopDeviceRegistration,
+
+    /** Forgets a registration that the server no longer accepts, so that the next one asks it again. */
+    invalidateRejectedDesktopDeviceRegistration(authData: AuthData | null, scope: AuthScope): boolean {
+      const keys = authSession.isCurrent(scope) && keysOf(authData)
+      if (!keys) return false
+      try {
+        // The back-off of other credentials lies below the entry and stays.
+        const { failure } = fields(settings.getSync(keys.cacheKey))
+        if (failure) settings.setSync(keys.cacheKey, { failure })
+        else settings.unsetSync(keys.cacheKey)
+        return true
+      } catch (error) {
+        console.warn('[device] unable to invalidate rejected registration:', error)
+        return false
+      }
+    },
+
+    getDesktopRegistrationConnectionState(): RegistrationConnectionState {
+      const auth = readAuthData()
+      const { deviceUid, schoolId, classId } = placeOf(auth)
+      if (!deviceUid || !schoolId || !classId) return { message: '请先登录班级账号。', requiresLogin: true }
+      const keys = keysOf(auth)
+      const failure = keys && readDesktopDeviceRegistrationFailure(keys.failureKey)
+      if (!failure) return { message: '', retryAfterMs: 0 }
+      const { statusCode, nextAttemptAt } = failure
+      return {
+        statusCode,
+        retryAfterMs: nextAttemptAt - clock.now(),
+        requiresLogin: isCredentialRefusal(statusCode),
+        message:
+          statusCode === 403
+            ? '当前凭证没有本班设备登记权限，请由班主任扫码或使用本班专属班级码登录。'
+            : statusCode === 401
+              ? '登录凭证未通过验证，请修复连接或重新登录。'
+              : '设备登记暂未完成，等待自动重试或点击修复连接。',
+      }
+    },
+  }
+}
+
+export type DeviceRegistration = ReturnType<typeof createDeviceRegistration>
+
+function placeOf(auth: AuthData | null) {
+  return {
+    deviceUid: firstText(auth, 'deviceUid', 'device_uid'),
+    schoolId: firstText(auth, 'schoolId', 'school_id'),
+    classId: firstText(auth, 'classId', 'class_id'),
+  }
+}
+
+function numbersOf(stored: unknown) {
+  const { failureCount, statusCode, nextAttemptAt, updatedAt } = fields(stored)
+  const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+  return {
+    failureCount: number(failureCount),
+    statusCode: number(statusCode),
+    nextAttemptAt: number(nextAttemptAt),
+    updatedAt: number(updatedAt),
+  }
+}

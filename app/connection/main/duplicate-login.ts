@@ -1,0 +1,47 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { AuthSession } from './auth-session'
+
+export interface DuplicateLoginNeeds {
+  clock: Clock
+  authSession: AuthSession
+  /** Tells everybody why the gateway is closed, and closes it. */
+  leaveGateway: () => void
+  /** Electron's message box. */
+  showMessageBox: (options: {
+    type: 'warning'
+    title: string
+    message: string
+    detail: string
+    buttons: string[]
+    defaultId: number
+  }) => Promise<unknown>
+  performLogoutAccount: () => void
+}
+
+/** A class can be online on one PC only: the one that comes second says so and logs out. */
+export function createDuplicateLogin({ clock, authSession, leaveGateway, showMessageBox, performLogoutAccount }: DuplicateLoginNeeds) {
+  return {
+    handleDesktopClassAlreadyOnline(message?: string): void {
+      const scope = authSession.capture()
+      const detail = message || '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
+      console.warn('[gateway] desktop class already online:', detail)
+      leaveGateway()
+      showMessageBox({
+        type: 'warning',
+        title: '禁止重复登录',
+        message: '该班级账号已在另一台电脑登录',
+        detail,
+        buttons: ['知道了'],
+        defaultId: 0,
+      }).catch((error) => console.warn('[gateway] duplicate login dialog skipped:', error))
+      clock.after(300, () => {
+        if (!authSession.isCurrent(scope)) return
+        try {
+          performLogoutAccount()
+        } catch (error) {
+          console.error('[gateway] duplicate login logout skipped:', error)
+        }
+      })
+    },
+  }
+}

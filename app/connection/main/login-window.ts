@@ -1,0 +1,112 @@
+import type { Rectangle } from 'electron'
+import type { Channels } from '../../desktop/main/channels'
+import { createFeatureWindow, type OpenPage } from '../../desktop/main/feature-window'
+import type { ProtectedText } from '../../desktop/main/protected-text'
+import { fromWindow } from '../../desktop/main/senders'
+import type { Settings } from '../../desktop/main/settings'
+import { text } from '../../desktop/shared/read'
+import type { LoginFlows } from './login-flows'
+
+/** What the login page lets the class choose for after the login. */
+export interface LoginChoices {
+  /** Null when the page did not say. */
+  wallpaper: boolean | null
+  courseDisplay: boolean
+}
+
+export interface LoginWindowNeeds {
+  openPage: OpenPage
+  /** Place and size for the primary display now. */
+  bounds: () => Rectangle & { minWidth: number; minHeight: number }
+  displayName: string
+  /** The build's check of the finished package opens the window unseen. */
+  hidden: boolean
+  closeWelcomeWallpaperWindow: () => void
+  hasMainWindow: () => boolean
+  quit: () => void
+}
+
+export function createLoginWindow(needs: LoginWindowNeeds) {
+  const nothingChosen: LoginChoices = { wallpaper: null, courseDisplay: false }
+  let staged = { ...nothingChosen }
+
+  const window = createFeatureWindow(() => {
+    staged = { ...nothingChosen }
+    const created = needs.openPage({
+      page: 'login',
+      options: {
+        ...needs.bounds(),
+        center: true,
+        frame: false,
+        backgroundColor: '#ffffff',
+        title: `${needs.displayName} - 登录`,
+        show: !needs.hidden,
+      },
+    })
+    created.webContents.on('render-process-gone', (_event, details) => console.error('[login] the page has ended:', details))
+    // A login opens the main window first, so only leaving the login ends the client.
+    created.once('closed', () => {
+      if (!needs.hasMainWindow()) needs.quit()
+    })
+    return created
+  })
+
+  return {
+    createLoginWindow() {
+      needs.closeWelcomeWallpaperWindow()
+      window.open()
+    },
+    closeLoginWindow: window.close,
+    isActiveLoginSender: fromWindow(window.current),
+    stage(choices: Partial<LoginChoices>) {
+      staged = { ...staged, ...choices }
+    },
+    /** Gives the choices to the login that applies them; the next one starts without any. */
+    takeLoginChoices(): LoginChoices {
+      const taken = staged
+      staged = { ...nothingChosen }
+      return taken
+    },
+  }
+}
+
+export type LoginWindow = ReturnType<typeof createLoginWindow>
+
+/** Hears the login page, and nobody else. */
+export function loginChannels({
+  channels,
+  loginWindow,
+  flows,
+  settings,
+  protectedText,
+}: {
+  channels: Channels
+  loginWindow: LoginWindow
+  flows: LoginFlows
+  settings: Settings
+  protectedText: ProtectedText
+}): void {
+  const { isActiveLoginSender, stage } = loginWindow
+  channels.hear('login', isActiveLoginSender, flows.login)
+  channels.hear('generate-qrcode', isActiveLoginSender, flows.generateQrCode)
+  channels.hear('check-qrcode-status', isActiveLoginSender, flows.checkQrStatus)
+  channels.hear('select-class', isActiveLoginSender, flows.selectClass)
+  channels.hear('set-login-wallpaper-preference', isActiveLoginSender, (wallpaper) => {
+    if (typeof wallpaper === 'boolean') stage({ wallpaper })
+  })
+  channels.hear('set-login-course-display-preference', isActiveLoginSender, (courseDisplay) => {
+    if (typeof courseDisplay === 'boolean') stage({ courseDisplay })
+  })
+
+  const REMEMBERED = 'login.passPhrase'
+  channels.answer(
+    'get-remembered-pass-phrase',
+    isActiveLoginSender,
+    () => protectedText.unprotect(text(settings.getSync(REMEMBERED))) ?? '',
+  )
+  channels.hear('remember-pass-phrase', isActiveLoginSender, (said) => {
+    const passPhrase = text(said)
+    if (passPhrase) settings.setSync(REMEMBERED, protectedText.protect(passPhrase))
+    else settings.unsetSync(REMEMBERED)
+  })
+}

@@ -1,0 +1,78 @@
+import { fields, first, firstText, text } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { AuthScope, AuthSession } from './auth-session'
+import { getQrEnrollmentCredential } from './device-registration-policy'
+import { succeeded } from './envelope'
+import type { Http } from './http'
+import type { SchoolServer } from './server-config'
+import { classesIn, requestTeacherClasses } from './teacher-classes'
+
+export interface SchoolRefreshNeeds {
+  http: Http
+  server: SchoolServer
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+}
+
+/**
+ * Takes the school of the saved login from the class itself: a teacher's login names the teacher's own school,
+ * which need not be that of the class.
+ */
+export function createSchoolRefresh({ http, server, authSession, readAuthData }: SchoolRefreshNeeds) {
+  async function refresh(auth: AuthData, scope: AuthScope, repair: boolean): Promise<AuthData | null> {
+    const reply = await requestTeacherClasses({ http, server }, auth)
+    if (!authSession.isCurrent(scope)) return readAuthData()
+    if (repair) {
+      if (reply.status === 401) throw new Error('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
+      if (reply.status === 403) throw new Error('教师账号无法查询当前班级，请使用本班专属班级码登录。')
+      if (!succeeded(reply)) throw new Error('暂时无法核对班级资料，请稍后重试。')
+    }
+    const classId = firstText(auth, 'classId', 'class_id')
+    const entry = classesIn(reply).find((candidate) => firstText(candidate, 'id', 'classId', 'class_id') === classId)
+    const schoolId = first(entry, 'schoolId', 'school_id') as string | number | undefined
+    if (schoolId === undefined) {
+      if (repair) throw new Error('当前账号未查到这个班级，请重新选择班级。')
+      return auth
+    }
+
+    const sameSchool = firstText(auth, 'schoolId', 'school_id') === text(schoolId)
+    if (repair && !sameSchool) throw new Error('登录资料与服务器的学校不一致，请重新扫码选班。')
+    const byQr = isQrLogin(auth)
+    const classToken = byQr && sameSchool ? getQrEnrollmentCredential(entry) : ''
+    const { isSchoolAdmin } = fields(entry)
+    if (repair && byQr && !classToken && firstText(entry, 'role', 'myRole') === 'teacher' && !isSchoolAdmin) {
+      throw new Error('当前教师没有教室设备登记权限，请由班主任扫码，或使用本班专属班级码登录。')
+    }
+
+    const knownName = firstText(auth, 'schoolName', 'school_name')
+    const schoolName = firstText(entry, 'schoolName', 'school_name') || knownName
+    if (sameSchool && schoolName === knownName && (!byQr || classToken === text(auth.classToken))) return auth
+    const patched = authSession.patch(scope, { schoolId, schoolName, ...(byQr && { classToken }) })
+    if (patched) console.info('[auth] refreshed cached school from selected class')
+    return patched ?? readAuthData()
+  }
+
+  return {
+    /** With `repair`, whatever does not match rejects with what to tell the user; else the login then stays as it was. */
+    async refreshCachedAuthSchoolForSelectedClass(
+      authData: AuthData | null = readAuthData(),
+      { repair = false } = {},
+    ): Promise<AuthData | null> {
+      const scope = authSession.capture(authData)
+      if (!authSession.isCurrent(scope)) return readAuthData()
+      if (!authData || !firstText(authData, 'sessionToken', 'token') || !firstText(authData, 'classId', 'class_id')) return authData
+      try {
+        return await refresh(authData, scope, repair)
+      } catch (error) {
+        if (repair) throw error
+        console.warn('[auth] unable to refresh cached school:', error instanceof Error ? error.message : error)
+        return authSession.isCurrent(scope) ? authData : readAuthData()
+      }
+    },
+  }
+}
+
+/** Such a login holds a teacher's session instead of the class's pass phrase. */
+export function isQrLogin(auth: AuthData): boolean {
+  return auth.loginMethod === 'qr' || (!text(auth.token) && !!text(auth.sessionToken))
+}
