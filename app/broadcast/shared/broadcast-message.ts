@@ -1,3 +1,4 @@
+import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, text } from '../../desktop/shared/read'
 import { resolveBroadcastSender } from './broadcast-sender'
 
@@ -136,6 +137,14 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
 /** The id under which a broadcast is known, of the server's record or of the message made from it. */
 export function broadcastMessageId(record: unknown): string {
   return firstText(record, 'messageId', 'message_id', 'id')
+}
+
+/** When a broadcast is no longer worth showing, in epoch milliseconds; one without a readable time never expires. */
+export function expiryOf(record: unknown): number {
+  const given = first(record, 'expiresAt', 'expires_at')
+  // The server means midnight UTC by a date alone: the morning of that day, not its first minute.
+  const time = /^\d{4}-\d{2}-\d{2}$/.test(text(given)) ? Date.parse(text(given)) : parseTime(given)
+  return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time
 }
 
 export function isDailySafetyMessage(message: unknown): boolean {

@@ -5,10 +5,13 @@ export interface Clock {
   after(ms: number, run: () => void): () => void
 }
 
+/** The platform's longest timer; a longer one would run at once. */
+const LONGEST_WAIT_MS = 2 ** 31 - 1
+
 export const systemClock: Clock = {
   now: Date.now,
   after(ms, run) {
-    const timer = setTimeout(run, ms)
+    const timer = setTimeout(run, Math.min(ms, LONGEST_WAIT_MS))
     return () => clearTimeout(timer)
   },
 }

@@ -1,0 +1,55 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { DeadlineUpdate, DisplayWindow } from './desktop-broadcast-queue'
+
+/** Runs a window's time on screen, from when its page has loaded until the queue's deadline or its close. */
+export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
+  clock,
+  queue,
+  window,
+  durationMs,
+  onDeadline,
+  close,
+}: {
+  clock: Clock
+  queue: {
+    ready(window: Window, durationMs: number, update: DeadlineUpdate): void
+    refreshBanner(): void
+    finishTurn(window: Window): void
+  }
+  window: Window
+  durationMs: number
+  /** Tells the page, whenever the deadline or the line behind it has changed. */
+  onDeadline: (deadline: number, waiting: number) => void
+  close: () => void
+}): void {
+  let deadline = Number.NaN
+  let waiting = 0
+  let cancelEnd = () => {}
+  let cancelExpiry = () => {}
+
+  window.once('closed', () => {
+    cancelEnd()
+    cancelExpiry()
+  })
+
+  queue.ready(window, durationMs, (newDeadline, nowWaiting, nextExpiry) => {
+    if (window.isDestroyed()) return
+    cancelExpiry()
+    if (nextExpiry < newDeadline) cancelExpiry = clock.after(Math.max(1, nextExpiry - clock.now()), queue.refreshBanner)
+    if (newDeadline === deadline && nowWaiting === waiting) return
+    deadline = newDeadline
+    waiting = nowWaiting
+    cancelEnd()
+    const left = deadline - clock.now()
+    if (left <= 0) return end()
+    onDeadline(deadline, waiting)
+    cancelEnd = clock.after(left, end)
+  })
+
+  function end() {
+    if (window.isDestroyed()) return
+    // The queue keeps the rest of a banner's time, so it must hear of the turn's end before the window goes.
+    queue.finishTurn(window)
+    close()
+  }
+}

@@ -1,0 +1,256 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
+import { fromWindow } from '../../desktop/main/senders'
+import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import {
+  type BroadcastMessage,
+  broadcastMessageId,
+  displayWord,
+  getPopupDurationSeconds,
+  isDailySafetyFullscreenMode,
+  isDailySafetyMessage,
+  isHeadTeacherMessage,
+  isHeadTeacherMessageFullscreenMode,
+  isLocalRecurringMessage,
+} from '../shared/broadcast-message'
+import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
+import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
+import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
+
+const LOAD_TIMEOUT_MS = 15_000
+const POPUP_SIZE = { width: 400, height: 300 }
+const POPUP_MIN_WIDTH = 300
+
+/** The page that shows a broadcast; each has at most one window. */
+export type DisplayPage = 'banner' | 'popup' | 'fullscreen' | 'daily-safety-display'
+
+/** What people send is shown at once; a reminder of this PC gives way to it. */
+export type BroadcastPriority = 'immediate' | 'local-recurring'
+
+export interface BroadcastWindow {
+  page: DisplayPage
+  window: BrowserWindow
+  priority: BroadcastPriority
+  messageId: string
+}
+
+export type BroadcastWindowEvents = {
+  /** Reminders of this PC make room, or must end: their sounds stop too. */
+  localPlaybackInterrupted: (closed: { windows: number }) => void
+}
+
+export interface Screen {
+  bounds: Rectangle
+  workArea: Rectangle
+}
+
+export function createBroadcastWindows({
+  core,
+  queue,
+  primaryDisplay,
+  reinforceWindowTopmost,
+}: {
+  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'debug' | 'isQuiting'>
+  /** The queue asks for the windows that it counts, so each needs the other. */
+  queue: () => BroadcastDisplayQueue<BrowserWindow>
+  primaryDisplay: () => Screen
+  reinforceWindowTopmost: ReinforceWindowTopmost
+}) {
+  const { clock, announcer, channels, openPage } = core
+  const events = createEvents<BroadcastWindowEvents>('broadcast')
+  const shown = new Map<DisplayPage, BroadcastWindow>()
+
+  const open = () => [...shown.values()].filter(({ window }) => !window.isDestroyed())
+  const current = (page: DisplayPage) => open().find((one) => one.page === page)
+  const windowOf = (page: DisplayPage) => current(page)?.window
+
+  function close({ page, window }: BroadcastWindow) {
+    if (window.isDestroyed()) return
+    // A banner holds nothing to lose and must go even while its page is busy.
+    if (page === 'banner') window.destroy()
+    else window.close()
+  }
+
+  function closeLowPriorityBroadcastWindows() {
+    const local = open().filter(({ priority }) => priority === 'local-recurring')
+    local.forEach(close)
+    events.tell('localPlaybackInterrupted', { windows: local.length })
+  }
+
+  /** Full-screen windows lie below: what people send as popup and banner stays readable above them. */
+  function keepBroadcastOverlaysVisible() {
+    const raise = () => {
+      for (const page of ['popup', 'banner'] as const) {
+        const overlay = current(page)
+        if (overlay?.priority === 'immediate' && overlay.window.isVisible()) overlay.window.moveTop()
+      }
+    }
+    raise()
+    for (const delay of [150, 400, 1000]) clock.after(delay, raise)
+  }
+
+  function showBroadcastWindow(message: BroadcastMessage): BrowserWindow | undefined {
+    if (core.isQuiting()) return undefined
+    const isLocal = isLocalRecurringMessage(message)
+    if (!isLocal) closeLowPriorityBroadcastWindows()
+
+    const page = displayPageOf(message)
+    const before = current(page)
+    if (before) close(before)
+
+    const window = openPage({
+      page,
+      options: windowOptions(page, message, primaryDisplay()),
+      onLoaded: (loaded) => sendMessage(loaded, page, message),
+    })
+    const broadcast: BroadcastWindow = {
+      page,
+      window,
+      priority: isLocal ? 'local-recurring' : 'immediate',
+      messageId: broadcastMessageId(message),
+    }
+    shown.set(page, broadcast)
+    window.once('closed', () => {
+      if (shown.get(page) === broadcast) shown.delete(page)
+    })
+    if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
+    reinforceWindowTopmost(window, { focus: !message.bannerRotationReplay })
+    guardLoad(window, page)
+    window.webContents.once('did-finish-load', () => {
+      if (window.isDestroyed()) return
+      keepBroadcastOverlaysVisible()
+      startBroadcastWindowLifetime({
+        clock,
+        queue: queue(),
+        window,
+        durationMs: getPopupDurationSeconds(message) * 1000,
+        onDeadline: (deadline, waiting) => sendDeadline(broadcast, deadline, waiting),
+        close: () => close(broadcast),
+      })
+    })
+    return window
+  }
+
+  function sendMessage(window: BrowserWindow, page: DisplayPage, message: BroadcastMessage) {
+    if (page !== 'daily-safety-display') return announcer.pushToWindow(window, `${page}-data`, message)
+    const normalize = isHeadTeacherMessage(message) ? normalizeHeadTeacherMessageDisplayData : normalizeDailySafetyDisplayData
+    announcer.pushToWindow(window, 'daily-safety-display-data', normalize(message))
+  }
+
+  function sendDeadline({ page, window }: BroadcastWindow, deadline: number, waiting: number) {
+    if (page === 'daily-safety-display') return announcer.pushToWindow(window, 'broadcast-display-deadline', deadline)
+    const seconds = Math.ceil((deadline - clock.now()) / 1000)
+    announcer.pushToWindow(window, 'broadcast-close-countdown', { seconds, waiting })
+  }
+
+  /** A page that does not come up would hold its lane for good. */
+  function guardLoad(window: BrowserWindow, page: DisplayPage) {
+    const fail = (reason: string) => {
+      if (window.isDestroyed()) return
+      console.warn('[broadcast] display failed:', page, reason)
+      window.destroy()
+    }
+    const cancel = clock.after(LOAD_TIMEOUT_MS, () => fail('load timeout'))
+    window.once('closed', cancel)
+    window.webContents.once('did-finish-load', cancel)
+    window.webContents.on('did-fail-load', (_event, _code, reason, _address, isMainFrame) => {
+      if (isMainFrame) fail(reason)
+    })
+    window.webContents.on('render-process-gone', (_event, { reason }) => fail(reason))
+    if (core.debug) {
+      window.webContents.on('console-message', (_event, level, text, line, source) =>
+        console.log(`[${page}][renderer:${level}]`, text, `${source}:${line}`),
+      )
+    }
+  }
+
+  for (const page of ['banner', 'popup', 'fullscreen', 'daily-safety-display'] as const) {
+    channels.hear(
+      `close-${page}`,
+      fromWindow(() => windowOf(page)),
+      () => {
+        const asked = current(page)
+        if (asked) close(asked)
+      },
+    )
+  }
+  channels.hear(
+    'minimize-fullscreen-window',
+    fromWindow(() => windowOf('fullscreen')),
+    () => windowOf('fullscreen')?.minimize(),
+  )
+  channels.hear(
+    'minimize-daily-safety-display',
+    fromWindow(() => windowOf('daily-safety-display')),
+    () => windowOf('daily-safety-display')?.minimize(),
+  )
+
+  const sized = new WeakSet<BrowserWindow>()
+  channels.hear(
+    'adjust-popup-window',
+    fromWindow(() => windowOf('popup')),
+    (size) => {
+      const popup = windowOf('popup')
+      const bounds = popupBounds(size, primaryDisplay().workArea)
+      if (!popup || sized.has(popup) || !bounds) return
+      sized.add(popup)
+      popup.setBounds(bounds)
+    },
+  )
+
+  return {
+    on: events.on,
+    showBroadcastWindow,
+    closeLowPriorityBroadcastWindows,
+    /** The broadcast windows that are open now. */
+    open,
+    close,
+  }
+}
+
+export type BroadcastWindows = ReturnType<typeof createBroadcastWindows>
+
+/** The page for a message's display mode and kind. */
+export function displayPageOf(message: BroadcastMessage): DisplayPage {
+  const mode = displayWord(message.displayMode)
+  if (isHeadTeacherMessageFullscreenMode(mode) || isDailySafetyFullscreenMode(mode)) return 'daily-safety-display'
+  if (mode === 'fullscreen') return isHeadTeacherMessage(message) || isDailySafetyMessage(message) ? 'daily-safety-display' : 'fullscreen'
+  return mode === 'popup' ? 'popup' : 'banner'
+}
+
+/** The popup's place in the bottom-right corner, for the size that its page asks for. */
+export function popupBounds({ width, height }: { width: number; height: number }, area: Rectangle): Rectangle | undefined {
+  if (!Number.isFinite(width) || !Number.isFinite(height)) return undefined
+  const fitting = (size: number, smallest: number, largest: number) => Math.round(Math.max(smallest, Math.min(size, largest)))
+  const size = { width: fitting(width, POPUP_MIN_WIDTH, area.width), height: fitting(height, 1, area.height - 100) }
+  return inCorner(size, area)
+}
+
+const inCorner = ({ width, height }: { width: number; height: number }, area: Rectangle) => ({
+  x: area.width - width,
+  y: area.height - height,
+  width,
+  height,
+})
+
+function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, workArea }: Screen): BrowserWindowConstructorOptions {
+  const common: BrowserWindowConstructorOptions = {
+    frame: false,
+    alwaysOnTop: true,
+    webPreferences: {
+      // Countdowns and sound go on in a window that nobody looks at, and sound starts without a click.
+      backgroundThrottling: false,
+      autoplayPolicy: 'no-user-gesture-required',
+      defaultFontFamily: { standard: 'Microsoft YaHei' },
+    },
+  }
+  const overlay = { ...common, transparent: true, skipTaskbar: true, resizable: false }
+  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: 150 }
+  if (page === 'popup') {
+    return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
+  }
+  const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
+  if (page === 'fullscreen') return whole
+  return { ...whole, backgroundColor: isHeadTeacherMessage(message) ? '#162033' : '#08241f' }
+}

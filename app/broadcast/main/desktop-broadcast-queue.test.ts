@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createFakeClock } from '../../../test/fake-clock'
+import { type BroadcastMessage, getPopupDurationSeconds, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
+import { createBroadcastDisplayQueue, type DisplayWindow } from './desktop-broadcast-queue'
+
+test('banners take turns of 30 seconds until each has had its time, and are then shown without a break', async () => {
+  const screen = openScreen()
+  screen.send('A', { popupDuration: 50 })
+  await screen.clock.advance(10_000)
+  screen.send('B', { popupDuration: 70 })
+  assert.deepEqual(screen.countdown('A'), { endsAt: 30_000, waiting: 1 })
+
+  await screen.clock.advance(200_000)
+  assert.deepEqual(screen.log, [
+    '0 A',
+    '30000 -A',
+    '30000 B',
+    '60000 -B',
+    '60000 A again after 30000',
+    '80000 -A',
+    '80000 B again after 30000',
+    '120000 -B',
+  ])
+  assert.equal(screen.queue.busy(), false)
+  assert.equal(screen.clock.waiting(), 0)
+})
+
+test('a banner that comes after 45 seconds ends the turn of the present one at once', async () => {
+  const screen = openScreen()
+  screen.send('A')
+  await screen.clock.advance(45_000)
+  screen.send('B')
+  await screen.clock.settle()
+  assert.deepEqual(screen.log, ['0 A', '45000 -A', '45000 B'])
+})
+
+test('a banner that expires while it waits gives its turn back', async () => {
+  const screen = openScreen()
+  screen.send('A', { popupDuration: 60 })
+  screen.send('B', { expiresAt: new Date(20_000).toISOString() })
+  await screen.clock.settle()
+  assert.deepEqual(screen.countdown('A'), { endsAt: 30_000, waiting: 1 })
+  await screen.clock.advance(20_000)
+  assert.deepEqual(screen.countdown('A'), { endsAt: 60_000, waiting: 0 })
+  await screen.clock.advance(60_000)
+  assert.deepEqual(screen.log, ['0 A', '60000 -A'])
+})
+
+test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
+  const screen = openScreen()
+  screen.send('banner')
+  screen.send('popup', { displayMode: 'popup', popupDuration: 40 })
+  screen.send('second popup', { displayMode: 'popup', popupDuration: 40 })
+  screen.send('safety', { displayMode: 'Daily-Safety-Fullscreen' })
+  screen.send('late', { displayMode: 'fullscreen' })
+  screen.queue.enqueue(message('urgent', { displayMode: 'fullscreen' }), { next: true })
+  assert.deepEqual(screen.log, ['0 banner', '0 popup', '0 safety'])
+
+  screen.close('safety')
+  assert.equal(screen.queue.busy(), true)
+  await screen.clock.advance(80_000)
+  assert.deepEqual(screen.log.slice(3), ['0 -safety', '0 urgent', '40000 -popup', '40000 second popup', '80000 -second popup'])
+})
+
+test('what cannot be shown is passed over, and clearing opens nothing more', async () => {
+  const screen = openScreen()
+  screen.send('expired', { expiresAt: new Date(0).toISOString() })
+  screen.send('broken')
+  screen.send('refused')
+  screen.send('good')
+  screen.send('next', { displayMode: 'banner' })
+  assert.deepEqual(screen.log, ['error broken', '0 good'])
+
+  screen.close('good')
+  screen.queue.clear()
+  await screen.clock.advance(1000)
+  assert.deepEqual(screen.log.slice(2), ['0 -good'])
+  assert.equal(screen.queue.busy(), false)
+})
+
+const message = (title: string, fields: object = {}) =>
+  normalizeGatewayMessage({ metadata: { title, ...fields }, ...fields, title }, { classId: 1, now: 0 })
+
+/** The queue with windows whose pages load at once. */
+function openScreen() {
+  const clock = createFakeClock()
+  const log: string[] = []
+  const windows = new Map<string, DisplayWindow>()
+  const countdowns = new Map<string, { endsAt: number; waiting: number }>()
+
+  function show({ title, bannerRotationReplay, bannerRotationElapsedMs }: BroadcastMessage) {
+    if (title === 'broken') throw new Error(title)
+    if (title === 'refused') return undefined
+    const closed: (() => void)[] = []
+    let destroyed = false
+    log.push(`${clock.now()} ${title}${bannerRotationReplay ? ` again after ${bannerRotationElapsedMs}` : ''}`)
+    const window: DisplayWindow = {
+      isDestroyed: () => destroyed,
+      once: (_event, hear) => closed.push(hear),
+      destroy() {
+        destroyed = true
+        log.push(`${clock.now()} -${title}`)
+        for (const hear of closed) hear()
+      },
+    }
+    windows.set(title, window)
+    return window
+  }
+
+  const queue = createBroadcastDisplayQueue({
+    show(shown) {
+      const window = show(shown)
+      if (window) queueMicrotask(() => load(window, shown))
+      return window
+    },
+    onError: (error) => log.push(`error ${(error as Error).message}`),
+    now: clock.now,
+  })
+
+  function load(window: DisplayWindow, shown: BroadcastMessage) {
+    startBroadcastWindowLifetime({
+      clock,
+      queue,
+      window,
+      durationMs: getPopupDurationSeconds(shown) * 1000,
+      onDeadline: (endsAt, waiting) => countdowns.set(shown.title, { endsAt, waiting }),
+      close: () => window.destroy(),
+    })
+  }
+
+  return {
+    clock,
+    log,
+    queue,
+    send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
+    countdown: (title: string) => countdowns.get(title),
+    close: (title: string) => windows.get(title)?.destroy(),
+  }
+}

@@ -1,0 +1,176 @@
+import {
+  type BroadcastMessage,
+  displayWord,
+  expiryOf,
+  isDailySafetyFullscreenMode,
+  isHeadTeacherMessageFullscreenMode,
+} from '../shared/broadcast-message'
+
+/** The longest turn of a banner while others wait. */
+const BANNER_ROTATION_MS = 30_000
+
+/** What the queue needs of a window. */
+export interface DisplayWindow {
+  isDestroyed(): boolean
+  destroy(): void
+  once(event: 'closed', closed: () => void): unknown
+}
+
+/**
+ * Tells a window when it must end, how many banners wait behind it, and when the first of those expires
+ * (the queue wants `refreshBanner` then).
+ */
+export type DeadlineUpdate = (deadline: number, waiting: number, nextExpiry: number) => void
+
+interface BroadcastQueueItem {
+  message: BroadcastMessage
+  expiresAt: number
+  /** Display time still owed; unknown until the first turn begins. */
+  remainingMs?: number
+  /** Display time of earlier turns. */
+  elapsedMs: number
+}
+
+interface Showing<Window> {
+  window: Window
+  item: BroadcastQueueItem
+  startedAt: number
+  /** Set while a banner's turn runs. */
+  update?: DeadlineUpdate
+}
+
+interface Lane<Window> {
+  pending: BroadcastQueueItem[]
+  active: Showing<Window> | null
+  /** Between the close of a window and the opening of the next one. */
+  advancing: boolean
+}
+
+export type BroadcastDisplayQueue<Window extends DisplayWindow> = ReturnType<typeof createBroadcastDisplayQueue<Window>>
+
+/**
+ * Three lanes with one window each: banner, popup and full screen. Messages wait in the order of their arrival;
+ * banners take turns while others wait, until each has had its whole time.
+ */
+export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
+  show,
+  onError,
+  now,
+  defer = setImmediate,
+}: {
+  show: (message: BroadcastMessage) => Window | undefined
+  onError: (error: unknown) => void
+  now: () => number
+  /** Runs a task once the handlers of the present event have ended. */
+  defer?: (task: () => void) => void
+}) {
+  const emptyLane = (): Lane<Window> => ({ pending: [], active: null, advancing: false })
+  const lanes = { banner: emptyLane(), popup: emptyLane(), fullscreen: emptyLane() }
+  let generation = 0
+
+  const isLive = (item: BroadcastQueueItem) => item.expiresAt > now()
+
+  function advance(lane: Lane<Window>) {
+    while (!lane.active && !lane.advancing) {
+      const item = lane.pending.shift()
+      if (!item) return
+      const window = isLive(item) ? open(item) : undefined
+      if (!window || window.isDestroyed()) continue
+      const showing = { window, item, startedAt: now() }
+      lane.active = showing
+      window.once('closed', () => {
+        if (lane.active === showing) moveOn(lane)
+      })
+    }
+  }
+
+  function open({ message, elapsedMs }: BroadcastQueueItem) {
+    try {
+      return show(elapsedMs ? { ...message, bannerRotationReplay: true, bannerRotationElapsedMs: elapsedMs } : message)
+    } catch (error) {
+      onError(error)
+      return undefined
+    }
+  }
+
+  /** The next window opens only after the closed one's own handlers have run. */
+  function moveOn(lane: Lane<Window>) {
+    const since = generation
+    lane.active = null
+    lane.advancing = true
+    defer(() => {
+      if (generation !== since) return
+      lane.advancing = false
+      advance(lane)
+    })
+  }
+
+  function refreshBanner() {
+    const { banner } = lanes
+    banner.pending = banner.pending.filter(isLive)
+    if (!banner.active?.update) return
+    const { startedAt, update, item } = banner.active
+    const owed = item.remainingMs ?? 0
+    const waiting = banner.pending.length
+    const turn = waiting ? Math.min(BANNER_ROTATION_MS, owed) : owed
+    update(startedAt + turn, waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
+  }
+
+  return {
+    /** `next` puts a message before all that wait in its lane. */
+    enqueue(message: BroadcastMessage, { next = false } = {}) {
+      const item: BroadcastQueueItem = { message, expiresAt: expiryOf(message), elapsedMs: 0 }
+      if (!isLive(item)) return
+      const lane = lanes[broadcastDisplayChannel(message)]
+      if (next) lane.pending.unshift(item)
+      else lane.pending.push(item)
+      advance(lane)
+      if (lane === lanes.banner) refreshBanner()
+    },
+
+    /** Starts a window's time, once its page has loaded. */
+    ready(window: Window, durationMs: number, update: DeadlineUpdate) {
+      const { active } = lanes.banner
+      if (active?.window !== window) {
+        update(now() + durationMs, 0, Number.POSITIVE_INFINITY)
+        return
+      }
+      active.item.remainingMs ??= durationMs
+      active.startedAt = now()
+      active.update = update
+      refreshBanner()
+    },
+
+    /** Call at a window's deadline, before it goes: a banner comes back for the rest of its time when others wait. */
+    finishTurn(window: Window) {
+      const { active, pending } = lanes.banner
+      if (active?.window !== window || !active.update) return
+      active.update = undefined
+      const { item } = active
+      const elapsed = Math.max(0, now() - active.startedAt)
+      item.remainingMs = (item.remainingMs ?? 0) - elapsed
+      if (item.remainingMs <= 0 || !isLive(item) || !pending.some(isLive)) return
+      item.elapsedMs += elapsed
+      pending.push(item)
+    },
+
+    refreshBanner,
+
+    /** Drops everything and destroys what is on screen. */
+    clear() {
+      generation++
+      const windows = Object.values(lanes).map((lane) => lane.active?.window)
+      for (const lane of Object.values(lanes)) Object.assign(lane, emptyLane())
+      for (const window of windows) if (window && !window.isDestroyed()) window.destroy()
+    },
+
+    busy: () => Object.values(lanes).some((lane) => lane.active || lane.advancing || lane.pending.length > 0),
+  }
+}
+
+export function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
+  const word = displayWord(displayMode)
+  if (word === 'popup') return 'popup'
+  const whole = word === 'fullscreen' || isDailySafetyFullscreenMode(word) || isHeadTeacherMessageFullscreenMode(word)
+  return whole ? 'fullscreen' : 'banner'
+}

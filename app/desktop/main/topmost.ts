@@ -1,0 +1,27 @@
+import type { BrowserWindow } from 'electron'
+import type { Clock } from './clock'
+import { sendWhenLoaded } from './pushes'
+
+export type ReinforceWindowTopmost = (window: BrowserWindow, options?: { focus?: boolean; retries?: readonly number[] }) => void
+
+/**
+ * Holds a window above full-screen programs and the taskbar. They take the top again while they react to a new window,
+ * so it is said several times.
+ */
+export function createTopmost(clock: Clock): ReinforceWindowTopmost {
+  return (window, { focus = false, retries = [0, 120, 360, 900] } = {}) => {
+    const apply = () => {
+      if (window.isDestroyed()) return
+      try {
+        window.setAlwaysOnTop(true, 'screen-saver')
+        window.moveTop()
+        window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
+        if (focus) window.focus()
+      } catch (error) {
+        console.warn('[windows] could not hold a window on top:', error)
+      }
+    }
+    for (const delay of retries) clock.after(delay, apply)
+    sendWhenLoaded(window, apply)
+  }
+}
