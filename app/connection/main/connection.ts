@@ -1,12 +1,8 @@
 import type { AuthData } from '../shared/auth'
+import type { GatewayFrame, GatewaySendResult } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { Http } from './http'
 import type { SchoolServer } from './server-config'
-
-/** One message of the gateway: JSON with a type, the rest known to the feature that owns it. */
-export type GatewayFrame = { type: string; [field: string]: unknown }
-
-export type GatewaySendResult = { success: boolean; message?: string }
 
 /** What the features use of the school's connection. */
 export interface Connection {

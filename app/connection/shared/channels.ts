@@ -1,8 +1,11 @@
 import type { AuthDataPayload } from './auth'
+import type { CameraControlCommand, GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
 import type * as login from './login-channels'
 
 export type Requests = login.Requests & {
   'get-server-url': () => string
+  'get-realtime-gateway-status': () => RealtimeGatewayStatus
+  'gateway-send': (frame: GatewayFrame) => GatewaySendResult
 }
 
 export type Messages = login.Messages & {
@@ -12,4 +15,11 @@ export type Messages = login.Messages & {
 
 export type Pushes = login.Pushes & {
   'auth-data': (auth: AuthDataPayload) => void
+  'realtime-gateway-status': (status: PublishedGatewayStatus) => void
+  /** `auth`: another class may be logged in. */
+  'paper-grading-state-changed': (change: { kind: 'auth' | 'records' }) => void
+  // Frames of the gateway, as they came.
+  'file-transfer-signal': (frame: Readonly<Record<string, unknown>>) => void
+  'camera-signal': (frame: Readonly<Record<string, unknown>>) => void
+  'camera-control': (command: CameraControlCommand) => void
 }

@@ -1,0 +1,131 @@
+import type { BrowserWindow } from 'electron'
+import type { Clock } from '../../desktop/main/clock'
+import { createEvents } from '../../desktop/main/events'
+import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
+import type { Senders } from '../../desktop/main/senders'
+import { first } from '../../desktop/shared/read'
+import type { AuthData, AuthDataPayload, ServerConfig } from '../shared/auth'
+import type { AuthScope, AuthSession } from './auth-session'
+
+/** The moments of a login that features join. */
+export type LoginEvents = {
+  /** Its windows and unfinished work go: at a logout, and when another login takes its place. */
+  left: () => void
+  /** Committed on the login page; its main window is still to come. */
+  entered: (auth: AuthData) => void
+  /** Taken up again at a start. */
+  restored: (auth: AuthData) => void
+  /** Nobody is logged in any more. */
+  loggedOut: () => void
+  /** The main window is about to get the login. */
+  shown: () => void
+}
+
+/** What the login needs of the main window. */
+export interface LoginMainWindow {
+  current(): BrowserWindow | null
+  createMainWindow(options?: { showExisting?: boolean }): void
+  hideMainWindowAndRestoreFloating(): boolean
+  scheduleMinimizeMainToFloatingAfterLoad(): void
+  shouldShowWelcomeOnStartupSync(): boolean
+}
+
+/** Binds the client's work to the class that is logged in. */
+export function createCurrentLogin({
+  clock,
+  announcer,
+  senders,
+  authSession,
+  readAuthData,
+  serverConfig,
+  mainWindow,
+  closeLoginWindow,
+  startGateway,
+  stopGateway,
+}: {
+  clock: Clock
+  announcer: Announcer
+  senders: Senders
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+  serverConfig: ServerConfig
+  mainWindow: LoginMainWindow
+  closeLoginWindow: () => void
+  startGateway: (auth: AuthData) => unknown
+  stopGateway: () => void
+}) {
+  const events = createEvents<LoginEvents>('login')
+  let classId: string | number | null = null
+
+  const authDataPayload = (auth: AuthData): AuthDataPayload => ({ ...auth, serverConfig: { ...serverConfig } })
+
+  /** The grading pages read their state again; on `auth` they also forget the class they had. */
+  function notifyPaperGradingChange(kind: 'auth' | 'records' = 'records'): void {
+    announcer.pushToPages(senders.page('ai-grading'), 'paper-grading-state-changed', { kind })
+  }
+
+  function sendDashboardAuthData(auth = readAuthData(), { minimizeAfterLoad = false } = {}): boolean {
+    events.tell('shown')
+    const window = mainWindow.current()
+    if (!auth || !window) return false
+    const deliver = () => {
+      if (window.isDestroyed()) return
+      announcer.pushToWindow(window, 'auth-data', authDataPayload(readAuthData() ?? auth))
+      if (minimizeAfterLoad) mainWindow.scheduleMinimizeMainToFloatingAfterLoad()
+    }
+    sendWhenLoaded(window, () => void clock.after(0, deliver))
+    return true
+  }
+
+  return {
+    on: events.on,
+    classId: () => classId,
+    authDataPayload,
+    notifyPaperGradingChange,
+    sendDashboardAuthData,
+
+    /** Makes a new login the class's own. False when a later attempt has overtaken it. */
+    completeDesktopLogin(scope: AuthScope, auth: AuthData, answer?: () => void): boolean {
+      if (!authSession.commit(scope, auth)) return false
+      notifyPaperGradingChange('auth')
+      events.tell('left')
+      classId = classOf(auth)
+      events.tell('entered', auth)
+      answer?.()
+      startGateway(auth)
+      mainWindow.createMainWindow()
+      sendDashboardAuthData(auth, { minimizeAfterLoad: true })
+      // Only now: with no window left, the client would quit.
+      closeLoginWindow()
+      return true
+    },
+
+    /** Takes the saved login up again at a start. */
+    openMainWindowWithAuth(auth = readAuthData()): boolean {
+      if (!auth) return false
+      classId = classOf(auth)
+      startGateway(auth)
+      const show = mainWindow.shouldShowWelcomeOnStartupSync()
+      mainWindow.createMainWindow({ showExisting: show })
+      events.tell('restored', auth)
+      sendDashboardAuthData(auth, { minimizeAfterLoad: true })
+      // The floating widgets need not wait for the main window's page.
+      if (!show) clock.after(0, () => mainWindow.hideMainWindowAndRestoreFloating())
+      return true
+    },
+
+    /** Ends all work of the login. The saved login and the main window are the caller's to remove. */
+    invalidateLoginWork(): void {
+      events.tell('left')
+      authSession.invalidate()
+      notifyPaperGradingChange('auth')
+      events.tell('loggedOut')
+      stopGateway()
+      classId = null
+    },
+  }
+}
+
+export type CurrentLogin = ReturnType<typeof createCurrentLogin>
+
+const classOf = (auth: AuthData) => (first(auth, 'classId', 'class_id') as string | number | undefined) ?? null

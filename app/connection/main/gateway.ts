@@ -1,0 +1,371 @@
+import { type Clock, every } from '../../desktop/main/clock'
+import { createEvents } from '../../desktop/main/events'
+import { firstText, isFields } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from '../shared/gateway'
+import type { AuthScope, AuthSession } from './auth-session'
+import { DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, type DeviceRegistration } from './device-registration'
+import { isDesktopClassAlreadyOnlineResult, isDeviceRegistrationRejected } from './device-registration-policy'
+import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
+import type { SchoolServer } from './server-config'
+import type { ServiceRoutes } from './service-routes'
+
+/** Ping and heartbeat of an accepted connection. */
+export const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
+/** A connection whose identity is not accepted by then is replaced. */
+export const REALTIME_IDENTITY_TIMEOUT_MS = 20_000
+/** So is one that has been silent for this long. */
+export const REALTIME_STALE_TIMEOUT_MS = 90_000
+
+/** Whose connection a frame came through, and to which server. */
+export type GatewayIdentity = AuthData & { serverUrl: string }
+
+/** The moments of the connection that features join. */
+export type GatewayEvents = {
+  /** A connection for this login is about to be made. */
+  connecting: (auth: AuthData) => void
+  opened: (auth: AuthData) => void
+  /** Whoever waits for an answer gets none; `message` says so to the user. */
+  lost: (message: string) => void
+  status: (status: PublishedGatewayStatus) => void
+}
+
+export interface GatewayNeeds {
+  clock: Clock
+  random: () => number
+  openSocket: OpenGatewaySocket
+  server: SchoolServer
+  routes: ServiceRoutes
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+  /** The class that is logged in now: saved credentials alone never connect. */
+  classId: () => string | number | null
+  registration: Pick<
+    DeviceRegistration,
+    'ensureDesktopDeviceRegistration' | 'invalidateRejectedDesktopDeviceRegistration' | 'getDesktopRegistrationConnectionState'
+  >
+  sendDeviceHeartbeat: () => Promise<unknown>
+  onClassAlreadyOnline: (message: string) => void
+  handleGatewayPayload: (frame: unknown, identity: GatewayIdentity) => Promise<void>
+  clientVersion: string
+  osArch: string
+}
+
+/** One socket, with the login and the server that it was made for. */
+interface Link {
+  socket: GatewaySocket
+  auth: AuthData
+  scope: AuthScope
+  identity: GatewayIdentity
+  /** Set when this side closed it because the PC is not registered: the least wait before the next one. */
+  registrationWaitMs?: number
+}
+
+/** The one live connection to the school. It comes back by itself until it is stopped. */
+export function createGateway(needs: GatewayNeeds) {
+  const { clock, random, server, routes, authSession, readAuthData, registration } = needs
+  const events = createEvents<GatewayEvents>('gateway')
+  let link: Link | null = null
+  /** The login that waits for the choice of a server. */
+  let preparing: AuthScope | null = null
+  let cancelReconnect: (() => void) | null = null
+  let cancelPing = () => {}
+  let reconnectAttempts = 0
+  let reconnectStartedAt: number | null = null
+  // 0 until they have come.
+  let lastOpenAt = 0
+  let lastInboundAt = 0
+  let lastPongAt = 0
+  let identityAcceptedAt = 0
+
+  const isOpen = () => !!link?.socket.isOpen()
+  const isAuthenticated = () => isOpen() && identityAcceptedAt > 0
+  const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
+  const hasSavedClass = () => classOf(readAuthData()) !== ''
+  const heartbeat = () => void needs.sendDeviceHeartbeat().catch((error) => console.warn('[gateway] heartbeat:', error))
+
+  function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
+    if (needs.classId() === null || !auth) return false
+    const scope = authSession.capture(auth)
+    if (!authSession.isCurrent(scope) || !classOf(auth)) return false
+    if (routes.enabled && !routePrepared) {
+      void prepareRoute(auth, scope)
+      return true
+    }
+    events.tell('connecting', auth)
+    stopRealtimeGatewayConnection()
+    return connect(auth, scope)
+  }
+
+  async function prepareRoute(auth: AuthData, scope: AuthScope): Promise<void> {
+    preparing = scope
+    const isWanted = () => preparing === scope && authSession.isCurrent(scope)
+    let obstacle = 'routes-unavailable'
+    try {
+      const route = await routes.choose(false)
+      if (!isWanted()) return
+      if (route) return void startRealtimeGatewayConnection(auth, true)
+    } catch (error) {
+      if (!isWanted()) return
+      obstacle = 'route-preparation-failed'
+      console.warn('[gateway] no route:', (error as NodeJS.ErrnoException).code)
+      publishRealtimeGatewayStatus(obstacle)
+    }
+    reconnectRealtimeGatewayNow(obstacle)
+  }
+
+  function connect(auth: AuthData, scope: AuthScope): boolean {
+    const identity = { ...auth, serverUrl: server.getDesktopServerBaseUrl() }
+    try {
+      const socket = needs.openSocket(server.serverConfig.gatewayUrl, {
+        opened: () => void whenOpened(own).catch((error) => console.error('[gateway] open:', error)),
+        said: (text) => whenSaid(own, text),
+        failed(error) {
+          if (!isCurrent(own)) return
+          console.warn('[gateway] error:', error.message)
+          publishRealtimeGatewayStatus('error')
+        },
+        closed: (code) => whenClosed(own, code),
+      })
+      const own: Link = { socket, auth, scope, identity }
+      link = own
+      return true
+    } catch (error) {
+      console.error('[gateway] start failed:', error)
+      publishRealtimeGatewayStatus('start-failed')
+      reconnectLater(scope)
+      return false
+    }
+  }
+
+  async function whenOpened(own: Link): Promise<void> {
+    if (!isCurrent(own)) return
+    lastOpenAt = lastInboundAt = clock.now()
+    lastPongAt = identityAcceptedAt = 0
+    publishRealtimeGatewayStatus('open')
+    events.tell('opened', own.auth)
+    const device = await registration.ensureDesktopDeviceRegistration(own.auth)
+    if (!isCurrent(own) || device.discarded) return
+    if (!device.success && isDesktopClassAlreadyOnlineResult(device)) return needs.onClassAlreadyOnline(device.message)
+
+    const deviceUid = firstText(device, 'deviceUid') || firstText(own.auth, 'deviceUid', 'device_uid')
+    const deviceId = firstText(device, 'deviceId') || firstText(own.auth, 'deviceId', 'device_id')
+    const token = firstText(device, 'deviceToken') || firstText(own.auth, 'deviceToken', 'device_token')
+    const refused = !device.success && (device.statusCode === 401 || device.statusCode === 403)
+    if (refused || !deviceUid || !token || !(deviceId || device.success)) {
+      const wait = (!device.success && device.retryAfterMs) || 0
+      own.registrationWaitMs = Math.min(wait, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS)
+      console.warn('[gateway] device not registered:', { refused, deviceUid: !!deviceUid, deviceId: !!deviceId, token: !!token })
+      own.socket.close(1008, 'device registration required')
+      return
+    }
+    const { osArch, clientVersion } = needs
+    const classId = classOf(own.auth)
+    write(own, { type: 'identity', role: 'device', classId, deviceUid, deviceId: deviceId || undefined, token, osArch, clientVersion })
+    cancelPing = every(clock, REALTIME_HEARTBEAT_INTERVAL_MS, () => ping(own))
+  }
+
+  function ping(own: Link): void {
+    if (!isCurrent(own)) return
+    if (own.socket.isOpen()) {
+      try {
+        write(own, { type: 'ping' })
+      } catch (error) {
+        console.warn('[gateway] ping failed:', error)
+        reconnectRealtimeGatewayNow('ping-send-failed')
+        return
+      }
+    }
+    heartbeat()
+  }
+
+  function whenSaid(own: Link, text: string): void {
+    if (!isCurrent(own)) return
+    let frame: unknown
+    try {
+      frame = JSON.parse(text)
+    } catch {
+      console.warn('[gateway] invalid payload:', text.length, 'characters')
+      return
+    }
+    if (isFields(frame) && frame.type === 'error' && isDeviceRegistrationRejected(frame)) {
+      // The server closes the connection itself; the next one then registers again.
+      registration.invalidateRejectedDesktopDeviceRegistration(readAuthData(), own.scope)
+    }
+    needs.handleGatewayPayload(frame, own.identity).catch((error) => console.error('[gateway] payload action failed:', error))
+  }
+
+  function whenClosed(own: Link, code: number): void {
+    if (!isCurrent(own)) return
+    if (routes.enabled && own.registrationWaitMs === undefined && isRouteFailure(code, reconnectAttempts)) {
+      routes.failure(own.identity.serverUrl)
+      routes.choose(true).catch(() => {})
+    }
+    events.tell('lost', '实时连接已断开，请稍后重试')
+    cancelPing()
+    link = null
+    publishRealtimeGatewayStatus('close')
+    reconnectLater(own.scope, own.registrationWaitMs)
+  }
+
+  /** After a connection has gone by itself. */
+  function reconnectLater(scope: AuthScope, leastWaitMs = 0): void {
+    if (!authSession.isCurrent(scope) || cancelReconnect) return
+    const delay = Math.max(getRealtimeReconnectDelayMs(), leastWaitMs)
+    armReconnect(delay, () => {
+      if (authSession.isCurrent(scope)) startRealtimeGatewayConnection()
+    })
+  }
+
+  /** Gives up the connection that is there and makes a new one after the usual wait. */
+  function reconnectRealtimeGatewayNow(reason = 'manual'): boolean {
+    if (!hasSavedClass()) return false
+    if (cancelReconnect) return true
+    // All PCs of a school wake in the same minute.
+    const woken = reason === 'system-resume' || reason === 'screen-unlock'
+    const delay = woken ? 5000 + Math.floor(random() * 15_000) : getRealtimeReconnectDelayMs()
+    console.info('[gateway] reconnecting:', reason)
+    stopRealtimeGatewayConnection()
+    armReconnect(delay, () => startRealtimeGatewayConnection())
+    return true
+  }
+
+  function armReconnect(delay: number, start: () => void): void {
+    reconnectAttempts += 1
+    console.info(`[gateway] attempt ${reconnectAttempts} in ${Math.round(delay / 1000)} s`)
+    cancelReconnect = clock.after(delay, () => {
+      cancelReconnect = null
+      start()
+    })
+  }
+
+  function getRealtimeReconnectDelayMs(): number {
+    if (routes.enabled) return Math.min(30_000, 1000 * 2 ** Math.min(reconnectAttempts, 4)) + Math.floor(random() * 1000)
+    reconnectStartedAt ??= clock.now()
+    const base = slowBackOff(clock.now() - reconnectStartedAt)
+    return base + Math.floor(random() * Math.min(30_000, Math.max(5000, base / 2)))
+  }
+
+  function forgetAttempts(): void {
+    reconnectAttempts = 0
+    reconnectStartedAt = null
+  }
+
+  function stopRealtimeGatewayConnection(): void {
+    cancelReconnect?.()
+    cancelReconnect = null
+    cancelPing()
+    preparing = null
+    lastOpenAt = lastInboundAt = lastPongAt = identityAcceptedAt = 0
+    events.tell('lost', '实时连接已重置，请稍后重试')
+    const old = link
+    link = null
+    try {
+      old?.socket.abort()
+    } catch (error) {
+      console.warn('[gateway] close skipped:', error)
+    }
+  }
+
+  function getRealtimeGatewayStatus(): RealtimeGatewayStatus {
+    const connected = isOpen()
+    const authenticated = isAuthenticated()
+    return {
+      connected,
+      authenticated,
+      state: authenticated ? 'connected' : connected ? 'verifying' : 'disconnected',
+      gatewayUrl: server.serverConfig.gatewayUrl,
+      serviceRoute: routes.snapshot(),
+      lastOpenAt: lastOpenAt || null,
+      lastInboundAt: lastInboundAt || null,
+      lastPongAt: lastPongAt || null,
+      identityAcceptedAt: identityAcceptedAt || null,
+      reconnectAttempts,
+      registration: registration.getDesktopRegistrationConnectionState(),
+    }
+  }
+
+  function publishRealtimeGatewayStatus(reason = 'status'): void {
+    events.tell('status', { ...getRealtimeGatewayStatus(), reason, updatedAt: new Date(clock.now()).toISOString() })
+  }
+
+  return {
+    on: events.on,
+    startRealtimeGatewayConnection,
+    stopRealtimeGatewayConnection,
+    reconnectRealtimeGatewayNow,
+    getRealtimeReconnectDelayMs,
+    getRealtimeGatewayStatus,
+    publishRealtimeGatewayStatus,
+
+    /** At a person's request: at once, and with the waits starting over. */
+    restart(): boolean {
+      if (!hasSavedClass()) return false
+      stopRealtimeGatewayConnection()
+      forgetAttempts()
+      const started = startRealtimeGatewayConnection()
+      publishRealtimeGatewayStatus('manual-reconnect')
+      return started
+    },
+
+    sendRealtimeGatewayPayload(frame: GatewayFrame): GatewaySendResult {
+      if (routes.enabled && routes.snapshot().profile === 'basic' && !routes.basicFrameAllowed(frame)) {
+        return { success: false, code: 'BASIC_BROADCAST_ONLY', message: '当前仅开放基础广播' }
+      }
+      if (!link || !isOpen()) return { success: false, code: 'GATEWAY_NOT_CONNECTED', message: '教室连接正在恢复，连接后自动加载' }
+      if (frame.type === 'voice.call' && !isAuthenticated()) {
+        return { success: false, code: 'GATEWAY_VERIFYING', message: '正在验证教室身份，连接后自动加载' }
+      }
+      write(link, frame)
+      return { success: true }
+    },
+
+    /** The school has answered recently: a failed request is then not the server's fault. */
+    isRealtimeHealthy: () => isAuthenticated() && clock.now() - lastPongAt < REALTIME_STALE_TIMEOUT_MS,
+
+    /** Replaces a connection that only seems to be there. */
+    checkConnection(): void {
+      if (!hasSavedClass()) return
+      if (!isOpen()) return void reconnectRealtimeGatewayNow('online-watchdog')
+      const openFor = clock.now() - lastOpenAt
+      const silentFor = clock.now() - lastInboundAt
+      const overdue = lastOpenAt > 0 && !identityAcceptedAt && openFor > REALTIME_IDENTITY_TIMEOUT_MS
+      if (!overdue && !(lastInboundAt > 0 && silentFor > REALTIME_STALE_TIMEOUT_MS)) return
+      console.warn('[gateway] stale realtime connection detected, forcing reconnect', { openFor, silentFor })
+      reconnectRealtimeGatewayNow(overdue ? 'identity-timeout' : 'pong-timeout')
+    },
+
+    // What the frames tell about the connection.
+    noteInbound() {
+      lastInboundAt = clock.now()
+    },
+    notePong() {
+      lastPongAt = clock.now()
+    },
+    noteIdentityAccepted() {
+      if (routes.enabled) routes.success(server.getDesktopServerBaseUrl())
+      forgetAttempts()
+      identityAcceptedAt = lastPongAt = clock.now()
+      publishRealtimeGatewayStatus('identity-accepted')
+      heartbeat()
+    },
+  }
+}
+
+export type Gateway = ReturnType<typeof createGateway>
+
+const classOf = (auth: AuthData | null) => firstText(auth, 'classId', 'class_id')
+
+const write = ({ socket }: Link, frame: GatewayFrame) => socket.send(JSON.stringify(frame))
+
+/** 1013 always says that the server hands over; the others only when they repeat. */
+function isRouteFailure(code: number, attempts: number): boolean {
+  return code === 1013 || (attempts > 0 && [1006, 1011, 1012, 1014, 1015].includes(code))
+}
+
+function slowBackOff(elapsedMs: number): number {
+  const minutes = elapsedMs / 60_000
+  if (minutes < 3) return 30_000
+  if (minutes < 5) return 60_000
+  return minutes < 30 ? 120_000 : 300_000
+}

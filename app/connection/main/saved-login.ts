@@ -1,0 +1,94 @@
+import { readFileSync, rmSync, statSync } from 'node:fs'
+import { writeWhole } from '../../desktop/main/files'
+import type { ProtectedText } from '../../desktop/main/protected-text'
+import { isFields, text } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+
+/** Protected on disk. All other fields stay legible. */
+const CREDENTIALS = [
+  'token',
+  'sessionToken',
+  'accessToken',
+  'jwt',
+  'classToken',
+  'classCode',
+  'class_code',
+  'deviceToken',
+  'device_token',
+] as const
+
+/** The file that says which class this PC is logged in as. Nobody else reads or writes it. */
+export interface SavedLogin {
+  /** With its credentials in plain; null when there is none or it cannot be read. */
+  readAuthData(): AuthData | null
+  /** Throws when the file cannot be written; the old one then stands. */
+  writeAuthData(auth: AuthData): void
+  deleteAuthData(): void
+}
+
+export function createSavedLogin({ file, protectedText }: { file: string; protectedText: ProtectedText }): SavedLogin {
+  // Every event of the gateway asks whose login it is, so the file is read again only when it has changed.
+  let known: { state: string; auth: AuthData | null } = { state: '', auth: null }
+
+  function writeAuthData(auth: AuthData): void {
+    const stored: AuthData = { ...auth }
+    for (const name of CREDENTIALS) {
+      const credential = text(stored[name])
+      if (credential) stored[name] = protectedText.protect(credential)
+    }
+    writeWhole(file, JSON.stringify(stored, null, 2), 0o600)
+    known.state = ''
+  }
+
+  return {
+    writeAuthData,
+    readAuthData() {
+      const state = stateOf(file)
+      if (!state) return null
+      try {
+        if (state !== known.state) known = { state, auth: parse(readFileSync(file, 'utf8'), protectedText) }
+      } catch (error) {
+        // Not remembered: another program may only hold the file for a moment.
+        console.error('[auth] the saved login cannot be read:', error)
+        return null
+      }
+      return known.auth && { ...known.auth }
+    },
+    deleteAuthData() {
+      try {
+        rmSync(file, { force: true })
+      } catch (failure) {
+        // Left as it is, the next start would log the class in again.
+        try {
+          writeWhole(file, '{}')
+        } catch {
+          console.error('[auth] the saved login cannot be deleted:', failure)
+        }
+      }
+    },
+  }
+}
+
+function parse(content: string, protectedText: ProtectedText): AuthData | null {
+  let stored: unknown
+  try {
+    stored = JSON.parse(content)
+  } catch {
+    // The parser's own words would quote the file.
+    console.error('[auth] the saved login is damaged')
+  }
+  // An empty record is what a logout leaves where the file could not be deleted.
+  if (!isFields(stored) || !Object.keys(stored).length) return null
+  const auth: AuthData = { ...stored }
+  for (const name of CREDENTIALS) {
+    const credential = auth[name]
+    if (typeof credential === 'string' && credential) auth[name] = protectedText.unprotect(credential)
+  }
+  return auth
+}
+
+/** Differs whenever the file was written or replaced; empty when there is none. */
+function stateOf(file: string): string {
+  const found = statSync(file, { throwIfNoEntry: false })
+  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : ''
+}

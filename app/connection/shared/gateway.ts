@@ -1,0 +1,44 @@
+/** One message of the gateway: JSON with a type, the rest known to the feature that owns it. */
+export type GatewayFrame = { type: string; [field: string]: unknown }
+
+/** Whether a frame went out; `message` is shown to the user as it stands. */
+export type GatewaySendResult = { success: true } | { success: false; code?: string; message: string }
+
+/** The way to the school service that is in use. A `basic` one offers login and broadcasts only. */
+export type ServiceRouteSnapshot = {
+  endpointId: string
+  apiOrigin: string
+  webSocketUrl: string
+  profile: 'full' | 'basic'
+  epoch: number
+  revision: number
+}
+
+/** The connection to the school. Moments are null until they have come. */
+export type RealtimeGatewayStatus = {
+  connected: boolean
+  /** The school knows this PC as the class's own. */
+  authenticated: boolean
+  state: 'connected' | 'verifying' | 'disconnected'
+  gatewayUrl: string
+  serviceRoute: ServiceRouteSnapshot
+  lastOpenAt: number | null
+  lastInboundAt: number | null
+  lastPongAt: number | null
+  identityAcceptedAt: number | null
+  reconnectAttempts: number
+  /** Why the PC is not registered as the class's device; an empty message when it is. */
+  registration: { message: string; requiresLogin?: boolean; statusCode?: number; retryAfterMs?: number }
+}
+
+/** A status as it is announced, with what brought it about. */
+export type PublishedGatewayStatus = RealtimeGatewayStatus & { reason: string; updatedAt: string }
+
+/** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
+export type CameraControlCommand = {
+  type: 'camera-control'
+  action: string
+  requestId: string
+  deviceId: string
+  [field: string]: unknown
+}
