@@ -1,6 +1,10 @@
 import type { AuthData } from '../shared/auth'
 import type { GatewayFrame, GatewaySendResult } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
+import type { CurrentLogin } from './current-login'
+import type { FrameDispatcher } from './frame-dispatcher'
+import type { Gateway } from './gateway'
+import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
 import type { SchoolServer } from './server-config'
 
@@ -15,4 +19,10 @@ export interface Connection {
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
+  /** Forced when the school must know at once what has changed here. */
+  sendDesktopDeviceHeartbeat: Heartbeat['sendDesktopDeviceHeartbeat']
+  // What features join instead of being called.
+  onLogin: CurrentLogin['on']
+  onGateway: Gateway['on']
+  onFrame: FrameDispatcher['handle']
 }

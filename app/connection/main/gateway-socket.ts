@@ -57,10 +57,10 @@ const SLICE_MS = 10
 /** Runs things one after the other in their order, leaving room for everything else however many come at once. */
 function createPacer() {
   const waiting: (() => void)[] = []
-  let scheduled: NodeJS.Immediate | undefined
+  let scheduled = false
 
   function work() {
-    scheduled = undefined
+    scheduled = false
     const end = performance.now() + SLICE_MS
     try {
       while (waiting.length && performance.now() < end) waiting.shift()?.()
@@ -68,8 +68,9 @@ function createPacer() {
       if (waiting.length) schedule()
     }
   }
-  const schedule = () => {
-    scheduled ??= setImmediate(work)
+  function schedule() {
+    if (!scheduled) setImmediate(work)
+    scheduled = true
   }
 
   return {

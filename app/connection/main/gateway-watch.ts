@@ -14,7 +14,7 @@ export function createGatewayWatch({
 }: {
   clock: Clock
   gateway: Pick<Gateway, 'checkConnection' | 'reconnectRealtimeGatewayNow'>
-  sendDeviceHeartbeat: () => Promise<unknown>
+  sendDeviceHeartbeat: () => void
   powerMonitor: Pick<PowerMonitor, 'on'>
   powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop' | 'isStarted'>
 }) {
@@ -50,7 +50,7 @@ export function createGatewayWatch({
       powerMonitor.on('lock-screen', () => {
         console.info('[power] screen locked')
         startClassroomKeepAwake()
-        sendDeviceHeartbeat().catch((error) => console.warn('[power] heartbeat:', error))
+        sendDeviceHeartbeat()
       })
       powerMonitor.on('unlock-screen', () => {
         console.info('[power] screen unlocked')

@@ -44,7 +44,8 @@ export interface GatewayNeeds {
     DeviceRegistration,
     'ensureDesktopDeviceRegistration' | 'invalidateRejectedDesktopDeviceRegistration' | 'getDesktopRegistrationConnectionState'
   >
-  sendDeviceHeartbeat: () => Promise<unknown>
+  /** Goes out when one is due. */
+  sendDeviceHeartbeat: () => void
   onClassAlreadyOnline: (message: string) => void
   handleGatewayPayload: (frame: unknown, identity: GatewayIdentity) => Promise<void>
   clientVersion: string
@@ -82,7 +83,6 @@ export function createGateway(needs: GatewayNeeds) {
   const isAuthenticated = () => isOpen() && identityAcceptedAt > 0
   const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
   const hasSavedClass = () => classOf(readAuthData()) !== ''
-  const heartbeat = () => void needs.sendDeviceHeartbeat().catch((error) => console.warn('[gateway] heartbeat:', error))
 
   function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
     if (needs.classId() === null || !auth) return false
@@ -176,7 +176,7 @@ export function createGateway(needs: GatewayNeeds) {
         return
       }
     }
-    heartbeat()
+    needs.sendDeviceHeartbeat()
   }
 
   function whenSaid(own: Link, text: string): void {
@@ -347,7 +347,7 @@ export function createGateway(needs: GatewayNeeds) {
       forgetAttempts()
       identityAcceptedAt = lastPongAt = clock.now()
       publishRealtimeGatewayStatus('identity-accepted')
-      heartbeat()
+      needs.sendDeviceHeartbeat()
     },
   }
 }

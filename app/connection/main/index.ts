@@ -1,0 +1,189 @@
+import { readFileSync } from 'node:fs'
+import os from 'node:os'
+import { join } from 'node:path'
+import { dialog, powerMonitor, powerSaveBlocker } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { RuntimeIdentity } from '../../desktop/main/runtime-identity'
+import { isFields, text } from '../../desktop/shared/read'
+import type { RequestTeacherApprovalBeforeExit } from '../../remote-control/main/exit-flow'
+import { createAuthSession } from './auth-session'
+import type { Connection } from './connection'
+import { type CurrentLogin, createCurrentLogin } from './current-login'
+import { createDeviceIdentity } from './device-identity'
+import { createDeviceRegistration } from './device-registration'
+import { createDuplicateLogin } from './duplicate-login'
+import { createFrameDispatcher } from './frame-dispatcher'
+import { createMainWindowFrames } from './frame-dispatcher-main-window'
+import { createGateway, type Gateway } from './gateway'
+import { createSocketOpener } from './gateway-socket'
+import { createGatewayWatch } from './gateway-watch'
+import { createHeartbeat, type HeartbeatNeeds } from './heartbeat'
+import { createHttp } from './http'
+import { createLoginFlows } from './login-flows'
+import { createLoginWindow, type LoginChoices, type LoginWindowNeeds, loginChannels } from './login-window'
+import { createLogout, logoutChannels } from './logout'
+import { createSavedLogin } from './saved-login'
+import { createSchoolRefresh } from './school-refresh'
+import { createSchoolServer } from './server-config'
+import { SERVICE_ENDPOINTS } from './service-endpoints'
+import { createSingleRoute } from './service-routes'
+import { createSystemInfo } from './system-info'
+import { createTrustingAgent, systemRoots } from './trusted-roots'
+
+export interface ConnectionNeeds extends Pick<HeartbeatNeeds, 'remoteShutdown' | 'remoteClassroom'> {
+  identity: RuntimeIdentity
+  environment: NodeJS.ProcessEnv
+  mainWindow: MainWindowControl
+  loginWindow: Pick<LoginWindowNeeds, 'bounds' | 'hidden' | 'closeWelcomeWallpaperWindow' | 'quit'>
+  /** What the class chose on the login page, once it is logged in. */
+  applyLoginChoices: (choices: LoginChoices) => void
+  requestTeacherApprovalBeforeExit: RequestTeacherApprovalBeforeExit
+}
+
+/** The school's service: the class's login, its PC as a device, and the live connection. */
+export function createConnection(core: Core, needs: ConnectionNeeds) {
+  const { clock, settings, channels, senders, announcer, protectedText, platform, version } = core
+  const { environment, mainWindow } = needs
+  const random = Math.random
+
+  const secureAgent = createTrustingAgent(systemRoots(core))
+  const http = createHttp({ secureAgent })
+  const server = createSchoolServer({
+    environment,
+    identity: needs.identity,
+    endpoints: SERVICE_ENDPOINTS,
+    version,
+    platform,
+    arch: process.arch,
+  })
+  const routes = createSingleRoute(SERVICE_ENDPOINTS.endpoints[0])
+
+  const { readAuthData, writeAuthData, deleteAuthData } = createSavedLogin({ file: join(core.userData, 'auth.json'), protectedText })
+  const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
+  const school = { clock, random, http, server, settings, protectedText, authSession, readAuthData, platform }
+
+  const readText = (path: string) => readFileSync(path, 'utf8')
+  const systemInfo = createSystemInfo({ platform, os, version, settings, environment, readText })
+  const deviceIdentity = createDeviceIdentity({ ...school, version })
+  const registration = createDeviceRegistration({ ...school, deviceIdentity, systemInfo })
+
+  // These know of each other: what a frame or a heartbeat says can end the login, which ends the connection.
+  const classId = () => login.classId()
+  const onAlreadyOnline = (message: string) => duplicateLogin.handleDesktopClassAlreadyOnline(message)
+  const heartbeat = createHeartbeat({ ...school, ...needs, classId, deviceIdentity, registration, systemInfo, onAlreadyOnline })
+  const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => gateway.noteInbound() })
+  const gateway: Gateway = createGateway({
+    ...school,
+    routes,
+    classId,
+    registration,
+    openSocket: createSocketOpener({ secureAgent }),
+    sendDeviceHeartbeat: () => void heartbeat.sendDesktopDeviceHeartbeat(),
+    onClassAlreadyOnline: onAlreadyOnline,
+    handleGatewayPayload: frames.handleGatewayPayload,
+    clientVersion: version,
+    osArch: process.arch,
+  })
+  const login: CurrentLogin = createCurrentLogin({
+    ...school,
+    announcer,
+    senders,
+    serverConfig: server.serverConfig,
+    mainWindow,
+    closeLoginWindow: () => loginWindow.closeLoginWindow(),
+    startGateway: gateway.startRealtimeGatewayConnection,
+    stopGateway: gateway.stopRealtimeGatewayConnection,
+  })
+
+  const loginWindow = createLoginWindow({
+    ...needs.loginWindow,
+    openPage: core.openPage,
+    displayName: core.displayName,
+    hasMainWindow: () => mainWindow.current() !== null,
+  })
+  const flows = createLoginFlows({ ...school, ...login, isActiveLoginSender: loginWindow.isActiveLoginSender })
+  const logout = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })
+  const duplicateLogin = createDuplicateLogin({
+    clock,
+    authSession,
+    leaveGateway() {
+      gateway.publishRealtimeGatewayStatus('duplicate-login')
+      gateway.stopRealtimeGatewayConnection()
+    },
+    showMessageBox: (options) => dialog.showMessageBox(options),
+    performLogoutAccount: logout.performLogoutAccount,
+  })
+  const watch = createGatewayWatch({
+    clock,
+    gateway,
+    powerMonitor,
+    powerSaveBlocker,
+    sendDeviceHeartbeat: () => void heartbeat.sendDesktopDeviceHeartbeat(),
+  })
+
+  login.on('left', heartbeat.resetDesktopHeartbeat)
+  login.on('entered', () => needs.applyLoginChoices(loginWindow.takeLoginChoices()))
+
+  gateway.on('status', (status) => mainWindow.postDashboardWindowMessage('dashboard-gateway-status', status))
+  gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
+
+  const mainWindowFrames = createMainWindowFrames({ announcer, mainWindow })
+  frames.handle('identity:accepted', gateway.noteIdentityAccepted)
+  frames.handle('pong', gateway.notePong)
+  frames.handle('class.already.online', ({ message }) => onAlreadyOnline(text(message)))
+  frames.handle('desktop.update.queued', ({ version, maxConcurrentDownloads, retryAfterSeconds }) =>
+    console.info('[update] queued by the server:', { version, maxConcurrentDownloads, retryAfterSeconds }),
+  )
+  frames.handle('file.transfer', mainWindowFrames.fileTransfer)
+  frames.handle('camera.signal', mainWindowFrames.cameraSignal)
+
+  loginChannels({ channels, loginWindow, flows, settings, protectedText })
+  logoutChannels({ channels, senders, logout, requestTeacherApprovalBeforeExit: needs.requestTeacherApprovalBeforeExit })
+  channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
+  channels.answer('get-realtime-gateway-status', senders.anyPage, gateway.getRealtimeGatewayStatus)
+  channels.answer('gateway-send', senders.anyPage, (frame) => {
+    if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
+    try {
+      return gateway.sendRealtimeGatewayPayload(frame)
+    } catch (error) {
+      return { success: false, message: error instanceof Error ? error.message : String(error) }
+    }
+  })
+  channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
+    const auth = readAuthData()
+    // The window's own page hears it, whichever of its frames asked, and tells the others.
+    if (auth && !contents.isDestroyed()) contents.send('auth-data', login.authDataPayload(auth))
+  })
+
+  const connection: Connection = {
+    http,
+    server,
+    authSession,
+    readAuthData,
+    persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
+    classId,
+    sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
+    sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
+    onLogin: login.on,
+    onGateway: gateway.on,
+    onFrame: frames.handle,
+  }
+  return {
+    ...connection,
+    login,
+    logout,
+    gateway,
+    createLoginWindow: loginWindow.createLoginWindow,
+    verifyToken: flows.verifyToken,
+    ...createSchoolRefresh(school),
+    dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,
+    /** Once the platform is ready. */
+    start: watch.start,
+    /** At quitting; harmless when repeated. */
+    stop() {
+      gateway.stopRealtimeGatewayConnection()
+      watch.stop()
+    },
+  }
+}
