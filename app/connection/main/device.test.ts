@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
+import { fields } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import { createDeviceIdentity } from './device-identity'
+import { createDeviceRegistration } from './device-registration'
+import { getQrEnrollmentCredential } from './device-registration-policy'
+import { createHeartbeat } from './heartbeat'
+import type { HttpRequest } from './http'
+import { createSchoolRefresh } from './school-refresh'
+import { createSystemInfo } from './system-info'
+
+const MINUTE = 60_000
+const UID = `desktop-v3-${'a'.repeat(36)}`
+const OTHER_UID = `desktop-v3-${'b'.repeat(36)}`
+const LOGIN: AuthData = { token: 'phrase', sessionToken: 'session', classId: 302, schoolId: 12, schoolName: '实验小学', loginTime: 'today' }
+const REGISTERED = { body: { success: true, data: { id: 7, deviceToken: 'device-secret' } } }
+
+/** A PC whose school answers as the test says. */
+function createDevice(context: TestContext, auth: AuthData, answer: (request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>) {
+  const connection = createFakeConnection(context, { auth })
+  const { http, requests } = createFakeHttp(answer)
+  const os = { hostname: () => '教室', release: () => '6.1', type: () => 'Linux', arch: () => 'x64' }
+  const readText = () => 'ID=kylin\nNAME="银河麒麟"\nVERSION_ID="V10"\n'
+  const systemInfo = createSystemInfo({ ...connection, platform: 'linux', os, version: '2.1.1', environment: {}, readText })
+  const deviceIdentity = createDeviceIdentity({ ...connection, version: '2.1.1' })
+  const needs = { ...connection, http, random: () => 0, deviceIdentity, systemInfo, platform: 'linux' as const }
+  const registration = createDeviceRegistration(needs)
+  const onlineElsewhere: string[] = []
+  const heartbeat = createHeartbeat({
+    ...needs,
+    registration,
+    classId: () => connection.readAuthData()?.classId,
+    remoteShutdown: () => ({ plan: null }),
+    remoteClassroom: () => ({ supported: false }),
+    onAlreadyOnline: (message) => onlineElsewhere.push(message),
+  })
+  return { ...connection, ...deviceIdentity, ...registration, ...heartbeat, requests, onlineElsewhere }
+}
+
+test('an installation keeps one device UID, and a login that knew another loses its device', (context) => {
+  const cases = [
+    { kept: 'new', lost: false },
+    { own: 'old-pc', kept: 'new', lost: true },
+    { own: UID, stable: OTHER_UID, kept: UID, lost: false },
+    { own: 'old-pc', stable: OTHER_UID, kept: OTHER_UID, lost: true },
+    { own: `${UID.toUpperCase()}`, kept: UID.toUpperCase(), lost: false },
+  ]
+  for (const { own, stable, kept, lost } of cases) {
+    const device = createDevice(context, { ...LOGIN, deviceUid: own, deviceId: 5, deviceToken: 'secret' }, () => ({}))
+    if (stable) device.settings.setSync('desktopDevice.uid.stable', stable)
+    device.settings.setSync('desktopDevice.registration.v2.old', { deviceId: '5' })
+
+    const { deviceUid, migrated } = device.prepareStableDesktopDeviceIdentity(device.readAuthData() ?? {})
+
+    if (kept === 'new') assert.match(deviceUid, /^desktop-v3-[0-9a-f]{36}$/)
+    else assert.equal(deviceUid, kept)
+    assert.equal(device.settings.getSync('desktopDevice.uid.302'), deviceUid)
+    assert.equal(device.settings.hasSync('desktopDevice.registration'), !migrated)
+    const saved = device.readAuthData()
+    assert.deepEqual(
+      [saved?.deviceUid, saved?.deviceId, saved?.deviceToken],
+      [deviceUid, ...(lost ? [undefined, undefined] : [5, 'secret'])],
+    )
+  }
+})
+
+test('a PC registers once, with the first credential that the school accepts', async (context) => {
+  const auth = { ...LOGIN, classToken: ' class ', classCode: 'class' }
+  const device = createDevice(context, auth, ({ headers }) => (headers?.Authorization === 'Bearer class' ? { status: 401 } : REGISTERED))
+
+  const [first, second] = await Promise.all([device.ensureDesktopDeviceRegistration(), device.ensureDesktopDeviceRegistration()])
+  assert.deepEqual(first, { success: true, deviceUid: device.readAuthData()?.deviceUid, deviceId: '7', deviceToken: 'device-secret' })
+  assert.equal(second, first)
+  await device.clock.advance(29 * 24 * 60 * MINUTE)
+  assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
+  assert.deepEqual(
+    device.requests.map(({ headers }) => headers?.Authorization),
+    ['Bearer class', 'Bearer phrase'],
+  )
+  const { deviceName, osName, osVersion } = fields(device.requests[0]?.body)
+  assert.deepEqual([deviceName, osName, osVersion], ['教室 - 教室桌面客户端', 'kylin', 'V10'])
+  for (const file of ['auth.json', 'config.json']) assert.doesNotMatch(readFileSync(join(device.userData, file), 'utf8'), /device-secret/)
+
+  await device.clock.advance(2 * 24 * 60 * MINUTE)
+  await device.ensureDesktopDeviceRegistration()
+  assert.equal(device.requests.length, 4)
+})
+
+test('a refused registration waits: longer each time, as long as the server says, and never for ever', async (context) => {
+  const refusals: [FakeAnswer, number, string][] = [
+    [new Error('connect ECONNREFUSED'), 1, '设备登记暂未完成，等待自动重试或点击修复连接。'],
+    [{ status: 503 }, 2, '设备登记暂未完成，等待自动重试或点击修复连接。'],
+    [{ status: 200, body: { success: false } }, 4, '设备登记暂未完成，等待自动重试或点击修复连接。'],
+    [{ status: 403 }, 5, '当前凭证没有本班设备登记权限，请由班主任扫码或使用本班专属班级码登录。'],
+    [{ status: 401 }, 5, '登录凭证未通过验证，请修复连接或重新登录。'],
+    [{ status: 503, headers: { 'retry-after': '7200' } }, 60, '设备登记暂未完成，等待自动重试或点击修复连接。'],
+  ]
+  let answer: FakeAnswer = {}
+  const device = createDevice(context, { ...LOGIN, sessionToken: undefined }, () => answer)
+  for (const [index, [refusal, minutes, message]] of refusals.entries()) {
+    answer = refusal
+    assert.equal((await device.ensureDesktopDeviceRegistration()).success, false)
+    assert.equal(device.getDesktopRegistrationConnectionState().message, message)
+    await device.clock.advance(minutes * MINUTE - 1)
+    const held = await device.ensureDesktopDeviceRegistration()
+    assert.equal('retryAfterMs' in held && held.retryAfterMs, 1)
+    assert.equal(device.requests.length, index + 1)
+    await device.clock.advance(1)
+  }
+  answer = REGISTERED
+  assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
+  assert.deepEqual(device.getDesktopRegistrationConnectionState(), { message: '', retryAfterMs: 0 })
+})
+
+test('a registration that another login has overtaken leaves nothing behind', async (context) => {
+  const device = createDevice(context, LOGIN, () => {
+    device.authSession.commit(device.authSession.beginLogin(), { ...LOGIN, classId: 303 })
+    return REGISTERED
+  })
+  assert.deepEqual(await device.ensureDesktopDeviceRegistration(), { success: false, discarded: true })
+  assert.equal(device.readAuthData()?.deviceToken, undefined)
+  assert.equal(device.settings.hasSync('desktopDevice.registration'), false)
+})
+
+test('the heartbeat is as rare as the school allows, and at once when something changed', async (context) => {
+  let heartbeatPolicy: string | undefined
+  const device = createDevice(context, LOGIN, () => ({ body: { success: true, data: { heartbeatPolicy } } }))
+  const ticksOf = async (minutes: number) => {
+    const before = device.requests.length
+    for (let minute = 0; minute < minutes; minute++) {
+      await device.sendDesktopDeviceHeartbeat()
+      await device.clock.advance(MINUTE)
+    }
+    return device.requests.length - before
+  }
+  assert.equal(await ticksOf(60), 12)
+  heartbeatPolicy = 'event-driven-v1'
+  assert.equal(await ticksOf(60), 2)
+
+  // A forced beat waits for the one on its way and then tells the news itself.
+  device.resetDesktopHeartbeat()
+  const before = device.requests.length
+  const beats = [undefined, { force: true }, undefined].map((options) => device.sendDesktopDeviceHeartbeat(undefined, options))
+  assert.deepEqual(await Promise.all(beats), [true, true, true])
+  const changed = device.requests.slice(before).map(({ body }) => fields(fields(body).metadata).remoteShutdownChanged)
+  assert.deepEqual(changed, [false, true])
+})
+
+test('a refused heartbeat registers the PC anew or gives way to the other one', async (context) => {
+  let refusal: FakeAnswer = {}
+  const device = createDevice(context, LOGIN, ({ url }) => (url.endsWith('/register') ? REGISTERED : refusal))
+  await device.ensureDesktopDeviceRegistration()
+
+  const registrations = () => device.requests.filter(({ url }) => url.endsWith('/register')).length
+  const cases: [FakeAnswer, number, string[]][] = [
+    [{ status: 500 }, 1, []],
+    [{ status: 404, body: { message: 'Device not found' } }, 2, []],
+    [{ status: 401, body: { code: 'DEVICE_TOKEN_INVALID' } }, 3, []],
+    [{ status: 409, body: { message: '已在另一台电脑登录' } }, 3, ['已在另一台电脑登录']],
+  ]
+  for (const [given, registered, online] of cases) {
+    refusal = given
+    assert.equal(await device.sendDesktopDeviceHeartbeat(), false)
+    assert.deepEqual([registrations(), device.onlineElsewhere], [registered, online])
+  }
+})
+
+test('the saved login takes its school from the class, and keeps it when the school does not answer', async (context) => {
+  const entry = { id: '302', schoolId: 12, schoolName: '实验小学', role: 'head_teacher', systemClassCode: 'code' }
+  const qr: AuthData = { ...LOGIN, loginMethod: 'qr', classToken: 'old' }
+  const cases: [AuthData, FakeAnswer, Partial<AuthData> | RegExp, RegExp?][] = [
+    [LOGIN, classList({ ...entry, schoolId: 13, schoolName: '城东小学' }), { schoolId: 13, schoolName: '城东小学' }, /学校不一致/],
+    [qr, classList(entry), { schoolId: 12, classToken: 'code' }],
+    [qr, classList({ ...entry, schoolId: 13 }), { schoolId: 13, classToken: '' }, /学校不一致/],
+    [qr, classList({ ...entry, role: 'teacher' }), { classToken: '' }, /没有教室设备登记权限/],
+    [qr, classList({ ...entry, id: 303 }), qr, /未查到这个班级/],
+    [qr, { status: 401 }, qr, /教师登录已过期/],
+    [qr, new Error('offline'), qr, /offline/],
+  ]
+  for (const [auth, answer, expected, repairFailure] of cases) {
+    const connection = createFakeConnection(context, { auth })
+    const { http } = createFakeHttp(() => answer)
+    const { refreshCachedAuthSchoolForSelectedClass } = createSchoolRefresh({ ...connection, http })
+    if (repairFailure) await assert.rejects(refreshCachedAuthSchoolForSelectedClass(undefined, { repair: true }), repairFailure)
+    assert.deepEqual(await refreshCachedAuthSchoolForSelectedClass(), { ...auth, ...expected })
+    assert.deepEqual(connection.readAuthData(), { ...auth, ...expected })
+  }
+})
+
+test('only those who may enrol a PC get the code of the class, and only when it is the class’s alone', () => {
+  const cases: [object, string][] = [
+    [{ role: 'teacher', systemClassCode: 'own' }, ''],
+    [{ my_role: 'owner', system_class_code: 'own', classCodeDuplicated: true }, 'own'],
+    [{ role: 'creator', token: 'shared', duplicateClassCodeCount: 2 }, ''],
+    [{ role: 'head_teacher', recommended_token: 'good', token: 'other' }, 'good'],
+  ]
+  for (const [entry, credential] of cases) assert.equal(getQrEnrollmentCredential(entry), credential)
+})
+
+const classList = (...classes: object[]) => ({ body: { success: true, data: { classes } } })

@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { createAuthSession } from '../app/connection/main/auth-session'
+import type { Http, HttpReply, HttpRequest } from '../app/connection/main/http'
+import { createSavedLogin } from '../app/connection/main/saved-login'
+import { createSchoolServer } from '../app/connection/main/server-config'
+import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
+import type { AuthData } from '../app/connection/shared/auth'
+import { createCompactSettings, settingsFile } from '../app/desktop/main/settings'
+import { createFakeClock } from './fake-clock'
+
+/** The client's real login and settings in a folder of the test's own, with a clock that stands still. */
+export function createFakeConnection(
+  context: TestContext,
+  { auth, serverUrl = 'http://school.test' }: { auth?: AuthData; serverUrl?: string } = {},
+) {
+  const userData = mkdtempSync(join(tmpdir(), 'connection-'))
+  context.after(() => rmSync(userData, { recursive: true }))
+  const clock = createFakeClock(Date.parse('2026-09-01T00:00:00Z'))
+  const protectedText = {
+    protect: (plain: string) => `locked:${Buffer.from(plain).toString('base64')}`,
+    unprotect: (stored: string) => (stored.startsWith('locked:') ? Buffer.from(stored.slice(7), 'base64').toString() : stored),
+  }
+  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText })
+  const server = createSchoolServer({
+    environment: {},
+    identity: { serverUrl, gatewayUrl: '' },
+    endpoints: SERVICE_ENDPOINTS,
+    version: '2.1.1',
+    platform: 'linux',
+    arch: 'x64',
+  })
+  const { readAuthData, writeAuthData } = savedLogin
+  const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
+  const settings = createCompactSettings(settingsFile(join(userData, 'config.json')))
+  if (auth) writeAuthData(auth)
+  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings }
+}
+
+/** What a server may say: a status, a reply in the school's envelope, or no answer at all. */
+export type FakeAnswer = Partial<HttpReply> | Error
+
+/** Answers each request with what `answer` says and keeps them all. */
+export function createFakeHttp(answer: (request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>) {
+  const requests: HttpRequest[] = []
+  const http: Http = async (request) => {
+    requests.push(request)
+    const given = await answer(request)
+    if (given instanceof Error) throw given
+    return { status: 200, headers: {}, body: { success: true }, ...given }
+  }
+  return { http, requests }
+}
