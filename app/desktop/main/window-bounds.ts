@@ -1,0 +1,81 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle, Screen } from 'electron'
+
+type NormalBounds = Rectangle & { minWidth: number; minHeight: number }
+
+// Comfortable sizes; a small screen, or one scaled to 150 %, shrinks all of them to what it has.
+const NORMAL = {
+  main: { width: 1280, height: 800, minWidth: 960, minHeight: 640 },
+  login: { width: 1120, height: 700, minWidth: 800, minHeight: 560 },
+}
+
+/** Where the main or the login window stands by default: centred, with some of the desktop left around it. */
+export function normalWindowBounds(workArea: Rectangle, kind: keyof typeof NORMAL = 'main'): NormalBounds {
+  const { width, height, minWidth, minHeight, x = 0, y = 0 } = fitContentWindowOptions(NORMAL[kind], workArea)
+  return { x, y, width, height, minWidth, minHeight }
+}
+
+type Fitted<Options> = Options & NormalBounds & { resizable: true }
+
+/** A content window may ask for a large canvas; it gets what fits the work area, and can always be resized. */
+export function fitContentWindowOptions<Options extends BrowserWindowConstructorOptions>(
+  options: Options,
+  { x: areaX, y: areaY, width: areaWidth, height: areaHeight }: Rectangle,
+): Fitted<Options> {
+  const across = fitLength({ wanted: options.width || 960, at: options.x, start: areaX, length: areaWidth })
+  const down = fitLength({ wanted: options.height || 700, at: options.y, start: areaY, length: areaHeight })
+  return {
+    ...options,
+    x: across.at,
+    y: down.at,
+    width: across.length,
+    height: down.length,
+    minWidth: Math.min(options.minWidth || 420, across.length),
+    minHeight: Math.min(options.minHeight || 300, down.length),
+    resizable: true,
+  }
+}
+
+/** One direction of the fitting: what was wanted within an area that starts at `start` and is `length` long. */
+function fitLength({ wanted, at, start, length }: { wanted: number; at?: number; start: number; length: number }) {
+  const margin = Math.min(32, Math.floor(length * 0.04))
+  const fitted = Math.max(1, Math.min(Math.round(wanted), Math.max(1, Math.floor(length - margin))))
+  const first = start + Math.floor(margin / 2)
+  const last = start + length - fitted - Math.ceil(margin / 2)
+  const place = Number.isFinite(at) ? Math.round(at as number) : start + Math.floor((length - fitted) / 2)
+  return { at: Math.max(first, Math.min(place, last)), length: fitted }
+}
+
+export type WindowPlacement = ReturnType<typeof createWindowPlacement>
+
+/** The same rules for the displays of this PC. */
+export function createWindowPlacement(screen: Pick<Screen, 'getDisplayMatching' | 'getDisplayNearestPoint' | 'getCursorScreenPoint'>) {
+  return {
+    /** For the display of a live parent, else the one under the pointer. Every business window goes through it. */
+    fitBusinessWindowOptions<Options extends BrowserWindowConstructorOptions>(options: Options): Fitted<Options> {
+      const parent: BrowserWindow | undefined = options.parent
+      const display =
+        parent && !parent.isDestroyed()
+          ? screen.getDisplayMatching(parent.getBounds())
+          : screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
+      return fitContentWindowOptions(options, display.workArea)
+    },
+
+    /** Keeps a floating widget on the screen. The width is never changed. */
+    validateWindowBounds(x: number, y: number, width: number, height: number): { x: number; y: number; height: number } {
+      const { bounds, workArea } = screen.getDisplayNearestPoint({ x: Math.round(x), y: Math.round(y) })
+      const right = bounds.x + workArea.width
+      const bottom = bounds.y + workArea.height
+      const kept = { x, y, height }
+      if (x < bounds.x) kept.x = bounds.x + 10
+      else if (x + width > right) kept.x = right - width - 10
+
+      if (y < bounds.y) kept.y = bounds.y + 10
+      else if (y + height > bottom) {
+        kept.y = bottom - height - 10
+        if (kept.y < bounds.y + 10) Object.assign(kept, { y: bounds.y + 20, height: workArea.height - 40 })
+      }
+      if (kept.x !== x || kept.y !== y) console.log('[windows] a widget was brought back onto the screen:', { x, y }, '→', kept)
+      return kept
+    },
+  }
+}
