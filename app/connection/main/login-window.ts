@@ -36,7 +36,6 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
       page: 'login',
       options: {
         ...needs.bounds(),
-        center: true,
         frame: false,
         backgroundColor: '#ffffff',
         title: `${needs.displayName} - 登录`,

@@ -7,6 +7,7 @@ import { startSchool } from '../../../school/school'
 import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
 import type { Speaker } from '../../desktop/main/channels'
 import type { QrCode, QrStatus } from '../shared/login'
+import { createDuplicateLogin } from './duplicate-login'
 import { createHttp, type Http } from './http'
 import { createLoginFlows } from './login-flows'
 import { createLogout } from './logout'
@@ -149,4 +150,24 @@ test('a logout leaves no saved login, and the login window is there before the m
   logout.performCourseCardLogout()
   assert.deepEqual(steps, ['course card, login saved: true', 'main window', 'login window'])
   assert.ok(!existsSync(join(userData, 'auth.json')))
+})
+
+test('a class that is online elsewhere is told so and logged out, unless somebody has logged in meanwhile', async (context) => {
+  for (const logsIn of [false, true]) {
+    const { clock, authSession } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
+    const steps: string[] = []
+    const { handleDesktopClassAlreadyOnline } = createDuplicateLogin({
+      clock,
+      authSession,
+      leaveGateway: () => steps.push('gateway left'),
+      showMessageBox: async ({ detail }) => steps.push(detail),
+      performLogoutAccount: () => steps.push('logged out'),
+    })
+    handleDesktopClassAlreadyOnline('在电教室')
+    if (logsIn) authSession.commit(authSession.beginLogin(), { token: '2', classId: 2 })
+    await clock.advance(299)
+    assert.deepEqual(steps, ['gateway left', '在电教室'])
+    await clock.advance(1)
+    assert.equal(steps.includes('logged out'), !logsIn)
+  }
 })
