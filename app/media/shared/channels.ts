@@ -25,6 +25,8 @@ export type FileActionResult = { status: 'success' | 'error'; message: string }
 export type FileReference = { fileName: string; filePath?: string }
 
 export type Requests = {
+  /** The folder that received files are kept in. */
+  'get-download-path': () => string
   /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
   'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
 }

@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto'
+import { createWriteStream, renameSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { get, type IncomingMessage } from 'node:http'
+import { type Agent, get as getSecurely } from 'node:https'
+import { join } from 'node:path'
+import { Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { Clock } from '../../desktop/main/clock'
+import type { FileDownloadProgress } from '../shared/channels'
+
+const RETRIES = 3
+const MOST_REDIRECTS = 10
+const REPORT_EVERY_MS = 200
+/** A connection that says nothing for so long has gone. */
+const SILENCE_MS = 60_000
+
+export interface Download {
+  url: string
+  folder: string
+  /** Chooses the file's path in that folder once it has come whole, by its size. */
+  place: (size: number) => string
+  report?: (progress: FileDownloadProgress) => void
+}
+
+/** Resolves with the path of the finished file; rejects with a text for the user when all attempts have failed. */
+export type DownloadFile = (download: Download) => Promise<string>
+
+class DownloadFailure extends Error {}
+
+export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secureAgent: Agent }): DownloadFile {
+  const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
+
+  function request(url: URL): Promise<IncomingMessage> {
+    return new Promise((resolve, reject) => {
+      const asked = url.protocol === 'https:' ? getSecurely(url, { agent: secureAgent }, resolve) : get(url, resolve)
+      asked.setTimeout(SILENCE_MS, () => asked.destroy(new Error('连接超时')))
+      asked.on('error', (error) => reject(new DownloadFailure(`连接错误：${error.message}`)))
+    })
+  }
+
+  /** Follows redirects to the reply that holds the file. */
+  async function open(address: string, report: NonNullable<Download['report']>): Promise<IncomingMessage> {
+    let url = httpAddress(address)
+    for (let redirects = 0; ; redirects++) {
+      const reply = await request(url)
+      const { statusCode = 0, headers } = reply
+      if (statusCode >= 200 && statusCode < 300) return reply
+      reply.resume()
+      const moved = (statusCode === 301 || statusCode === 302) && headers.location
+      if (!moved || redirects === MOST_REDIRECTS) throw new DownloadFailure(`服务器返回错误：${statusCode}`)
+      // The school's server means its root by a relative location, not the folder of the address before.
+      url = httpAddress(new URL(moved, url.origin).href)
+      report({ status: 'redirecting', message: `重定向到 ${url.href}` })
+      await wait(100)
+    }
+  }
+
+  async function attempt({ url, folder, place, report = () => {} }: Download): Promise<string> {
+    report({ status: 'started', message: '开始下载文件' })
+    const reply = await open(url, report)
+    const totalSize = Number(reply.headers['content-length']) || 0
+    report({ status: 'started', totalSize, downloadedSize: 0, percent: 0 })
+
+    let downloadedSize = 0
+    let reportedAt = clock.now()
+    const count = new Transform({
+      transform(chunk: Buffer, _encoding, done) {
+        downloadedSize += chunk.length
+        if (clock.now() - reportedAt > REPORT_EVERY_MS) {
+          reportedAt = clock.now()
+          const percent = totalSize ? Math.round((downloadedSize / totalSize) * 100) : 0
+          report({ status: 'progress', totalSize, downloadedSize, percent })
+        }
+        done(null, chunk)
+      },
+    })
+    // Under another name until it is whole: nobody opens or prints half a file.
+    const partial = join(folder, `${randomUUID()}.part`)
+    try {
+      await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
+      const path = place(downloadedSize)
+      // At once, before another download is given the same path.
+      renameSync(partial, path)
+      return path
+    } catch (error) {
+      await rm(partial, { force: true })
+      const { message, path } = error as NodeJS.ErrnoException
+      throw new DownloadFailure(`${path ? '写入错误' : '下载错误'}：${message}`)
+    }
+  }
+
+  return async (download) => {
+    for (let retry = 0; ; retry++) {
+      try {
+        const filePath = await attempt(download)
+        download.report?.({ status: 'completed', filePath, message: '文件下载完成' })
+        return filePath
+      } catch (error) {
+        if (!(error instanceof DownloadFailure) || retry === RETRIES) throw error
+        console.warn(`[download] attempt ${retry + 1} of ${RETRIES + 1}:`, error.message)
+        await wait(1000 * (retry + 1))
+      }
+    }
+  }
+}
+
+function httpAddress(address: string): URL {
+  const url = new URL(address)
+  if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new TypeError(`不支持的地址 ${url.protocol}`)
+  return url
+}

@@ -1,0 +1,25 @@
+import type { Core } from '../../desktop/main/core'
+import type { PrintFile } from './received-files'
+
+// The path and the number of copies come as variables, so that no name is ever read as a command.
+const PRINT_ON_WINDOWS = `
+foreach ($copy in 1..[int]$env:PRINT_COPIES) {
+  Start-Process -FilePath $env:PRINT_FILE -Verb Print -WindowStyle Hidden -ErrorAction Stop
+  Start-Sleep -Seconds 3
+}`
+
+/** Prints on the system's default printer, with the program that its kind of file belongs to. */
+export function createPrintFile({ platform, runCommand }: Pick<Core, 'platform' | 'runCommand'>): PrintFile {
+  return async (path, copies) => {
+    const timeoutMs = 60_000 + copies * 10_000
+    const ended =
+      platform === 'win32'
+        ? runCommand('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', PRINT_ON_WINDOWS], {
+            timeoutMs,
+            environment: { PRINT_FILE: path, PRINT_COPIES: String(copies) },
+          })
+        : runCommand('lp', ['-n', String(copies), path], { timeoutMs })
+    const { code, errors } = await ended
+    if (code !== 0) throw new Error(`printing ended with ${code}: ${errors.toString()}`)
+  }
+}

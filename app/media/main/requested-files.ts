@@ -1,0 +1,59 @@
+import { dirname } from 'node:path'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Clock } from '../../desktop/main/clock'
+import { text } from '../../desktop/shared/read'
+import type { FileDownloadProgress, FileDownloadRequest } from '../shared/channels'
+import { safeFileName } from '../shared/file-name'
+import type { DownloadFile } from './download'
+import { type PrintFile, placeFor } from './received-files'
+
+/** Fetches the files that pages ask for and tells them how it goes. */
+export function createRequestedFiles({
+  clock,
+  downloadFile,
+  printFile,
+  desktopFolder,
+  downloadsFolder,
+  askWhere,
+}: {
+  clock: Clock
+  downloadFile: DownloadFile
+  printFile: PrintFile
+  desktopFolder: () => string
+  downloadsFolder: () => string
+  /** The path that the user chooses, or nothing. */
+  askWhere: (name: string) => Promise<string | undefined>
+}) {
+  async function target({ autoSave, saveToDesktop }: FileDownloadRequest, name: string) {
+    if (autoSave) {
+      const folder = saveToDesktop ? desktopFolder() : downloadsFolder()
+      return { folder, place: (size: number) => placeFor(folder, name, size).path }
+    }
+    const chosen = await askWhere(name)
+    return chosen ? { folder: dirname(chosen), place: () => chosen } : null
+  }
+
+  return async (request: FileDownloadRequest, { reply }: Pick<Speaker, 'reply'>): Promise<void> => {
+    const { url, fileName, printOptions } = request
+    const report = (progress: FileDownloadProgress) => reply('file-download-progress', { ...progress, fileName })
+    const name = safeFileName(text(fileName) || nameInAddress(url)) || `download_${clock.now()}`
+    let path: string
+    try {
+      const chosen = await target(request, name)
+      if (!chosen) return
+      path = await downloadFile({ url, ...chosen, report })
+    } catch (error) {
+      report({ status: 'error', message: (error as Error).message })
+      return
+    }
+    if (printOptions?.enablePrinting && printOptions.printCopies > 0) await printFile(path, printOptions.printCopies)
+  }
+}
+
+function nameInAddress(url: string): string {
+  try {
+    return decodeURIComponent(new URL(url).pathname.split('/').pop() ?? '')
+  } catch {
+    return ''
+  }
+}

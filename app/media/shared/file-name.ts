@@ -1,0 +1,23 @@
+const LONGEST = 120
+
+/** Names that Windows keeps for its devices, whatever their extension. */
+const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
+
+/** One file name out of a name that came from outside: it can neither leave its folder nor mean anything but a file. Empty when nothing is left. */
+export function safeFileName(given: string): string {
+  const last = given.split(/[/\\]/).pop() ?? ''
+  // A colon would name a drive or a hidden stream; Windows drops blanks and dots at the end, which could bring ".." back.
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not get into a name.
+  const plain = last.replace(/[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069<>:"|?*]/g, '').replace(/^\s+|[\s.]+$/g, '')
+  const name = DEVICE.test(plain) ? `_${plain}` : plain
+  if (name.length <= LONGEST) return name
+  const { extension } = splitFileName(name)
+  return name.slice(0, LONGEST - extension.length) + extension
+}
+
+/** The extension with its dot; a long one is part of the name. */
+export function splitFileName(name: string): { stem: string; extension: string } {
+  const dot = name.lastIndexOf('.')
+  const extension = dot > 0 && name.length - dot <= 10 ? name.slice(dot) : ''
+  return { stem: name.slice(0, name.length - extension.length), extension }
+}
