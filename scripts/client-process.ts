@@ -19,11 +19,12 @@ export type ClientProcess = ReturnType<typeof startClient>
 
 /** Starts the built client and waits for the address of its screen. */
 export function startClient({ args = [], environment = {}, node = process.execPath, main, hear }: Options) {
+  const startedAt = Date.now()
   const client = spawn(node, [...clientArguments(main), ...args], {
     env: { ...process.env, ...environment },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  const ended = once(client, 'close').then(([code, signal]) => (code ?? signal) as number | string)
+  const ended = new Promise<number | string>((resolve) => client.once('close', (code, signal) => resolve(code ?? signal ?? 0)))
   let output = ''
   const screen = new Promise<string>((resolve, reject) => {
     const read = (chunk: string) => {
@@ -36,9 +37,12 @@ export function startClient({ args = [], environment = {}, node = process.execPa
     client.once('error', reject)
     ended.then((code) => reject(new Error(`The client ended (${code}) before it showed its screen:\n${output}`)))
   })
+  // Whoever waits for the screen hears of it; nobody may have begun to.
+  screen.catch(() => {})
 
   return {
     pid: client.pid as number,
+    startedAt,
     screen,
     /** Settles with the exit code, or the signal that ended it. */
     ended,

@@ -20,7 +20,10 @@ if (command === 'test') prepareOldNode()
 await import('tsx')
 // The scripts compile to CommonJS, whose exports arrive as `default`.
 const { default: script } = await import(`./${command}.ts`)
-await script.run(process.argv.slice(2))
+await script.run(process.argv.slice(2)).catch((/** @type {Error & { errors?: unknown }} */ error) => {
+  // What keeps the client from being built was printed where it was found.
+  stop(error.errors ? 'The client could not be built.' : (error.stack ?? error.message))
+})
 
 /** Compares what npm last installed with what the lock file wants; packages for other platforms are left out there. */
 function packagesAreCurrent() {

@@ -10,14 +10,16 @@ export async function run(patterns: string[]) {
   const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
     .filter((path) => path.endsWith('.test.ts') && (patterns.length === 0 || patterns.some((pattern) => path.includes(pattern))))
-  if (files.length === 0) throw new Error(`There is no test file${patterns.length ? ` like ${patterns.join(' or ')}` : ''}.`)
+  if (files.length === 0) {
+    console.error(`There is no test file${patterns.length ? ` like ${patterns.join(' or ')}` : ''}.`)
+    process.exit(1)
+  }
 
   rmSync('dist/test-failures', { recursive: true, force: true })
-  await buildClient()
+  const [browser] = await Promise.all([launchScreenBrowserServer(), buildClient()])
   const checks = patterns.length
     ? []
     : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
-  const browser = await launchScreenBrowserServer()
   const passed = await runTests(files, { SCREEN_BROWSER: browser.wsEndpoint() })
   await browser.close()
 

@@ -1,31 +1,25 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { after, afterEach, beforeEach } from 'node:test'
-import type { Browser, Frame } from 'playwright-core'
-import { type School, startSchool } from '../school/school'
-import { startClient } from '../scripts/client-process'
+import type { Browser } from 'playwright-core'
+import { prepareRoom, type Room, type RoomOptions } from './room'
 import { openScreenBrowser } from './screen-browser'
 
-export type Classroom = Awaited<ReturnType<typeof openClassroom>>
-
-interface Options {
-  /** Starts as a PC on which 三年级二班 logged in before. */
-  loggedIn?: boolean
-  /** Another classroom's school; each has one of its own otherwise. */
-  school?: School
-  args?: string[]
-  environment?: Record<string, string>
-  /** The program that runs the client, when not the tests' own Node.js. */
-  node?: string
-}
-
-const failures = 'dist/test-failures'
-const patienceMs = 10_000
-
 // The rooms of each running test, outermost first; the file's own come first of all.
-const rooms: Classroom[][] = [[]]
+const rooms: Room[][] = [[]]
 let browser: Promise<Browser> | undefined
+
+/**
+ * A school, its client in a process of its own, and the classroom's screen.
+ * Closes by itself after the test that opened it, or after the file's last test when opened in `before`.
+ * The tests of one file run one after another.
+ */
+export async function openClassroom(options: RoomOptions = {}) {
+  browser ??= openScreenBrowser()
+  const room = await prepareRoom(await browser, options)
+  // Known before it shows anything, so that it is recorded and closed when it never does.
+  rooms.at(-1)?.push(room)
+  await room.show()
+  return room
+}
 
 beforeEach(() => void rooms.push([]))
 
@@ -40,118 +34,4 @@ after(async () => {
   await (await browser)?.close()
 })
 
-const closeAll = (opened: Classroom[] = []) => Promise.all(opened.map((room) => room.close()))
-
-/**
- * A school, its client in a process of its own, and the classroom's screen.
- * Closes by itself after the test that opened it, or after the file's last test when opened in `before`.
- * The tests of one file run one after another.
- */
-export async function openClassroom({ loggedIn = false, school: sharedSchool, args, environment, node }: Options = {}) {
-  browser ??= openScreenBrowser()
-  const context = await (await browser).newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
-  context.setDefaultTimeout(patienceMs)
-  const home = mkdtempSync(join(tmpdir(), 'classroom-'))
-  const userData = join(home, 'tavrel')
-  const school = sharedSchool ?? (await startSchool())
-  if (loggedIn) await saveLogin(school, userData)
-
-  let port = '0'
-  let log = ''
-  let client = start()
-  const screen = await context.newPage()
-
-  function start() {
-    return startClient({
-      args,
-      node,
-      environment: {
-        XDG_CONFIG_HOME: home,
-        // The pages' storage belongs to the port, so a restarted client takes the same one.
-        SCREEN_PORT: port,
-        DESKTOP_BROADCAST_SERVER_URL: school.origin,
-        DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
-        ...environment,
-      },
-      hear: (text) => {
-        log += text
-      },
-    })
-  }
-
-  async function show() {
-    const address = await client.screen
-    port = new URL(address).port
-    await screen.goto(address)
-  }
-
-  /** Waits for something on the screen, but no longer than the client lives. */
-  const whileRunning = <Value>(awaited: Promise<Value>) =>
-    Promise.race([
-      awaited,
-      client.ended.then((code) => {
-        throw new Error(`The client ended (${code}):\n${client.output()}`)
-      }),
-    ])
-
-  const room = {
-    school,
-    /** The whole screen, on which every window is a frame. */
-    screen,
-    /** The folder that the client keeps its files in. */
-    userData,
-    /** The page of a window, by its file's name: `banner`. Hidden windows count. */
-    async page(name: string): Promise<Frame> {
-      const window = screen.locator(`iframe[data-page="${name}"]`)
-      await whileRunning(window.waitFor({ state: 'attached' }))
-      const frame = await (await window.elementHandle())?.contentFrame()
-      if (!frame) throw new Error(`The window ${name} closed at once.`)
-      await whileRunning(frame.waitForLoadState())
-      return frame
-    },
-    /** All that the client said since the classroom opened. */
-    log: () => log,
-    /** Settles with the client's exit code. */
-    ended: () => client.ended,
-    /** Ends the client as a shutdown of the PC does; its files and its pages' storage stay. */
-    stop: () => client.stop(),
-    async restart() {
-      await client.stop()
-      client = start()
-      await show()
-    },
-    /** To look at while writing a test: `dist/screenshots/<name>.png`. */
-    screenshot: (name: string) => screen.screenshot({ path: `dist/screenshots/${name}.png` }),
-    /** Keeps what a failed test leaves to look at. */
-    async record(name: string) {
-      mkdirSync(failures, { recursive: true })
-      const path = join(failures, name.replace(/[\s/\\:*?"<>|]+/g, '-'))
-      writeFileSync(`${path}.log`, log)
-      await screen
-        .screenshot({ path: `${path}.png` })
-        .catch((error: Error) => console.error(`No screenshot of "${name}": ${error.message}`))
-    },
-    async close() {
-      await client.stop()
-      await Promise.all([context.close(), sharedSchool || school.stop()])
-      rmSync(home, { recursive: true, force: true })
-    },
-  }
-  rooms.at(-1)?.push(room)
-  await show()
-  return room
-}
-
-/** Writes what a pass-phrase login leaves on the PC. */
-async function saveLogin(school: School, userData: string) {
-  const reply = await fetch(`${school.origin}/api/v2/classes/verify`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ token: school.passPhrase }),
-  })
-  const { data } = (await reply.json()) as { data: object }
-  // Tests look at what the client itself asked.
-  school.received.requests.length = 0
-  mkdirSync(userData, { recursive: true })
-  writeFileSync(join(userData, 'auth.json'), JSON.stringify({ token: school.passPhrase, ...data, loginTime: new Date().toISOString() }))
-}
+const closeAll = (opened: Room[] = []) => Promise.all(opened.map((room) => room.close()))

@@ -1,0 +1,135 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Browser, Frame } from 'playwright-core'
+import { type School, startSchool } from '../school/school'
+import { startClient } from '../scripts/client-process'
+
+export type Room = Awaited<ReturnType<typeof prepareRoom>>
+
+export interface RoomOptions {
+  /** Starts as a PC on which 三年级二班 logged in before. */
+  loggedIn?: boolean
+  /** Another classroom's school; each has one of its own otherwise. */
+  school?: School
+  args?: string[]
+  environment?: Record<string, string>
+  /** The program that runs the client, when not this process's own Node.js. */
+  node?: string
+  /** What is run instead of the client. */
+  main?: string
+}
+
+const failures = 'dist/test-failures'
+const patienceMs = 10_000
+
+/** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
+export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSchool, args, environment, node, main }: RoomOptions = {}) {
+  const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
+  context.setDefaultTimeout(patienceMs)
+  // The compiler wraps named functions in this, those too that a test sends into a page.
+  await context.addInitScript({ content: 'globalThis.__name = (named) => named' })
+  const home = mkdtempSync(join(tmpdir(), 'classroom-'))
+  const userData = join(home, 'tavrel')
+  const school = sharedSchool ?? (await startSchool())
+  if (loggedIn) await saveLogin(school, userData)
+
+  let port = '0'
+  let log = ''
+  let client = start()
+  const screen = await context.newPage()
+
+  function start() {
+    return startClient({
+      args,
+      node,
+      main,
+      environment: {
+        XDG_CONFIG_HOME: home,
+        // The pages' storage belongs to the port, so a restarted client takes the same one.
+        SCREEN_PORT: port,
+        DESKTOP_BROADCAST_SERVER_URL: school.origin,
+        DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+        ...environment,
+      },
+      hear: (text) => {
+        log += text
+      },
+    })
+  }
+
+  async function show() {
+    const address = await client.screen
+    port = new URL(address).port
+    await screen.goto(address)
+  }
+
+  /** Waits for something on the screen, but no longer than the client lives. */
+  const whileRunning = <Value>(awaited: Promise<Value>) =>
+    Promise.race([
+      awaited,
+      client.ended.then((code) => {
+        throw new Error(`The client ended (${code}):\n${client.output()}`)
+      }),
+    ])
+
+  const room = {
+    school,
+    /** The whole screen, on which every window is a frame. */
+    screen,
+    /** The folder that the client keeps its files in. */
+    userData,
+    /** The page of a window, by its file's name: `banner`. Hidden windows count. */
+    async page(name: string): Promise<Frame> {
+      const window = screen.locator(`iframe[data-page="${name}"]`)
+      await whileRunning(window.waitFor({ state: 'attached' }))
+      const frame = await (await window.elementHandle())?.contentFrame()
+      if (!frame) throw new Error(`The window ${name} closed at once.`)
+      await whileRunning(frame.waitForLoadState())
+      return frame
+    },
+    show,
+    /** All that the client said since the classroom opened. */
+    log: () => log,
+    /** The process that runs now. */
+    client: () => client,
+    /** Ends the client as a shutdown of the PC does; its files and its pages' storage stay. */
+    stop: () => client.stop(),
+    async restart() {
+      await client.stop()
+      client = start()
+      await show()
+    },
+    /** To look at while writing a test: `dist/screenshots/<name>.png`. */
+    screenshot: (name: string) => screen.screenshot({ path: `dist/screenshots/${name}.png` }),
+    /** Keeps what a failed test leaves to look at. */
+    async record(name: string) {
+      mkdirSync(failures, { recursive: true })
+      const path = join(failures, name.replace(/[\s/\\:*?"<>|]+/g, '-'))
+      writeFileSync(`${path}.log`, log)
+      await screen
+        .screenshot({ path: `${path}.png` })
+        .catch((error: Error) => console.error(`No screenshot of "${name}": ${error.message}`))
+    },
+    async close() {
+      await client.stop()
+      await Promise.all([context.close(), sharedSchool || school.stop()])
+      rmSync(home, { recursive: true, force: true })
+    },
+  }
+  return room
+}
+
+/** Writes what a pass-phrase login leaves on the PC. */
+async function saveLogin(school: School, userData: string) {
+  const reply = await fetch(`${school.origin}/api/v2/classes/verify`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ token: school.passPhrase }),
+  })
+  const { data } = (await reply.json()) as { data: object }
+  // Tests look at what the client itself asked.
+  school.received.requests.length = 0
+  mkdirSync(userData, { recursive: true })
+  writeFileSync(join(userData, 'auth.json'), JSON.stringify({ token: school.passPhrase, ...data, loginTime: new Date().toISOString() }))
+}
