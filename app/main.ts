@@ -1,3 +1,92 @@
-import { app } from 'electron'
+import { app, screen } from 'electron'
+import { createConnection } from './connection/main'
+import { createCore, createMainWindow } from './desktop/main'
+import { decideLogin } from './desktop/main/login-decision'
+import { prepareProcess } from './desktop/main/process'
+import { createQuitSequence } from './desktop/main/quit'
+import { normalWindowBounds } from './desktop/main/window-bounds'
+import { requestTeacherApprovalBeforeExit } from './remote-control/main/exit-flow'
+import { createDisplaySettings } from './wallpaper/main/display-settings'
+import { createWidgets } from './widgets/main'
 
-app.whenReady()
+const appFolder = __dirname
+
+try {
+  const prepared = prepareProcess({ appFolder })
+  if (prepared) startClient(prepared)
+  else app.exit(0)
+} catch (error) {
+  // Half a client would hold the single-instance lock and show nothing.
+  console.error('[startup]', error)
+  app.exit(1)
+}
+
+function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepareProcess>>) {
+  const quit = createQuitSequence({ quit: () => app.quit(), restores: [], cleanUps: [() => connection.stop()] })
+  const core = createCore({ identity, userData, appFolder, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
+  const displaySettings = createDisplaySettings(core)
+  const widgets = createWidgets(core)
+
+  const quitWithApproval = () =>
+    void requestTeacherApprovalBeforeExit('quit_app', () => {
+      quit.begin()
+      app.quit()
+    })
+  const { mainWindow, startupPolicy } = createMainWindow(core, {
+    identity,
+    widgets,
+    displaySettings,
+    isLocked: () => false,
+    onCreated: () => {},
+    tray: { randomCall: () => {}, quit: quitWithApproval },
+  })
+  core.channels.hear('quit-app', core.senders.anyPage, quitWithApproval)
+  core.channels.answer('get-welcome-quote-settings', core.senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
+
+  const connection = createConnection(core, {
+    identity,
+    environment: process.env,
+    mainWindow,
+    loginWindow: {
+      bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea, 'login'),
+      hidden: process.argv.includes('--v2-package-check'),
+      closeWelcomeWallpaperWindow: () => {},
+      quit: () => app.quit(),
+    },
+    applyLoginChoices({ wallpaper, courseDisplay }) {
+      displaySettings.persistWelcomeQuoteSettingsSync({
+        enableCourseDisplay: courseDisplay,
+        ...(wallpaper !== null && { welcomeWallpaperMode: wallpaper }),
+      })
+    },
+    requestTeacherApprovalBeforeExit,
+    remoteShutdown: () => ({ plan: null, countdownDeadline: null, reportedAt: new Date().toISOString() }),
+    remoteClassroom: () => ({ supported: false }),
+  })
+
+  app.on('second-instance', (_event, commandLine) => {
+    // A fallback start at logon must not disturb a running classroom.
+    if (commandLine.includes('--tvr-unattended-startup')) return
+    if (!mainWindow.showMainWindowAndHideFloating()) connection.showLoginWindow()
+  })
+  app.on('window-all-closed', () => {
+    connection.stop()
+    if (process.platform !== 'darwin') app.quit()
+  })
+  app.on('before-quit', quit.onNotice)
+
+  void app.whenReady().then(async () => {
+    connection.start()
+    await decideLogin({
+      policy: startupPolicy,
+      ignoreSavedLogin: process.argv.includes('--show-login-window'),
+      authSession: connection.authSession,
+      readAuthData: connection.readAuthData,
+      refreshSchool: connection.refreshCachedAuthSchoolForSelectedClass,
+      openLoginWindow: connection.createLoginWindow,
+      openMainWindowWithAuth: connection.login.openMainWindowWithAuth,
+      verifyCredential: connection.verifyToken,
+      random: Math.random,
+    })
+  })
+}

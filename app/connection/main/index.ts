@@ -175,6 +175,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     logout,
     gateway,
     createLoginWindow: loginWindow.createLoginWindow,
+    showLoginWindow: loginWindow.showLoginWindow,
     verifyToken: flows.verifyToken,
     ...createSchoolRefresh(school),
     dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,

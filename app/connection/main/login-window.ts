@@ -56,6 +56,11 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
       window.open()
     },
     closeLoginWindow: window.close,
+    /** For a second start of the client; nothing happens when the window is not there. */
+    showLoginWindow() {
+      window.current()?.show()
+      window.current()?.focus()
+    },
     isActiveLoginSender: fromWindow(window.current),
     stage(choices: Partial<LoginChoices>) {
       staged = { ...staged, ...choices }

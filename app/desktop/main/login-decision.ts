@@ -13,7 +13,7 @@ export interface LoginDecisionNeeds {
   openLoginWindow: () => void
   openMainWindowWithAuth: () => boolean
   /** Asks the server whose class a credential is; rejects when it does not say. */
-  verifyCredential: (credential: string) => Promise<{ classId: unknown }>
+  verifyCredential: (credential: string) => Promise<{ classId?: unknown }>
   random: () => number
 }
 

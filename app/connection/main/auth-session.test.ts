@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createFakeConnection } from '../../../test/fake-connection'
+import type { AuthScope } from './auth-session'
+
+const AUTH = { token: '春风', sessionToken: 'session', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
+
+test('work ends with its login, not with a change of the login’s details', (context) => {
+  const { authSession, savedLogin, server } = createFakeConnection(context, { auth: AUTH })
+  const changes: [what: string, change: (scope: AuthScope) => unknown, current: boolean][] = [
+    ['a new device token', (scope) => authSession.patch(scope, { deviceToken: 'new', schoolId: 3 }), true],
+    ['another server', () => (server.serverConfig.host = 'elsewhere.test'), false],
+    ['a login attempt', () => authSession.beginLogin(), false],
+    ['another login in the file', () => savedLogin.writeAuthData({ ...AUTH, token: '秋月' }), false],
+    ['the file gone', () => savedLogin.deleteAuthData(), false],
+  ]
+  for (const [what, change, current] of changes) {
+    const scope = authSession.capture()
+    change(scope)
+    assert.equal(authSession.isCurrent(scope), current, what)
+  }
+})
+
+test('only the latest login attempt is saved, and a patch never changes whose login it is', (context) => {
+  const { authSession, readAuthData } = createFakeConnection(context)
+  const first = authSession.beginLogin()
+  const second = authSession.beginLogin()
+  assert.equal(authSession.commit(first, AUTH), false)
+  assert.equal(readAuthData(), null)
+  assert.equal(authSession.patch(second, { deviceToken: 'early' }), null)
+  assert.equal(authSession.commit(second, AUTH), true)
+
+  const scope = authSession.capture()
+  assert.throws(() => authSession.patch(scope, { loginTime: 'later' }), /cannot change login identity/)
+  assert.deepEqual(readAuthData(), AUTH)
+})
+
+test('a validation runs once, and only for the login that it was planned for', async (context) => {
+  const { authSession, clock } = createFakeConnection(context, { auth: AUTH })
+  const ran: string[] = []
+  authSession.scheduleValidation(1000, () => ran.push('replaced'))
+  authSession.scheduleValidation(1000, () => ran.push('due'))
+  await clock.advance(1000)
+  authSession.scheduleValidation(1000, () => ran.push('ended'))
+  authSession.invalidate()
+  await clock.advance(5000)
+  assert.deepEqual(ran, ['due'])
+})
+
+test('credentials are never in clear on the disk, and a file of an earlier version is still read', (context) => {
+  const { savedLogin, authSession, userData, readAuthData } = createFakeConnection(context)
+  const file = join(userData, 'auth.json')
+  const stored = () => readFileSync(file, 'utf8')
+  writeFileSync(file, JSON.stringify({ ...AUTH, class_code: '2468' }))
+  assert.equal(readAuthData()?.class_code, '2468')
+
+  authSession.patch(authSession.capture(), { deviceToken: 'secret' })
+  for (const credential of [AUTH.token, AUTH.sessionToken, '2468', 'secret']) assert.ok(!stored().includes(credential), credential)
+  assert.match(stored(), /"className": "三年二班"/)
+  assert.equal(statSync(file).mode & 0o077, 0)
+  assert.deepEqual(readAuthData(), { ...AUTH, class_code: '2468', deviceToken: 'secret' })
+
+  context.mock.method(console, 'error', () => {})
+  for (const damaged of ['', '{"token": "sec', '[]', '{}']) {
+    writeFileSync(file, damaged)
+    assert.equal(readAuthData(), null, damaged)
+  }
+  // What cannot be deleted here is a folder of that name; the old login must not come back either way.
+  rmSync(file)
+  mkdirSync(file)
+  savedLogin.deleteAuthData()
+  assert.equal(readAuthData(), null)
+})

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { Agent } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { type TestContext, test } from 'node:test'
+import { WebSocketServer } from 'ws'
+import { createFakeConnection } from '../../../test/fake-connection'
+import type { Fields } from '../../desktop/shared/read'
+import { createFrameDispatcher } from './frame-dispatcher'
+import { createBroadcastFrames, type SystemControlResult } from './frame-dispatcher-broadcasts'
+import { frameKind } from './frame-kind'
+import { createSocketOpener } from './gateway-socket'
+
+const AUTH = { token: '春风', sessionToken: 'session', classId: 7 }
+
+test('a frame goes to one kind of work, the earlier of two that fit', () => {
+  const cases: [frame: Fields, kind: string | undefined][] = [
+    [{ type: 'error', code: 'desktop_class_already_online', clientRequestId: 'a' }, 'class.already.online'],
+    [{ type: 'error', code: 'X', clientRequestId: 'a' }, 'request.failed'],
+    [{ type: 'error', code: 'X' }, undefined],
+    [{ type: 'file.transfer.offer' }, 'file.transfer'],
+    [{ type: 'desktop.update.force' }, 'desktop.update'],
+    [{ type: 'voice.call', action: 'points_reward' }, 'voice.call'],
+    [{ type: 'broadcast.message', eventType: 'Points_Reward' }, 'points.reward'],
+    [{ type: 'notification.push', payload: { moduleName: 'score.reward' } }, 'points.reward'],
+    [{ type: 'notification.push', payload: { type: 'homework' } }, 'notification.push'],
+    [{ type: 'broadcast.message' }, 'broadcast.message'],
+    [{ type: 'toString' }, undefined],
+    [{ type: 7 }, undefined],
+  ]
+  for (const [frame, kind] of cases) assert.equal(frameKind(frame), kind, JSON.stringify(frame))
+})
+
+test('a frame for another login or server has no effect; any other is a sign of life', async (context) => {
+  const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
+  const heard: unknown[] = []
+  const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => heard.push('alive') })
+  frames.handle('pong', () => heard.push('pong'))
+  const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
+  for (const other of [{ classId: 8 }, { sessionToken: 'older' }, { serverUrl: 'http://elsewhere.test:80' }]) {
+    await frames.handleGatewayPayload({ type: 'pong' }, { ...identity, ...other })
+  }
+  assert.deepEqual(heard, [])
+  for (const frame of [null, 'pong', { type: 'pong' }, { type: 'of another time' }]) await frames.handleGatewayPayload(frame, identity)
+  assert.deepEqual(heard, ['alive', 'pong', 'alive'])
+})
+
+function openCommands(context: TestContext, execute: (action: string) => Promise<SystemControlResult>) {
+  context.mock.method(console, 'error', () => {})
+  const { clock, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  const processed = new Set<string>()
+  const log: string[] = []
+  const handle = createBroadcastFrames({
+    clock,
+    readAuthData,
+    broadcasts: {
+      processGatewayBroadcast: async () => log.push('shown') > 0,
+      wasBroadcastProcessed: (_, id) => processed.has(String(id)),
+      rememberBroadcastProcessed: (_, id) => void processed.add(String(id)),
+      sendBroadcastDisplayedAck: (_, status, reason) => void log.push([status, reason].filter(Boolean).join(': ')),
+    },
+    localReminders: { shouldSuppressRemoteBroadcast: ({ localRule }) => localRule === true, noteRemoteBroadcastProcessed() {} },
+    executeRemoteSystemControlAction(action) {
+      log.push(`run ${action}`)
+      return execute(action)
+    },
+  })
+  const command = (action: string | undefined, more: Fields = {}) =>
+    handle({ type: 'broadcast.message', messageType: 'command', messageId: 'm1', metadata: { command: action }, ...more })
+  return { log, command, handle }
+}
+
+test('a teacher’s command runs once, for this class only, and its sender hears how it ended', async (context) => {
+  const otherClass = { classId: 8 }
+  const refused = 'failed: 此指令发给了其他班级，本机未执行'
+  const cases: [what: string, action: string | undefined, more: Fields, log: string[]][] = [
+    ['done', 'lock_system', {}, ['run lock_system', 'received', 'received']],
+    ['for this class', 'lock_system', { classId: '7' }, ['run lock_system', 'received', 'received']],
+    ['for another class', 'shutdown_system', otherClass, [refused, refused]],
+    ['with a refusal of its own', 'classroom_start', otherClass, ['run classroom_start', 'received', 'received']],
+    ['refused', 'no', {}, ['run no', 'failed: Command execution failed', 'run no', 'failed: Command execution failed']],
+    ['broken', 'throw', {}, ['run throw', 'failed: 坏了', 'run throw', 'failed: 坏了']],
+    ['without an action', undefined, {}, ['shown', 'shown']],
+    ['a reminder that already played here', undefined, { localRule: true }, ['received', 'received']],
+  ]
+  for (const [what, action, more, expected] of cases) {
+    const { log, command } = openCommands(context, async (name) => {
+      if (name === 'throw') throw new Error('坏了')
+      return { success: name !== 'no' }
+    })
+    await command(action, more)
+    await command(action, more)
+    assert.deepEqual(log, expected, what)
+  }
+})
+
+test('a command that is sent again while it runs is neither run nor answered twice', async (context) => {
+  let finish = () => {}
+  const { log, command } = openCommands(context, () => new Promise((resolve) => (finish = () => resolve({ success: true }))))
+  const running = command('launch_app')
+  await command('launch_app')
+  finish()
+  await running
+  assert.deepEqual(log, ['run launch_app', 'received'])
+})
+
+test('a burst of frames arrives whole and in order while everything else goes on', async (context) => {
+  const school = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  context.after(() => school.close())
+  await once(school, 'listening')
+  const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
+  const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
+  const seen: unknown[] = []
+  frames.handle('class.data.updated', ({ number }) => {
+    seen.push(number)
+    // As long as a feature may take for one.
+    const end = performance.now() + 0.5
+    while (performance.now() < end);
+  })
+  const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
+  const blocked = monitorEventLoopDelay({ resolution: 1 })
+  const closed = new Promise<number>((resolve, reject) => {
+    createSocketOpener({ secureAgent: new Agent() })(`ws://127.0.0.1:${(school.address() as AddressInfo).port}/ws`, {
+      opened: () => blocked.enable(),
+      said: (text) => void frames.handleGatewayPayload(JSON.parse(text), identity),
+      failed: reject,
+      closed: resolve,
+    })
+  })
+  const [classroom] = await once(school, 'connection')
+  for (let number = 0; number < 1000; number += 1) classroom.send(JSON.stringify({ type: 'class.data.updated', number }))
+  classroom.close(1012)
+
+  assert.equal(await closed, 1012, 'the end comes after all that was said')
+  blocked.disable()
+  assert.deepEqual(seen, [...Array(1000).keys()])
+  assert.ok(blocked.max / 1e6 < 50, `blocked for ${blocked.max / 1e6} ms`)
+})

@@ -1,0 +1,19 @@
+import { basename } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { BrowserWindow } from 'electron'
+
+// These size their own text or their own window.
+const UNSCALED = new Set(['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'])
+
+/** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */
+export function interfaceZoom(url: string, uiFontSize: number): number | undefined {
+  if (!url.startsWith('file:')) return undefined
+  const page = basename(fileURLToPath(url.replace(/[?#].*$/, ''))).toLowerCase()
+  return UNSCALED.has(page) || page.includes('floating') ? 1 : uiFontSize / 14
+}
+
+export function applyClientInterfaceFont(window: BrowserWindow, { uiFontSize }: { uiFontSize: number }): void {
+  if (window.isDestroyed()) return
+  const zoom = interfaceZoom(window.webContents.getURL(), uiFontSize)
+  if (zoom !== undefined) window.webContents.setZoomFactor(zoom)
+}

@@ -1,0 +1,37 @@
+import { join } from 'node:path'
+import { app, BrowserWindow, Menu } from 'electron'
+import { fields } from '../shared/read'
+import { installConsole } from './console'
+import { readJson } from './files'
+import { readRuntimeIdentity } from './runtime-identity'
+import { installClientWindowAppearance } from './window-appearance'
+
+/**
+ * What has to stand before anything else of the client: language and time zone, the log, the build's names and the folder
+ * of its files. Null when the client already runs for this folder; the running one has been told.
+ */
+export function prepareProcess({ appFolder }: { appFolder: string }) {
+  process.env.LANG = 'zh_CN.UTF-8'
+  process.env.TZ = 'Asia/Shanghai'
+
+  const { platform, env: environment, stdout, stderr } = process
+  const { logError } = installConsole({ platform, environment, stdout, stderr, console, now: Date.now })
+  // The classroom's screen must not go dark because one feature failed.
+  process.on('uncaughtException', (error) => logError('未捕获的异常：', error))
+  process.on('unhandledRejection', (reason) => logError('未处理的拒绝：', reason))
+
+  installClientWindowAppearance({ app, allWindows: BrowserWindow.getAllWindows, menu: Menu, root: appFolder, platform })
+
+  const identity = readRuntimeIdentity({ manifest: fields(readJson(join(appFolder, 'package.json'))), environment })
+  if (platform === 'linux') for (const name of ['no-sandbox', 'disable-setuid-sandbox']) app.commandLine.appendSwitch(name)
+  app.setName(identity.displayName)
+  app.setPath('userData', join(app.getPath('appData'), identity.internalName))
+  if (!app.requestSingleInstanceLock()) return null
+
+  // Viewers on the school's own network reach this PC by its real address, and broadcasts sound without a click.
+  app.commandLine.appendSwitch('disable-features', 'DiscardableMemory,WebRtcHideLocalIpsWithMdns')
+  app.commandLine.appendSwitch('force-webrtc-ip-handling-policy', 'default_public_and_private_interfaces')
+  app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
+  if (platform === 'win32' && process.windowsStore) app.disableHardwareAcceleration()
+  return { identity, userData: app.getPath('userData') }
+}

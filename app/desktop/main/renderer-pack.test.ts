@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { writeJson, writeWhole } from './files'
+import { compareVersions, createRendererPacks, isSafeVersion } from './renderer-pack'
+
+test('pages come from a sound pack, and all others from the installation', (context) => {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'packs-'))
+  context.after(() => rmSync(userDataDir, { recursive: true }))
+  const packs = createRendererPacks({ userDataDir, bundledRoot: '/installed', appVersion: '2.1.1', minimumPackAppVersion: '2.0.6' })
+  const installed = join('/installed', 'renderer', 'banner.html')
+  const pack = join(userDataDir, 'renderer-packs', '2.3.0')
+  const activeFile = join(userDataDir, 'renderer-packs', 'active.json')
+  assert.deepEqual(packs.init(), { active: null })
+
+  writeJson(activeFile, { version: '2.3.0' })
+  writeJson(join(pack, 'installed.json'), { version: '2.3.0', minAppVersion: '2.1.0' })
+  assert.deepEqual(packs.init(), { active: null, invalid: '2.3.0' })
+  assert.ok(!existsSync(activeFile))
+
+  writeJson(activeFile, { version: '2.3.0' })
+  writeWhole(join(pack, 'renderer', 'banner.html'), '')
+  for (const minAppVersion of [null, '2.0.5', '2.2.0']) {
+    writeJson(join(pack, 'installed.json'), { version: '2.3.0', minAppVersion })
+    assert.deepEqual(packs.init(), { active: null, incompatible: '2.3.0' })
+    assert.equal(packs.resolveFile('banner.html'), installed)
+  }
+
+  writeJson(join(pack, 'installed.json'), { version: '2.3.0', minAppVersion: '2.1.1' })
+  assert.deepEqual(packs.init(), { active: '2.3.0' })
+  assert.equal(packs.resolveFile('/banner.html'), join(pack, 'renderer', 'banner.html'))
+  assert.equal(packs.resolveFile('inbox.html'), join('/installed', 'renderer', 'inbox.html'))
+})
+
+test('versions are ordered by their numbers and safe as folder names', () => {
+  const order = ['', '2.0.6', '2.1', '2.1.1', '2.1.1-1', '2.1.10', '10']
+  for (const [at, version] of order.entries()) {
+    for (const [other, against] of order.entries()) assert.equal(compareVersions(version, against), Math.sign(at - other))
+  }
+  assert.deepEqual(['2.3.0-b_1', '', '../2.3.0', '2..3', `2${'1'.repeat(80)}`, '2/3'].filter(isSafeVersion), ['2.3.0-b_1'])
+})

@@ -1,0 +1,74 @@
+import type { BrowserWindow, Dialog } from 'electron'
+import type { AppBranding } from '../shared/desktop-channels'
+import { fields, text } from '../shared/read'
+import type { Core } from './core'
+import type { MainWindowControl } from './main-window'
+import { BUTTON_CANCEL, BUTTON_OK } from './runtime-identity'
+
+const WATCH_AUDIO = 'v2.watchClassroomAudioEnabled'
+
+/** What any page may do with its own window, and with the main one. */
+export function windowChannels({
+  core: { channels, senders, settings, announcer, displayName, debug },
+  mainWindow,
+  branding,
+  dialog,
+}: {
+  core: Core
+  mainWindow: MainWindowControl
+  branding: AppBranding
+  dialog: Pick<Dialog, 'showMessageBox'>
+}): void {
+  const { anyPage } = senders
+  channels.answer('get-app-branding', anyPage, () => branding)
+  channels.hear('log', anyPage, (value) => {
+    if (debug) console.log('[renderer log]', value)
+  })
+
+  channels.hear('minimize-window', anyPage, (_, { window }) => window?.minimize())
+  channels.hear('set-ignore-mouse-events', anyPage, (ignore, { window }) => window?.setIgnoreMouseEvents(!!ignore, { forward: true }))
+  channels.answer('show-app-confirm-dialog', anyPage, async (asked, { window }) => {
+    const { title, message, detail } = fields(asked)
+    const question = {
+      type: 'question' as const,
+      buttons: [BUTTON_OK, BUTTON_CANCEL],
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true,
+      title: text(title) || displayName,
+      message: text(message) || '请确认',
+      detail: text(detail),
+    }
+    try {
+      return (await (window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question))).response === 0
+    } catch (error) {
+      console.error('[windows] question not shown:', error)
+      return false
+    }
+  })
+
+  channels.hear('minimize-to-floating', anyPage, () => void mainWindow.hideMainWindowAndRestoreFloating())
+  channels.hear('show-main-window', anyPage, () => void mainWindow.showMainWindowAndHideFloating())
+  channels.answer('get-dashboard-window-visibility-state', anyPage, mainWindow.visibility)
+  channels.answer('set-dashboard-welcome-auto-visibility', anyPage, (asked) => {
+    try {
+      return mainWindow.setWelcomeAutoVisibility(fields(asked))
+    } catch (error) {
+      return { success: false, reason: (error instanceof Error && error.message) || 'unknown-error' }
+    }
+  })
+  channels.answer('v2-watch-audio-get', anyPage, () => settings.getSync(WATCH_AUDIO) !== false)
+  channels.answer('v2-watch-audio-set', anyPage, (asked) => {
+    const enabled = asked === true
+    settings.setSync(WATCH_AUDIO, enabled)
+    announcer.pushToWindow(mainWindow.current(), 'v2-watch-audio-enabled', enabled)
+    return { success: true, enabled }
+  })
+}
+
+/** Developer tools have no place before a class; their keys do nothing. */
+export function blockDeveloperTools({ webContents }: BrowserWindow): void {
+  webContents.on('before-input-event', (event, { type, key, control, shift }) => {
+    if (type === 'keyDown' && (key === 'F12' || (control && shift && /^[ijc]$/i.test(key)))) event.preventDefault()
+  })
+}
