@@ -19,6 +19,8 @@ const UNKNOWN_ROOT = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ])
 
+const HANDSHAKE_TIMEOUT_MS = 30_000
+
 /**
  * The agent of every secure connection, HTTPS and WebSocket alike. It trusts Node's own roots and those of the
  * operating system, where a school's IT puts its own. Reading the latter can take a second, so only a certificate
@@ -37,7 +39,9 @@ export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
   function open(options: AgentOptions, created: Created) {
     const context = known
     const socket = connect(context ? { ...options, secureContext: context } : options)
-    const settled = () => socket.off('secureConnect', succeeded).off('error', failed)
+    // Whoever asked may have left by now; until the connection is handed over, only this ends one that hangs.
+    const stalled = () => socket.destroy(Object.assign(new Error('the secure connection hangs'), { code: 'ETIMEDOUT' }))
+    const settled = () => socket.setTimeout(0, stalled).off('secureConnect', succeeded).off('error', failed)
     const succeeded = () => {
       settled()
       created(null, socket)
@@ -57,7 +61,10 @@ export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
         },
       )
     }
-    socket.once('secureConnect', succeeded).once('error', failed)
+    socket
+      .setTimeout(options.timeout || HANDSHAKE_TIMEOUT_MS, stalled)
+      .once('secureConnect', succeeded)
+      .once('error', failed)
   }
 
   return Object.assign(agent, { createConnection: (options: AgentOptions, created: Created) => void open(options, created) })
