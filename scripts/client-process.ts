@@ -22,18 +22,20 @@ export function startClient({ args = [], environment = {}, node = process.execPa
   const startedAt = Date.now()
   const client = spawn(node, [...clientArguments(main), ...args], {
     env: { ...process.env, ...environment },
-    stdio: ['ignore', 'pipe', 'pipe'],
+    // The last one lets tests act as the PC around the client.
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   const ended = new Promise<number | string>((resolve) => client.once('close', (code, signal) => resolve(code ?? signal ?? 0)))
   let output = ''
   const screen = new Promise<string>((resolve, reject) => {
     const read = (chunk: string) => {
-      output += chunk
+      // It may run all day; the last of it tells why it ended.
+      output = (output + chunk).slice(-100_000)
       hear?.(chunk)
       const address = /^Classroom's screen: (\S+)$/m.exec(output)?.[1]
       if (address) resolve(address)
     }
-    for (const stream of [client.stdout, client.stderr]) stream.setEncoding('utf8').on('data', read)
+    for (const stream of [client.stdout, client.stderr]) stream?.setEncoding('utf8').on('data', read)
     client.once('error', reject)
     ended.then((code) => reject(new Error(`The client ended (${code}) before it showed its screen:\n${output}`)))
   })
@@ -41,7 +43,7 @@ export function startClient({ args = [], environment = {}, node = process.execPa
   screen.catch(() => {})
 
   return {
-    pid: client.pid as number,
+    process: client,
     startedAt,
     screen,
     /** Settles with the exit code, or the signal that ended it. */

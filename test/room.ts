@@ -91,8 +91,10 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
     show,
     /** All that the client said since the classroom opened. */
     log: () => log,
-    /** The process that runs now. */
-    client: () => client,
+    /** The running client; `browser-shell/control.ts` acts as the PC around its process. */
+    get client() {
+      return client
+    },
     /** Ends the client as a shutdown of the PC does; its files and its pages' storage stay. */
     stop: () => client.stop(),
     async restart() {

@@ -19,7 +19,7 @@ async function idleMegabytes(browser: Browser, options: RoomOptions) {
   await wait(5000)
   const samples: number[] = []
   while (samples.length < 5) {
-    samples.push(residentMegabytes(room.client().pid))
+    samples.push(residentMegabytes(room.client.process.pid))
     await wait(500)
   }
   await room.close()
@@ -27,7 +27,7 @@ async function idleMegabytes(browser: Browser, options: RoomOptions) {
 }
 
 /** Linux only, as is the browser shell's use in practice. */
-function residentMegabytes(pid: number) {
+function residentMegabytes(pid?: number) {
   const [, kilobytes] = /^VmRSS:\s+(\d+) kB$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? []
   return Number(kilobytes) / 1024
 }

@@ -19,7 +19,7 @@ async function startMs(browser: Browser, page: string, options?: RoomOptions) {
   const times: number[] = []
   while (times.length < STARTS) {
     await room.restart()
-    times.push((await paintedAt(await room.page(page))) - room.client().startedAt)
+    times.push((await paintedAt(await room.page(page))) - room.client.startedAt)
   }
   await room.close()
   return median(times)
