@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs, { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { AuthScope } from './auth-session'
 
-const AUTH = { token: '春风', sessionToken: 'session', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
+const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
 
 test('work ends with its login, not with a change of the login’s details', (context) => {
   const { authSession, savedLogin, server } = createFakeConnection(context, { auth: AUTH })
@@ -50,7 +50,7 @@ test('a validation runs once, and only for the login that it was planned for', a
 })
 
 test('credentials are never in clear on the disk, and a file of an earlier version is still read', (context) => {
-  const { savedLogin, authSession, userData, readAuthData } = createFakeConnection(context)
+  const { authSession, userData, readAuthData } = createFakeConnection(context)
   const file = join(userData, 'auth.json')
   const stored = () => readFileSync(file, 'utf8')
   writeFileSync(file, JSON.stringify({ ...AUTH, class_code: '2468' }))
@@ -67,9 +67,15 @@ test('credentials are never in clear on the disk, and a file of an earlier versi
     writeFileSync(file, damaged)
     assert.equal(readAuthData(), null, damaged)
   }
-  // What cannot be deleted here is a folder of that name; the old login must not come back either way.
-  rmSync(file)
-  mkdirSync(file)
+})
+
+test('a login whose file cannot be deleted does not come back', (context) => {
+  const { savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  const { rmSync } = fs
+  context.mock.method(fs, 'rmSync', (path: string, options: fs.RmOptions) => {
+    if (path.endsWith('auth.json')) throw new Error('EPERM')
+    rmSync(path, options)
+  })
   savedLogin.deleteAuthData()
   assert.equal(readAuthData(), null)
 })

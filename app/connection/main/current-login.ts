@@ -57,7 +57,7 @@ export function createCurrentLogin({
   const events = createEvents<LoginEvents>('login')
   let classId: string | number | null = null
 
-  const authDataPayload = (auth: AuthData): AuthDataPayload => ({ ...auth, serverConfig: { ...serverConfig } })
+  const authDataPayload = (auth = readAuthData()): AuthDataPayload | null => auth && { ...auth, serverConfig: { ...serverConfig } }
 
   /** The grading pages read their state again; on `auth` they also forget the class they had. */
   function notifyPaperGradingChange(kind: 'auth' | 'records' = 'records'): void {
@@ -69,8 +69,9 @@ export function createCurrentLogin({
     const window = mainWindow.current()
     if (!auth || !window) return false
     const deliver = () => {
-      if (window.isDestroyed()) return
-      announcer.pushToWindow(window, 'auth-data', authDataPayload(readAuthData() ?? auth))
+      const payload = authDataPayload(readAuthData() ?? auth)
+      if (!payload || window.isDestroyed()) return
+      announcer.pushToWindow(window, 'auth-data', payload)
       if (minimizeAfterLoad) mainWindow.scheduleMinimizeMainToFloatingAfterLoad()
     }
     sendWhenLoaded(window, () => void clock.after(0, deliver))

@@ -132,6 +132,9 @@ test('a connection names the registered PC, keeps itself alive, and says how it 
   const identity = { type: 'identity', role: 'device', classId: '7', deviceUid: 'uid', deviceId: '5', token: 'secret' }
   assert.deepEqual(socket.sent, [{ ...identity, osArch: 'x64', clientVersion: '2.1.1' }, { type: 'ping' }, { type: 'ping' }])
   assert.equal(calls.heartbeats, 3)
+  assert.equal(gateway.isRealtimeHealthy(), false, 'no pong has come')
+  socket.say({ type: 'pong' })
+  assert.equal(gateway.isRealtimeHealthy(), true)
   assert.deepEqual(
     statuses.map(({ reason, state }) => [reason, state]),
     [
@@ -156,11 +159,13 @@ test('while the school is gone the waits grow, and start over once it is back', 
     [0, 30, 60, 90, 120, 150, 180, 240, 300, 420, 540, 660],
   )
 
-  await latest().accept()
-  const before = latest()
-  before.end()
-  await clock.advance(seconds(30))
-  assert.notEqual(latest(), before)
+  for (const startOver of [() => latest().accept(), () => gateway.restart()]) {
+    await startOver()
+    const before = latest()
+    before.end()
+    await clock.advance(seconds(30))
+    assert.notEqual(latest(), before)
+  }
 })
 
 test('with several servers the waits are short, and a server that fails is given up', async (context) => {

@@ -1,6 +1,6 @@
 import { type Clock, every } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
-import { firstText, isFields } from '../../desktop/shared/read'
+import { type Fields, firstText, isFields } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
@@ -82,6 +82,8 @@ export function createGateway(needs: GatewayNeeds) {
   const isOpen = () => !!link?.socket.isOpen()
   const isAuthenticated = () => isOpen() && identityAcceptedAt > 0
   const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
+  /** A moment that is still to come was noted before the PC's clock was set back: it would hold for as long. */
+  const isPast = (moment: number, limitMs: number) => clock.now() - moment > limitMs || clock.now() < moment
   const hasSavedClass = () => classOf(readAuthData()) !== ''
 
   function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
@@ -327,12 +329,13 @@ export function createGateway(needs: GatewayNeeds) {
     checkConnection(): void {
       if (!hasSavedClass()) return
       if (!isOpen()) return void reconnectRealtimeGatewayNow('online-watchdog')
-      const openFor = clock.now() - lastOpenAt
-      const silentFor = clock.now() - lastInboundAt
-      const overdue = lastOpenAt > 0 && !identityAcceptedAt && openFor > REALTIME_IDENTITY_TIMEOUT_MS
-      if (!overdue && !(lastInboundAt > 0 && silentFor > REALTIME_STALE_TIMEOUT_MS)) return
-      console.warn('[gateway] stale realtime connection detected, forcing reconnect', { openFor, silentFor })
-      reconnectRealtimeGatewayNow(overdue ? 'identity-timeout' : 'pong-timeout')
+      const isOverdue = lastOpenAt > 0 && !identityAcceptedAt && isPast(lastOpenAt, REALTIME_IDENTITY_TIMEOUT_MS)
+      if (!isOverdue && !(lastInboundAt > 0 && isPast(lastInboundAt, REALTIME_STALE_TIMEOUT_MS))) return
+      console.warn('[gateway] stale realtime connection detected, forcing reconnect', {
+        openFor: clock.now() - lastOpenAt,
+        silentFor: clock.now() - lastInboundAt,
+      })
+      reconnectRealtimeGatewayNow(isOverdue ? 'identity-timeout' : 'pong-timeout')
     },
 
     // What the frames tell about the connection.
@@ -342,7 +345,8 @@ export function createGateway(needs: GatewayNeeds) {
     notePong() {
       lastPongAt = clock.now()
     },
-    noteIdentityAccepted() {
+    noteIdentityAccepted(frame: Fields) {
+      console.info('[gateway] identity accepted:', firstText(frame, 'classId', 'deviceId'))
       if (routes.enabled) routes.success(server.getDesktopServerBaseUrl())
       forgetAttempts()
       identityAcceptedAt = lastPongAt = clock.now()

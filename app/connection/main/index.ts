@@ -151,9 +151,9 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     }
   })
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
-    const auth = readAuthData()
+    const auth = login.authDataPayload()
     // The window's own page hears it, whichever of its frames asked, and tells the others.
-    if (auth && !contents.isDestroyed()) contents.send('auth-data', login.authDataPayload(auth))
+    if (auth && !contents.isDestroyed()) contents.send('auth-data', auth)
   })
 
   const connection: Connection = {
@@ -163,6 +163,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     readAuthData,
     persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
     classId,
+    authDataPayload: login.authDataPayload,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     onLogin: login.on,

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import { EventEmitter } from 'node:events'
+import { type TestContext, test } from 'node:test'
+import type { BrowserWindow } from 'electron'
+import { createFakeConnection } from '../../../test/fake-connection'
+import { createAnnouncer } from '../../desktop/main/pushes'
+import { createCurrentLogin, type LoginEvents } from './current-login'
+
+const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, loginTime: '2026-09-01T00:00:00.000Z' }
+
+function openDesktop(context: TestContext, { show = false } = {}) {
+  const connection = createFakeConnection(context)
+  const log: string[] = []
+  let loading = true
+  const page = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isLoadingMainFrame: () => loading,
+    send: (name: string, said: { classId?: unknown }) => log.push(`${name} ${said.classId}`),
+  })
+  let window: BrowserWindow | null = null
+  const login = createCurrentLogin({
+    ...connection,
+    announcer: createAnnouncer({ allWindows: () => [], allContents: () => [], stateWindows: () => [] }),
+    senders: { page: () => () => false, anyPage: () => true },
+    serverConfig: connection.server.serverConfig,
+    mainWindow: {
+      current: () => window,
+      createMainWindow() {
+        log.push('main window')
+        window = { isDestroyed: () => false, webContents: page } as unknown as BrowserWindow
+      },
+      hideMainWindowAndRestoreFloating: () => log.push('floating widgets') > 0,
+      scheduleMinimizeMainToFloatingAfterLoad: () => void log.push('up or away'),
+      shouldShowWelcomeOnStartupSync: () => show,
+    },
+    closeLoginWindow: () => log.push('login window closed'),
+    startGateway: ({ classId }) => log.push(`gateway ${classId}`),
+    stopGateway: () => log.push('gateway stopped'),
+  })
+  for (const moment of ['left', 'entered', 'restored', 'loggedOut'] satisfies (keyof LoginEvents)[])
+    login.on(moment, () => log.push(moment))
+  return {
+    ...connection,
+    login,
+    log,
+    async finishLoading() {
+      loading = false
+      page.emit('did-finish-load')
+      await connection.clock.advance(0)
+    },
+  }
+}
+
+test('a new login moves in while the login window still stands, and a logout clears all away', async (context) => {
+  const { login, log, authSession, clock, finishLoading } = openDesktop(context)
+  const scope = authSession.beginLogin()
+  assert.equal(
+    login.completeDesktopLogin(scope, AUTH, () => log.push('answered')),
+    true,
+  )
+  assert.equal(login.completeDesktopLogin(scope, { ...AUTH, classId: 8 }), false)
+  assert.equal(login.classId(), 7)
+  await clock.advance(1000)
+  await finishLoading()
+  assert.deepEqual(log.splice(0), [
+    'left',
+    'entered',
+    'answered',
+    'gateway 7',
+    'main window',
+    'login window closed',
+    'auth-data 7',
+    'up or away',
+  ])
+
+  const current = authSession.capture()
+  login.invalidateLoginWork()
+  assert.deepEqual(log, ['left', 'loggedOut', 'gateway stopped'])
+  assert.deepEqual([login.classId(), authSession.isCurrent(current)], [null, false])
+})
+
+test('at a start with a saved login the widgets do not wait for the main window’s page', async (context) => {
+  const { login, log, savedLogin, clock } = openDesktop(context)
+  assert.equal(login.openMainWindowWithAuth(), false)
+  savedLogin.writeAuthData(AUTH)
+  assert.equal(login.openMainWindowWithAuth(), true)
+  await clock.advance(0)
+  assert.deepEqual(log, ['gateway 7', 'main window', 'restored', 'floating widgets'])
+})
