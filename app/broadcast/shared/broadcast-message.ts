@@ -172,6 +172,11 @@ export function isLocalRecurringMessage(message: unknown): boolean {
   )
 }
 
+/** An instruction to make the picture the desktop's background, instead of showing it. */
+export function wallpaperRequested(record: unknown): boolean {
+  return fields(record).setAsWallpaper === true || fields(fields(record).metadata).setAsWallpaper === true
+}
+
 /** How long a message stays on screen. The first duration given decides, even when it is no use. */
 export function getPopupDurationSeconds(message: unknown, otherwise = 300): number {
   const given = firstPresent(

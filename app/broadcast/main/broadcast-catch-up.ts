@@ -1,0 +1,73 @@
+import type { Connection } from '../../connection/main/connection'
+import { bearer, failureText, isAccepted, payloadOf } from '../../connection/main/envelope'
+import type { Settings } from '../../desktop/main/settings'
+import { fields, firstText, isTrue, list, text } from '../../desktop/shared/read'
+import { broadcastMetadata } from '../shared/broadcast-sender'
+
+const MOST_PAGES = 10
+const PAGE_SIZE = 100
+
+/** Fetches what the class missed while the line was down. Each class remembers how far it has come. */
+export function createBroadcastCatchUp({
+  connection: { http, server, authSession, readAuthData },
+  settings,
+  processGatewayBroadcast,
+}: {
+  connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
+  settings: Settings
+  processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
+}) {
+  let running = false
+  let wanted = false
+
+  async function catchUp() {
+    const auth = readAuthData()
+    const classId = firstText(auth, 'classId', 'class_id')
+    const headers = bearer(auth, 'sessionToken', 'accessToken', 'jwt', 'token')
+    if (!classId || !headers.Authorization) return
+    const scope = authSession.capture()
+    const cursorKey = `realtime.broadcastCursor.${classId}`
+    const base = server.getDesktopServerBaseUrl().replace(/\/+$/, '')
+
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const afterId = text(settings.getSync(cursorKey)) || '0'
+      const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
+      const reply = await http({ url: `${base}/api/v2/desktop/broadcast-catch-up?${query}`, headers, timeoutMs: 5000 })
+      if (!isAccepted(reply.status)) throw new Error(failureText(reply, `HTTP ${reply.status}`))
+      const { items, nextCursor, hasMore } = fields(payloadOf(reply))
+      for (const item of list(items)) {
+        // Another login has its own cursor; this page comes again when the class is back.
+        if (!authSession.isCurrent(scope)) return
+        await replay(item)
+      }
+      if (!authSession.isCurrent(scope)) return
+      if (text(nextCursor)) settings.setSync(cursorKey, text(nextCursor))
+      if (!isTrue(hasMore)) return
+    }
+  }
+
+  async function replay(item: unknown) {
+    const frame = { type: 'broadcast.message', ...fields(item), metadata: broadcastMetadata(item) }
+    try {
+      await processGatewayBroadcast(frame, { replayed: true })
+    } catch (error) {
+      console.warn('[gateway] missed broadcast not replayed:', error)
+    }
+  }
+
+  /** Call whenever the school has accepted the client. Asked for during a run, it runs once more: that run may be of an earlier login. */
+  return async function catchUpDesktopBroadcasts(): Promise<void> {
+    wanted = true
+    if (running) return
+    running = true
+    while (wanted) {
+      wanted = false
+      try {
+        await catchUp()
+      } catch (error) {
+        console.warn('[gateway] one-time broadcast catch-up failed:', error instanceof Error ? error.message : error)
+      }
+    }
+    running = false
+  }
+}

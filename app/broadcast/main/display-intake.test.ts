@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createFakeClock } from '../../../test/fake-clock'
+import type { ReceivedFile } from '../../media/main/received-files'
+import { normalizeGatewayMessage } from '../shared/broadcast-message'
+import { createDisplayIntake } from './display-intake'
+import { createFileAddress } from './file-address'
+
+const ORIGIN = 'http://school.test:80'
+const picture = (senderAccountId: number, name: string, more: object = {}) => ({
+  messageType: 'file',
+  senderAccountId,
+  content: `${ORIGIN}/${name}`,
+  fileName: name,
+  ...more,
+})
+
+test('pictures that one teacher sends in one go come as one group, before what follows them', async () => {
+  const { clock, send, shown, files } = openIntake()
+  send(picture(1, 'a.jpg'))
+  await clock.advance(1000)
+  send(picture(1, 'b.PNG'))
+  await clock.advance(1400)
+  send(picture(1, 'c.gif'))
+  await clock.advance(1499)
+  assert.deepEqual(shown, [])
+  await clock.advance(1)
+  assert.deepEqual(shown.splice(0), ['image_group a.jpg b.PNG c.gif'])
+
+  send(picture(1, 'd.jpg'))
+  send(picture(2, 'e.jpg'))
+  send({ content: '上课' })
+  send(picture(2, 'f.jpg', { needsConfirmation: true }))
+  send(picture(2, 'g.jpg'))
+  await clock.advance(1500)
+  assert.deepEqual(shown, ['file d.jpg', 'file e.jpg', 'text 上课', 'file f.jpg', 'file g.jpg'])
+  await clock.advance(500)
+  assert.deepEqual(
+    files.map(({ fileName }) => fileName),
+    ['d.jpg', 'e.jpg', 'f.jpg', 'g.jpg'],
+  )
+})
+
+test('pictures that wait at a logout are not shown to the next class', async () => {
+  const { clock, send, shown, intake } = openIntake()
+  send(picture(1, 'a.jpg'))
+  assert.equal(intake.hasWaitingPictures(), true)
+  intake.clear()
+  await clock.advance(5000)
+  assert.deepEqual(shown, [])
+})
+
+test('a file is fetched and printed as asked, and one without a usable address says so', async () => {
+  const { clock, send, files, errors } = openIntake()
+  const file = (content: string, metadata: object = {}) => send({ messageType: 'file', content, fileName: 'x', metadata })
+  file('/uploads/a.docx', { fileType: 'application/vnd.openxmlformats-officedocument', printCopies: 30 })
+  file('http://old.test/b', { enablePrinting: '1' })
+  file('https://c.test/c', { enablePrinting: 1, printCopies: 3 })
+  file('https://c.test/d', { printCopies: -2 })
+  for (const address of ['', 'javascript:alert(1)', '\\\\pc\\share\\e.exe', '//pc/share', 'file://pc/share', 'file:///etc/passwd'])
+    file(address)
+  await clock.advance(500)
+  assert.deepEqual(
+    files.map(({ url, printOptions }) => [url, printOptions.enablePrinting, printOptions.printCopies]),
+    [
+      [`${ORIGIN}/uploads/a.docx`, true, 1],
+      ['http://school.test/b', true, 1],
+      ['https://c.test/c', true, 3],
+      ['https://c.test/d', false, 0],
+    ],
+  )
+  assert.deepEqual(errors, ['', '', '', '', ...Array(6).fill('文件地址无效')])
+})
+
+function openIntake() {
+  const clock = createFakeClock()
+  const shown: string[] = []
+  const errors: string[] = []
+  const files: ReceivedFile[] = []
+  const intake = createDisplayIntake({
+    clock,
+    isQuiting: () => false,
+    fileAddress: createFileAddress({
+      legacyHost: () => 'old.test',
+      currentHost: () => 'school.test',
+      resolveServerUrl: (path) => ORIGIN + path,
+    }),
+    enrichTeacherDisplayData: (message) => message,
+    showStudentPointsReward: () => false,
+    receiveFile: async (file) => void files.push(file),
+    enqueue({ type, content, fileName, imageGroup, contentError }) {
+      shown.push([type, ...(imageGroup.length ? imageGroup.map((entry) => entry.fileName) : [fileName || content])].join(' '))
+      errors.push(contentError)
+    },
+    showBroadcastWindow: () => assert.fail('no reminder of this PC'),
+  })
+  const send = (frame: object) => intake.processMessageData(normalizeGatewayMessage(frame, { classId: 7, now: clock.now() }))
+  return { clock, shown, errors, files, intake, send }
+}

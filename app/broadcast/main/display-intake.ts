@@ -1,0 +1,141 @@
+import type { Clock } from '../../desktop/main/clock'
+import { fields, firstText, isTrue, text } from '../../desktop/shared/read'
+import type { ReceivedFile } from '../../media/main/received-files'
+import { type BroadcastMessage, getPopupDurationSeconds, type ImageGroupEntry, isLocalRecurringMessage } from '../shared/broadcast-message'
+
+/** Pictures join one group while each comes within this time of the one before. */
+const IMAGE_BUFFER_DELAY = 1500
+/** The window comes first; files can wait a moment. */
+const DOWNLOAD_DELAY = 500
+
+const PICTURE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i
+
+/** The one way of a message to the screen, for what people send and for the reminders of this PC. */
+export function createDisplayIntake({
+  clock,
+  isQuiting,
+  fileAddress,
+  enrichTeacherDisplayData,
+  showStudentPointsReward,
+  receiveFile,
+  enqueue,
+  showBroadcastWindow,
+}: {
+  clock: Clock
+  isQuiting: () => boolean
+  /** Where a picture, a sound or a file that the school names lies; empty when that is no address that may be opened. */
+  fileAddress: (given: string) => string
+  /** Completes the name and the picture of a teacher. */
+  enrichTeacherDisplayData: (message: BroadcastMessage) => BroadcastMessage
+  /** True when the message was a reward, which has a window of its own. */
+  showStudentPointsReward: (message: BroadcastMessage) => boolean
+  receiveFile: (file: ReceivedFile) => Promise<void>
+  enqueue: (message: BroadcastMessage) => void
+  showBroadcastWindow: (message: BroadcastMessage) => unknown
+}) {
+  let pictures: BroadcastMessage[] = []
+  let cancelFlush = () => {}
+
+  function bufferImageMessage(message: BroadcastMessage) {
+    pictures.push(message)
+    cancelFlush()
+    cancelFlush = clock.after(IMAGE_BUFFER_DELAY, flushBroadcastImages)
+  }
+
+  function takePictures() {
+    cancelFlush()
+    const taken = pictures
+    pictures = []
+    return taken
+  }
+
+  function flushBroadcastImages() {
+    const taken = takePictures()
+    const [first] = taken
+    if (!first || isQuiting()) return
+    display(taken.length === 1 ? first : imageGroupOf(first, taken))
+  }
+
+  function display(message: BroadcastMessage) {
+    const shown = message.type === 'file' ? prepareFile(message) : message
+    if (isLocalRecurringMessage(shown)) showBroadcastWindow(shown)
+    else enqueue(shown)
+  }
+
+  /** Pages open these addresses as they are. */
+  function withAddresses(message: BroadcastMessage): BroadcastMessage {
+    const { type, content, senderAvatar, imageGroup } = message
+    return {
+      ...message,
+      content: type === 'file' || type === 'audio' ? fileAddress(content) : content,
+      senderAvatar: fileAddress(senderAvatar),
+      imageGroup: imageGroup.map((picture) => ({ ...picture, url: fileAddress(picture.url) })),
+    }
+  }
+
+  /** Has the file fetched in the background; one that cannot be had says why instead. */
+  function prepareFile(message: BroadcastMessage): BroadcastMessage {
+    const { content: url, contentError, fileName, fileSize } = message
+    if (contentError) return message
+    if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
+    const file = { url, fileName, fileSize, printOptions: printOptionsOf(message) }
+    clock.after(DOWNLOAD_DELAY, () => {
+      receiveFile(file).catch((error) => console.error('[broadcast] file not received:', fileName, error))
+    })
+    return message
+  }
+
+  return {
+    processMessageData(received: BroadcastMessage): void {
+      if (isQuiting()) return
+      const message = enrichTeacherDisplayData(withAddresses(received))
+      if (showStudentPointsReward(message)) return
+      const [first] = pictures
+      const isPicture = isImageFile(message)
+      // Whatever was sent before comes to the screen before.
+      if (first && !(isPicture && canBatchBroadcastImages(first, message))) flushBroadcastImages()
+      if (isPicture) bufferImageMessage(message)
+      else display(message)
+    },
+
+    /** Whether pictures that people sent wait to be shown. */
+    hasWaitingPictures: () => pictures.some((picture) => !isLocalRecurringMessage(picture)),
+
+    /** Forgets the pictures that wait. */
+    clear: () => void takePictures(),
+  }
+}
+
+export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
+  return type === 'file' && (/image/i.test(fileType) || PICTURE_NAME.test(fileName))
+}
+
+/** One group holds what one sender sent in one go, to be shown in one way. */
+export function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage): boolean {
+  const groupOf = (message: BroadcastMessage) =>
+    JSON.stringify([
+      text(message.senderAccountId),
+      text(message.classId),
+      message.displayMode,
+      isLocalRecurringMessage(message),
+      message.expiresAt ?? null,
+      getPopupDurationSeconds(message),
+    ])
+  const alone = (message: BroadcastMessage) => !text(message.senderAccountId) || message.needsConfirmation
+  return !alone(first) && !alone(next) && groupOf(first) === groupOf(next)
+}
+
+function imageGroupOf(first: BroadcastMessage, pictures: BroadcastMessage[]): BroadcastMessage {
+  const imageGroup = pictures.map(
+    ({ content, fileName, fileSize, fileType }): ImageGroupEntry => ({ url: content, fileName, fileSize, fileType }),
+  )
+  return { ...first, type: 'image_group', message_type: 'image_group', imageGroup, totalImages: imageGroup.length }
+}
+
+/** Office documents are meant for paper: one copy, whatever the message says. */
+function printOptionsOf(message: BroadcastMessage) {
+  if (/officedocument/i.test(message.fileType)) return { enablePrinting: true, printCopies: 1 }
+  const enablePrinting = isTrue(fields(message).enablePrinting)
+  const copies = Number(firstText(message, 'printCopies') || -1)
+  return { enablePrinting, printCopies: copies >= 0 ? Math.floor(copies) : Number(enablePrinting) }
+}
