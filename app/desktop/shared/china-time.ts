@@ -1,3 +1,5 @@
+import { text } from './read'
+
 // Schools live in China time wherever the machine stands. It has had no daylight saving since 1991,
 // so a fixed offset serves, in pages too, whose process may run in another zone.
 const OFFSET_MS = 8 * 3_600_000
@@ -46,6 +48,20 @@ export function parseTime(value: unknown): number {
   if (!local) return Date.parse(given)
   const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = local.slice(1).map((part) => Number(part ?? 0))
   return Date.UTC(year, month - 1, day, hour, minute, second) - OFFSET_MS
+}
+
+/** The China date of a record's date or time. A text without a zone is one already, and kept as it stands. */
+export function recordDate(value: unknown): string {
+  const given = text(value)
+  if (!/(?:Z|[+-]\d{2}:\d{2})$/.test(given)) return given.slice(0, 10)
+  const at = Date.parse(given)
+  return Number.isNaN(at) ? '' : chinaDate(at)
+}
+
+/** Minutes since midnight of a text that begins with `H:MM` or `HH:MM`. */
+export function minutes(value: unknown): number | undefined {
+  const [, hour = '', minute = ''] = /^([01]?\d|2[0-3]):([0-5]\d)/.exec(text(value)) ?? []
+  return hour ? Number(hour) * 60 + Number(minute) : undefined
 }
 
 export const WEEKDAYS = ['周一', '周二', '周三', '周四', '周五', '周六', '周日'] as const

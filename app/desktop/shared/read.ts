@@ -46,3 +46,15 @@ export function isTrue(value: unknown): boolean {
 export function list(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : []
 }
+
+/** A number, or a text that reads as one; anything else is NaN, an empty text too. */
+export function number(value: unknown): number {
+  if (typeof value === 'number') return value
+  return typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
+}
+
+/** The rows of a server's reply or of a stored envelope, whichever of the known names holds them. */
+export function rows(response: unknown): readonly unknown[] {
+  const data = fields(response).data ?? response
+  return list(Array.isArray(data) ? data : firstPresent(data, 'items', 'list', 'records', 'students', 'cadres', 'tasks'))
+}

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { arrangeCustomModules, type CustomModuleItem, customLayoutFor, normalizeCustomLayout, placeCustomModule } from './custom-layout'
+import { CUSTOM_CANVAS_MODULES } from './desktop-modules'
+
+test('modules keep their place on the screen when an older layout is read', () => {
+  const items = { notices: { x: 0.1, y: 0.2 }, safety: { x: 0.2, y: 0.5 }, weather: { x: 0, y: 0 } }
+  const notices = { x: 0.1, y: 0.3, w: 0.52, h: 0.245 }
+  assert.deepEqual(normalizeCustomLayout({ version: 3, items }).items, { notices, safety: { x: 0.012, y: 0.5625, w: 0.988, h: 0.14 } })
+
+  const strip = { x: 0.006, y: 0.85475, w: 0.988, h: 0.14 }
+  assert.deepEqual(normalizeCustomLayout({ version: 2, items }).items, { notices, safety: strip })
+  assert.deepEqual(Object.keys(normalizeCustomLayout({ items }).items), ['notices', 'weather', 'safety'])
+})
+
+test('a placed module stays on the screen and legible, whatever was stored', () => {
+  const read = (id: string, item: unknown) => Object.values(normalizeCustomLayout({ version: 4, items: { [id]: item } }).items)[0]
+  assert.deepEqual(read('duty', { x: 5, y: -1, w: 0.01, h: 1 / 3, fontScalePercent: 250 }), {
+    x: 0.88,
+    y: 0,
+    w: 0.12,
+    h: 0.33333,
+    fontScalePercent: 200,
+  })
+  assert.deepEqual(read('duty', { x: Number.NaN, y: 'top', w: null, fontScalePercent: 100 }), { x: 0, y: 0, w: 0.15, h: 0.8 })
+  assert.deepEqual(read('bigText', { w: 1, h: 1, fontScalePercent: 150 }), { x: 0, y: 0, w: 1, h: 1 })
+  assert.equal(read('seats', { x: 0 }), undefined)
+  assert.equal(read('duty', 'left'), undefined)
+})
+
+test('modules that nobody placed find a free place, the tall ones at the right', () => {
+  const place = ({ x, y }: CustomModuleItem) => [x, y].map((value) => Number(value.toFixed(5)))
+  assert.deepEqual(place(placeCustomModule('courses')), [0.854, 0.006])
+  assert.deepEqual(place(placeCustomModule('homework')), [0.006, 0.006])
+
+  const { items } = arrangeCustomModules(['safety', 'courses', 'homework', 'notices', 'duty', 'seats'])
+  const places = Object.values(items)
+  assert.equal(places.length, 5)
+  for (const one of places)
+    for (const other of places)
+      if (one !== other)
+        assert.ok(one.x + one.w <= other.x || other.x + other.w <= one.x || one.y + one.h <= other.y || other.y + other.h <= one.y)
+
+  // More than fits: everything still gets a place.
+  assert.equal(Object.keys(arrangeCustomModules(CUSTOM_CANVAS_MODULES).items).length, 22)
+})
+
+test('what the teacher placed wins over what was found for it', () => {
+  const saved = { version: 4, items: { quote: { x: 0.5, y: 0.5, w: 0.2, h: 0.2 } } }
+  const { items } = customLayoutFor(saved, { homework: true, quote: true, duty: false })
+  assert.deepEqual(Object.keys(items), ['homework', 'quote'])
+  assert.deepEqual(items.quote, saved.items.quote)
+})

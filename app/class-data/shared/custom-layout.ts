@@ -1,0 +1,156 @@
+import { fields, isFields, number } from '../../desktop/shared/read'
+import { type CanvasModuleId, CUSTOM_CANVAS_MODULES, TOP_BAR_MODULES } from './desktop-modules'
+
+/** A place on the wallpaper in fractions of it, so that it holds on any screen. */
+export type CustomModuleItem = { x: number; y: number; w: number; h: number; fontScalePercent?: number }
+
+export type DynamicDesktopCustomLayout = { version: 4; items: Partial<Record<CanvasModuleId, CustomModuleItem>> }
+
+/** The size that suits a module's kind of information, and how the editor calls its shape. */
+export const CUSTOM_MODULE_PRESETS: Readonly<Record<CanvasModuleId, { w: number; h: number; shape: string }>> = {
+  clock: { w: 0.48, h: 0.14, shape: '时间信息条' },
+  courses: { w: 0.14, h: 0.76, shape: '竖长条' },
+  questions: { w: 0.5, h: 0.42, shape: '横向内容区' },
+  homework: { w: 0.5, h: 0.3, shape: '横长条' },
+  missingHomework: { w: 0.25, h: 0.32, shape: '分类姓名栏' },
+  ranking: { w: 0.15, h: 0.76, shape: '竖长条' },
+  schoolRanking: { w: 0.16, h: 0.76, shape: '竖长条' },
+  checkins: { w: 0.2, h: 0.38, shape: '信息卡片' },
+  reading: { w: 0.2, h: 0.38, shape: '信息卡片' },
+  groups: { w: 0.19, h: 0.58, shape: '竖向名单' },
+  notices: { w: 0.52, h: 0.28, shape: '横长条' },
+  duty: { w: 0.15, h: 0.8, shape: '竖长条' },
+  leaves: { w: 0.25, h: 0.32, shape: '分类姓名栏' },
+  praise: { w: 0.3, h: 0.3, shape: '横向内容区' },
+  birthdays: { w: 0.25, h: 0.26, shape: '信息卡片' },
+  weather: { w: 0.2, h: 0.18, shape: '天气卡片' },
+  countdown: { w: 0.22, h: 0.2, shape: '倒计时卡片' },
+  cadres: { w: 0.18, h: 0.48, shape: '竖向名单' },
+  quote: { w: 0.25, h: 0.22, shape: '横向内容区' },
+  teacherMessage: { w: 0.5, h: 0.18, shape: '横长条' },
+  bigText: { w: 0.64, h: 0.36, shape: '大字展示区' },
+  safety: { w: 0.988, h: 0.16, shape: '横长条' },
+}
+
+const MARGIN = 0.006
+const GAP = 0.012
+/** Up to version 3 a header took the top of the screen, and places counted from below it. */
+const OLD_HEADER = 0.125
+
+/** A stored layout in today's form: modules keep the place on the screen that an older version gave them. */
+export function normalizeCustomLayout(raw: unknown): DynamicDesktopCustomLayout {
+  const { version, items } = fields(raw)
+  const from = number(version)
+  const stored = fields(items)
+  const known = CUSTOM_CANVAS_MODULES.filter((id) => isFields(stored[id]) && !(from < 4 && isTopBar(id)))
+  return { version: 4, items: Object.fromEntries(known.map((id) => [id, readItem(id, fields(stored[id]), from)])) }
+}
+
+function readItem(id: CanvasModuleId, stored: Readonly<Record<string, unknown>>, version: number): CustomModuleItem {
+  const preset = CUSTOM_MODULE_PRESETS[id]
+  const free = version >= 4
+  const wasStrip = id === 'safety' && !free && version !== 3
+  const place = wasStrip ? bottomStrip() : stored
+  const top = finite(place.y, 0)
+
+  const w = decimals(between(free ? finite(stored.w, preset.w) : preset.w, 0.12, 1))
+  const height = between(free ? finite(stored.h, preset.h) : preset.h, 0.08, 1)
+  const h = decimals(free ? height : height * (1 - OLD_HEADER))
+  return {
+    x: decimals(between(finite(place.x, 0), 0, 1 - w)),
+    y: decimals(between(free ? top : OLD_HEADER + (1 - OLD_HEADER) * top, 0, 1 - h)),
+    w,
+    h,
+    ...(id === 'bigText' ? {} : fontScale(stored.fontScalePercent)),
+  }
+}
+
+function fontScale(stored: unknown): Pick<CustomModuleItem, 'fontScalePercent'> {
+  const percent = between(Math.round(finite(stored, 100)), 50, 200)
+  return percent === 100 ? {} : { fontScalePercent: percent }
+}
+
+/** The first free place for a module of its preset size, or the one that covers the least. */
+export function placeCustomModule(id: CanvasModuleId, others: readonly CustomModuleItem[] = []): CustomModuleItem {
+  if (id === 'safety') return bottomStrip()
+  const { w, h } = CUSTOM_MODULE_PRESETS[id]
+  const lefts = candidates(
+    w,
+    others.map(({ x, w }) => ({ start: x, size: w })),
+  )
+  const tops = candidates(
+    h,
+    others.map(({ y, h }) => ({ start: y, size: h })),
+  )
+  if (isPortrait(id)) lefts.reverse()
+
+  let best = { x: MARGIN, y: MARGIN, w, h }
+  let least = Number.POSITIVE_INFINITY
+  for (const y of tops) {
+    for (const x of lefts) {
+      const place = { x, y, w, h }
+      const covered = others.reduce((sum, other) => sum + overlap(place, other), 0)
+      if (covered < 0.000001) return place
+      if (covered < least) [best, least] = [place, covered]
+    }
+  }
+  return best
+}
+
+/** A whole layout for modules that nobody has placed yet. */
+export function arrangeCustomModules(ids: readonly string[]): DynamicDesktopCustomLayout {
+  const rank = (id: CanvasModuleId) => (id === 'safety' ? 0 : isPortrait(id) ? 1 : 2)
+  const preset = CUSTOM_MODULE_PRESETS
+  const order = CUSTOM_CANVAS_MODULES.filter((id) => ids.includes(id)).sort(
+    (one, other) => rank(one) - rank(other) || preset[other].h - preset[one].h || preset[other].w - preset[one].w,
+  )
+  const items: Partial<Record<CanvasModuleId, CustomModuleItem>> = {}
+  for (const id of order) items[id] = placeCustomModule(id, Object.values(items))
+  return normalizeCustomLayout({ version: 4, items })
+}
+
+/** What the wallpaper applies: the places that were saved, and found ones for the other ticked modules. */
+export function customLayoutFor(raw: unknown, modules: unknown): DynamicDesktopCustomLayout {
+  const ticked = fields(modules)
+  const found = arrangeCustomModules(CUSTOM_CANVAS_MODULES.filter((id) => ticked[id] === true))
+  return normalizeCustomLayout({ version: 4, items: { ...found.items, ...normalizeCustomLayout(raw).items } })
+}
+
+function bottomStrip(): CustomModuleItem {
+  const { w, h } = CUSTOM_MODULE_PRESETS.safety
+  return { x: MARGIN, y: 1 - MARGIN - h, w, h }
+}
+
+/** Where a side of `size` can begin: at the margins and beside what is there, in rising order. */
+function candidates(size: number, others: readonly { start: number; size: number }[]): number[] {
+  const beside = others.flatMap((other) => [other.start, other.start + other.size + GAP, other.start - size - GAP])
+  return [...new Set([MARGIN, 1 - MARGIN - size, ...beside])]
+    .filter((start) => start >= MARGIN - 0.00001 && start + size <= 1 - MARGIN + 0.00001)
+    .sort((one, other) => one - other)
+}
+
+function overlap(one: CustomModuleItem, other: CustomModuleItem): number {
+  const width = Math.min(one.x + one.w, other.x + other.w) - Math.max(one.x, other.x)
+  const height = Math.min(one.y + one.h, other.y + other.h) - Math.max(one.y, other.y)
+  return Math.max(0, width) * Math.max(0, height)
+}
+
+function isPortrait(id: CanvasModuleId): boolean {
+  return CUSTOM_MODULE_PRESETS[id].h >= 0.48
+}
+
+function isTopBar(id: CanvasModuleId): boolean {
+  return TOP_BAR_MODULES.some((top) => top === id)
+}
+
+function finite(value: unknown, fallback: number): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : fallback
+}
+
+function between(value: number, lowest: number, highest: number): number {
+  return Math.min(highest, Math.max(lowest, value))
+}
+
+function decimals(value: number): number {
+  return Math.round(value * 100_000) / 100_000
+}

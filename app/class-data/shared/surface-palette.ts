@@ -1,0 +1,34 @@
+import { number, text } from '../../desktop/shared/read'
+
+/** The colours that can be read on a surface. */
+export type SurfacePalette = {
+  surface: string
+  light: boolean
+  text: string
+  muted: string
+  accent: string
+  safety: string
+  rule: string
+}
+
+const ON_LIGHT = { text: '#142536', muted: '#3e5369', accent: '#185a86', safety: '#137648', rule: 'rgba(20, 37, 54, .2)' }
+const ON_DARK = { text: '#edf4ff', muted: '#b7cce2', accent: '#bce5ff', safety: '#66e6a1', rule: 'rgba(166, 203, 237, .22)' }
+
+export function surfacePalette(background: unknown, alpha: unknown = 90): SurfacePalette {
+  const value = Number.parseInt(colour(background).slice(1), 16)
+  const [red, green, blue] = [value >> 16, (value >> 8) & 255, value & 255]
+  const light = 0.2126 * red + 0.7152 * green + 0.0722 * blue >= 155
+  return { surface: `rgba(${red}, ${green}, ${blue}, ${opacity(alpha) / 100})`, light, ...(light ? ON_LIGHT : ON_DARK) }
+}
+
+/** `#rrggbb`, in lower case. */
+export function colour(value: unknown, fallback = '#ffffff'): string {
+  const given = text(value).toLowerCase()
+  return /^#[0-9a-f]{6}$/.test(given) ? given : fallback
+}
+
+/** A whole percent. */
+export function opacity(value: unknown): number {
+  const percent = number(value)
+  return Number.isFinite(percent) ? Math.min(100, Math.max(0, Math.round(percent))) : 90
+}
