@@ -55,13 +55,13 @@ test('each lane shows one window; a later popup waits for its whole time, and wh
   screen.send('second popup', { displayMode: 'popup', popupDuration: 40 })
   screen.send('safety', { displayMode: 'Daily-Safety-Fullscreen' })
   screen.send('late', { displayMode: 'fullscreen' })
-  screen.queue.enqueue(message('urgent', { displayMode: 'fullscreen' }), { next: true })
+  screen.queue.enqueue(message('asked for', { displayMode: 'fullscreen', expiresAt: new Date(0).toISOString() }), { next: true })
   assert.deepEqual(screen.log, ['0 banner', '0 popup', '0 safety'])
 
   screen.close('safety')
   assert.equal(screen.queue.busy(), true)
   await screen.clock.advance(80_000)
-  assert.deepEqual(screen.log.slice(3), ['0 -safety', '0 urgent', '40000 -popup', '40000 second popup', '80000 -second popup'])
+  assert.deepEqual(screen.log.slice(3), ['0 -safety', '0 asked for', '40000 -popup', '40000 second popup', '80000 -second popup'])
 })
 
 test('what cannot be shown is passed over, and clearing opens nothing more', async () => {

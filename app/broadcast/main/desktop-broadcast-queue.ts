@@ -117,9 +117,9 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   }
 
   return {
-    /** `next` puts a message before all that wait in its lane. */
+    /** `next` is for what somebody here wants to see: it comes before all that wait in its lane and does not expire. */
     enqueue(message: BroadcastMessage, { next = false } = {}) {
-      const item: BroadcastQueueItem = { message, expiresAt: expiryOf(message), elapsedMs: 0 }
+      const item: BroadcastQueueItem = { message, expiresAt: next ? Number.POSITIVE_INFINITY : expiryOf(message), elapsedMs: 0 }
       if (!isLive(item)) return
       const lane = lanes[broadcastDisplayChannel(message)]
       if (next) lane.pending.unshift(item)

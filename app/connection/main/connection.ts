@@ -1,3 +1,4 @@
+import type { Agent } from 'node:https'
 import type { AuthData, AuthDataPayload } from '../shared/auth'
 import type { GatewayFrame, GatewaySendResult } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
@@ -11,6 +12,8 @@ import type { SchoolServer } from './server-config'
 /** What the features use of the school's connection. */
 export interface Connection {
   http: Http
+  /** For secure connections that `http` does not make. */
+  secureAgent: Agent
   server: SchoolServer
   authSession: AuthSession
   /** The saved login with its credentials in plain, or null. */

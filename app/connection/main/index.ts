@@ -158,6 +158,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
 
   const connection: Connection = {
     http,
+    secureAgent,
     server,
     authSession,
     readAuthData,

@@ -1,0 +1,131 @@
+import { app, BrowserWindow, screen } from 'electron'
+import type { Connection } from '../../connection/main/connection'
+import { windowPlacement } from '../../desktop/main'
+import type { Core } from '../../desktop/main/core'
+import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
+import { fromWindow } from '../../desktop/main/senders'
+import { createTopmost } from '../../desktop/main/topmost'
+import { fields, text } from '../../desktop/shared/read'
+import type { Media } from '../../media/main'
+import { normalizeGatewayMessage } from '../shared/broadcast-message'
+import { broadcastMetadata } from '../shared/broadcast-sender'
+import { DISPLAY_FONT_DEFAULTS } from '../shared/display-preferences'
+import { createBroadcastCatchUp } from './broadcast-catch-up'
+import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
+import { createBroadcastWindows } from './broadcast-windows'
+import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
+import { createDisplayIntake } from './display-intake'
+import { createDisplayPreferences } from './display-preferences'
+import { createFeedback, type FeedbackNeeds } from './feedback'
+import { createFileAddress } from './file-address'
+import { createProcessedBroadcasts } from './processed-broadcasts'
+
+type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
+
+export interface BroadcastNeeds
+  extends Pick<BroadcastIntakeNeeds, 'classData' | 'setWallpaper'>,
+    Pick<DisplayIntakeNeeds, 'enrichTeacherDisplayData' | 'showStudentPointsReward'>,
+    Pick<FeedbackNeeds, 'markConfirmed'> {
+  media: Pick<Media, 'receiveFile'>
+}
+
+/** What teachers and the school send to the class, from its arrival to the class's answer. */
+export function createBroadcast(core: Core, connection: Connection, needs: BroadcastNeeds) {
+  const { clock, settings, channels, senders, announcer, isQuiting } = core
+  const { server } = connection
+
+  const windows = createBroadcastWindows({
+    core,
+    queue: () => queue,
+    primaryDisplay: () => screen.getPrimaryDisplay(),
+    reinforceWindowTopmost: createTopmost(clock),
+  })
+  const queue = createBroadcastDisplayQueue<BrowserWindow>({
+    show: windows.showBroadcastWindow,
+    onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
+    now: clock.now,
+  })
+  const display = createDisplayIntake({
+    ...needs,
+    clock,
+    isQuiting,
+    fileAddress: createFileAddress({
+      legacyHost: () => text(settings.getSync('legacyFileServer')),
+      currentHost: () => server.serverConfig.host,
+      resolveServerUrl: server.resolveServerUrl,
+    }),
+    receiveFile: needs.media.receiveFile,
+    enqueue: queue.enqueue,
+    showBroadcastWindow: windows.showBroadcastWindow,
+  })
+  const processed = createProcessedBroadcasts(settings)
+  const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, settings })
+  createFeedback({
+    ...needs,
+    core,
+    connection,
+    windows,
+    fitBusinessWindowOptions: (options) => windowPlacement().fitBusinessWindowOptions(options),
+  })
+
+  const displayPreferences = createDisplayPreferences(core)
+  const scale = (window: BrowserWindow) => applyClientInterfaceFont(window, displayPreferences.read())
+  app.on('browser-window-created', (_event, window) => window.webContents.on('did-finish-load', () => scale(window)))
+  channels.answer('get-display-preferences', senders.anyPage, displayPreferences.read)
+  channels.answer('get-display-font-defaults', senders.anyPage, () => DISPLAY_FONT_DEFAULTS)
+  channels.answer('save-display-preferences', senders.anyPage, (changes) => {
+    const saved = displayPreferences.save(changes)
+    announcer.pushToEveryWindow('display-preferences-updated', saved)
+    BrowserWindow.getAllWindows().forEach(scale)
+    return saved
+  })
+
+  channels.hear('show-message', senders.anyPage, (message) => {
+    const record = { ...fields(message), metadata: { ...broadcastMetadata(message), ...fields(message) } }
+    display.processMessageData(normalizeGatewayMessage(record, { classId: connection.classId(), now: clock.now() }))
+  })
+  for (const page of ['banner', 'popup'] as const) {
+    const asking = () => windows.open().find((one) => one.page === page)
+    channels.hear(
+      'open-image-viewer',
+      fromWindow(() => asking()?.window),
+      (message) => {
+        queue.enqueue({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' }, { next: true })
+        const window = asking()
+        if (window) windows.close(window)
+      },
+    )
+  }
+
+  /** Empties the screen, so that nothing of one login is seen by the next. */
+  function clearBroadcastDisplay() {
+    display.clear()
+    queue.clear()
+    windows.closeLowPriorityBroadcastWindows()
+  }
+
+  connection.onLogin('left', clearBroadcastDisplay)
+  connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
+
+  return {
+    ...intake,
+    ...processed,
+    displayPreferences,
+    processMessageData: display.processMessageData,
+    clearBroadcastDisplay,
+    on: windows.on,
+    closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
+    /** The priority of the broadcast that a window shows; undefined for any other window. */
+    broadcastPriority: (window: BrowserWindow | null) => windows.open().find((one) => one.window === window)?.priority,
+    /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
+    visibleImmediateBroadcastExists: () =>
+      queue.busy() || display.hasWaitingPictures() || windows.open().some(({ priority }) => priority === 'immediate'),
+    /** It goes when the floating widgets do. */
+    closeDailySafetyDisplay() {
+      for (const one of windows.open()) if (one.page === 'daily-safety-display') windows.close(one)
+    },
+  }
+}
+
+export type Broadcast = ReturnType<typeof createBroadcast>
