@@ -13,10 +13,11 @@ import { DISPLAY_FONT_DEFAULTS } from '../shared/display-preferences'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastWindows } from './broadcast-windows'
+import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
 import { createDisplayPreferences } from './display-preferences'
-import { createFeedback, type FeedbackNeeds } from './feedback'
+import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
 import { createProcessedBroadcasts } from './processed-broadcasts'
 
@@ -25,7 +26,7 @@ type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 export interface BroadcastNeeds
   extends Pick<BroadcastIntakeNeeds, 'classData' | 'setWallpaper'>,
     Pick<DisplayIntakeNeeds, 'enrichTeacherDisplayData' | 'showStudentPointsReward'>,
-    Pick<FeedbackNeeds, 'markConfirmed'> {
+    Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {
   media: Pick<Media, 'receiveFile'>
 }
 
@@ -61,13 +62,11 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   const processed = createProcessedBroadcasts(settings)
   const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, settings })
-  createFeedback({
-    ...needs,
-    core,
-    connection,
-    windows,
-    fitBusinessWindowOptions: (options) => windowPlacement().fitBusinessWindowOptions(options),
-  })
+  createFeedbackWindow({ core, fitBusinessWindowOptions: (options) => windowPlacement().fitBusinessWindowOptions(options) })
+  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, windows })
+  channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window, reply }) =>
+    reply('confirm-message-result', await confirmDelivery(feedback, window)),
+  )
 
   const displayPreferences = createDisplayPreferences(core)
   const scale = (window: BrowserWindow) => applyClientInterfaceFont(window, displayPreferences.read())

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { BrowserWindow } from 'electron'
+import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
+import type { BroadcastFeedback } from '../shared/channels'
+import type { BroadcastWindow } from './broadcast-windows'
+import { createDeliveryConfirmation } from './delivery-confirmation'
+
+const ANSWER: BroadcastFeedback = { message_id: 42, class_id: 7, feedback_type: '', feedback_text: '' }
+
+test('an answer that the school accepts closes its banner, whichever page sent it', async (context) => {
+  const { confirm, closed, confirmed, requests } = openAnswered(context, { body: { success: true, message: '已确认' } })
+  assert.deepEqual(await confirm(ANSWER), { success: true, message: '已确认' })
+  assert.deepEqual(closed, ['banner'])
+  assert.deepEqual(confirmed, ['42'])
+  assert.equal(requests[0]?.url, 'http://school.test:80/api/v2/message-delivery/confirm')
+  assert.deepEqual(JSON.parse(JSON.stringify(requests[0]?.body)), {
+    message_id: 42,
+    class_id: 7,
+    device_id: 5,
+    feedback_type: 'received',
+    feedback_text: 'received',
+    message_title: '',
+    message_content: '',
+  })
+})
+
+test('an answer that did not arrive leaves the message on the screen and says so', async (context) => {
+  const failures: [FakeAnswer, string][] = [
+    [{ body: { success: false, message: '消息已撤回' } }, '消息已撤回'],
+    [{ status: 502, body: '' }, '确认没有送达，请再试一次'],
+    [new Error('线路中断'), '线路中断'],
+  ]
+  for (const [answer, message] of failures) {
+    const { confirm, closed, confirmed } = openAnswered(context, answer)
+    assert.deepEqual(await confirm(ANSWER), { success: false, message })
+    assert.deepEqual([closed, confirmed], [[], []])
+  }
+  const { confirm, requests } = openAnswered(context, {})
+  assert.equal((await confirm({ ...ANSWER, message_id: '' })).success, false)
+  assert.equal(requests.length, 0)
+})
+
+test('an answer that outlives its login changes nothing for the next one', async (context) => {
+  const { confirm, closed, confirmed, authSession } = openAnswered(context, () => {
+    authSession.invalidate()
+    return {}
+  })
+  assert.equal((await confirm(ANSWER)).success, true)
+  assert.deepEqual([closed, confirmed], [[], []])
+})
+
+function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnswer)) {
+  const school = createFakeConnection(context, { auth: { classId: 7, deviceId: 5 } })
+  const { http, requests } = createFakeHttp(() => (typeof answer === 'function' ? answer() : answer))
+  const closed: string[] = []
+  const confirmed: string[] = []
+  const open = (page: 'banner' | 'popup', messageId: string): BroadcastWindow => ({
+    page,
+    messageId,
+    priority: 'immediate',
+    window: {} as BrowserWindow,
+  })
+  const confirm = createDeliveryConfirmation({
+    connection: { ...school, http, classId: () => 7 },
+    windows: { open: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
+    markConfirmed: (ids) => confirmed.push(...ids),
+  })
+  return { closed, confirmed, requests, authSession: school.authSession, confirm: (feedback: BroadcastFeedback) => confirm(feedback, null) }
+}

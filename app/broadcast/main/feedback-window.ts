@@ -1,0 +1,33 @@
+import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { fromWindow } from '../../desktop/main/senders'
+import type { WindowPlacement } from '../../desktop/main/window-bounds'
+import type { BroadcastMessage } from '../shared/broadcast-message'
+
+/** The window in which a class chooses its answer. Opened for another message, it turns to that one. */
+export function createFeedbackWindow({
+  core: { openPage, announcer, channels, senders },
+  fitBusinessWindowOptions,
+}: {
+  core: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'senders'>
+  fitBusinessWindowOptions: WindowPlacement['fitBusinessWindowOptions']
+}): void {
+  let answered: BroadcastMessage | undefined
+
+  const tellPage = () => {
+    if (answered) announcer.pushToWindow(feedbackWindow.current(), 'init-feedback-data', answered)
+  }
+  const feedbackWindow = createFeatureWindow(() =>
+    openPage({
+      page: 'feedback',
+      options: fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
+      onLoaded: tellPage,
+    }),
+  )
+
+  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message) => {
+    answered = message
+    if (!feedbackWindow.open().created) tellPage()
+  })
+  channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
+}
