@@ -4,6 +4,7 @@ import { type BuildOptions, build } from 'esbuild'
 
 // A client that runs meanwhile keeps its pages until the new ones are all there.
 const out = `dist/app-${process.pid}`
+const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
 
 /** Builds the client into `dist/app`, as Electron and the browser shell both run it. */
 export async function buildClient() {
@@ -22,7 +23,6 @@ export async function buildClient() {
         .map((name) => join(path, name)),
     )
 
-  const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
   const forPages: BuildOptions = {
     ...common,
     platform: 'browser',
@@ -58,8 +58,26 @@ export async function buildClient() {
   for (const page of pageParts('html')) cpSync(page, join(out, 'renderer', basename(page)))
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
-  rmSync('dist/app', { recursive: true, force: true })
-  renameSync(out, 'dist/app')
+  replaceFolder(out, 'dist/app')
+}
+
+/** Builds what runs the client without Electron, its screen page included, into `dist/browser-shell`. */
+export async function buildShell() {
+  const shell = `dist/browser-shell-${process.pid}`
+  const forScreen: BuildOptions = { ...common, platform: 'browser', target: 'chrome108', format: 'iife', outdir: shell }
+  await Promise.all([
+    build({ ...common, entryPoints: ['browser-shell/hook.ts'], outdir: shell, platform: 'node', target: 'node16', format: 'cjs' }),
+    build({ ...forScreen, entryPoints: ['browser-shell/screen/screen.ts', 'browser-shell/screen/screen.css'] }),
+    // Stands inside every page, so it is kept small.
+    build({ ...forScreen, entryPoints: ['browser-shell/screen/boot.ts'], minify: true, sourcemap: false }),
+  ])
+  cpSync('browser-shell/screen/screen.html', join(shell, 'screen.html'))
+  replaceFolder(shell, 'dist/browser-shell')
+}
+
+function replaceFolder(built: string, old: string) {
+  rmSync(old, { recursive: true, force: true })
+  renameSync(built, old)
 }
 
 /** Each output takes the plain name of its source, whatever folder that lies in. */

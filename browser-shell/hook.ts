@@ -1,0 +1,8 @@
+import Module from 'node:module'
+
+// Loaded with `node --require`: from then on, the client's import of `electron` is answered by this shell.
+
+type Load = (request: string, parent: unknown, isMain: boolean) => unknown
+const loader = Module as unknown as { _load: Load }
+const load = loader._load
+loader._load = (request, parent, isMain) => (request === 'electron' ? require('./main/electron').electron : load(request, parent, isMain))

@@ -1,0 +1,67 @@
+import type { ControlAnswer, ControlCall, Controls } from '../control'
+import type { MenuEntry } from '../wire'
+import { app } from './app'
+import { crashContents, pageName } from './contents'
+import { answerFileDialog } from './dialogs'
+import { planDisplays } from './displays'
+import { opened, powerMonitor } from './machine'
+import { chooseInTray, trayEvent, trayLooks } from './tray'
+import { BrowserWindow } from './windows'
+
+const controls: Controls = {
+  setDisplays: planDisplays,
+  power: (event) => void powerMonitor.emit(event),
+  answerFileDialog,
+  crashPage(page) {
+    const window = BrowserWindow.getAllWindows().find(({ webContents }) => pageName(webContents.getURL()) === page)
+    if (!window) throw new Error(`No window shows ${page}`)
+    crashContents(window.webContents)
+  },
+  windows: () =>
+    BrowserWindow.getAllWindows().map((window) => ({
+      id: window.id,
+      page: pageName(window.webContents.getURL()),
+      title: window.getTitle(),
+      bounds: window.getBounds(),
+      visible: window.isVisible(),
+      minimized: window.isMinimized(),
+      maximized: window.isMaximized(),
+      fullScreen: window.isFullScreen(),
+      kiosk: window.isKiosk(),
+      focused: window.isFocused(),
+      alwaysOnTop: window.isAlwaysOnTop(),
+    })),
+  tray: trayLooks,
+  clickTray: (event) => trayEvent(theTray().id, event),
+  chooseInTray(label) {
+    const all = (entries: MenuEntry[]): MenuEntry[] => entries.flatMap((entry) => [entry, ...all(entry.entries)])
+    const tray = theTray()
+    const entry = all(tray.menu ?? []).find((entry) => entry.label === label)
+    if (!entry) throw new Error(`The tray's menu has no ${label}`)
+    chooseInTray(tray.id, entry.path)
+  },
+  opened: () => opened,
+}
+
+function theTray() {
+  const [tray] = trayLooks()
+  if (!tray) throw new Error('No tray')
+  return tray
+}
+
+/** Only the process that started the client can speak here. */
+export function answerTests() {
+  if (!process.send) return
+  process.on('message', (message: ControlCall) => {
+    if (!message?.browserShell) return
+    const answer: ControlAnswer = { browserShell: true, call: message.call }
+    try {
+      answer.value = (controls[message.browserShell] as (...said: unknown[]) => unknown)(...message.said)
+    } catch (error) {
+      answer.failure = error instanceof Error ? error.message : String(error)
+    }
+    process.send?.(answer)
+  })
+  // Nothing stays behind when whoever started the client is gone.
+  process.on('disconnect', () => app.exit(0))
+}

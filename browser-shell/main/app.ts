@@ -1,0 +1,209 @@
+import { randomBytes } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import type * as Electron from 'electron'
+import { followViewport } from './displays'
+import { cancellable, type Offered, refuseUnknown } from './offered'
+import { link } from './screen-link'
+import { takeLock } from './single-instance'
+import { recall, remember } from './store'
+import { BrowserWindow, windowEvents } from './windows'
+
+type PathName = Parameters<Electron.App['getPath']>[0]
+
+const appFolder = dirname(resolve(process.argv[1] ?? '.'))
+const manifest = readManifest()
+const paths = new Map<PathName, string>()
+const switches = new Map<string, string>()
+let name: string = manifest.productName ?? manifest.name ?? 'Electron'
+let ready: Promise<void> | undefined
+let isReady = false
+let quitting = false
+let releaseLock: (() => void) | undefined
+
+class App extends EventEmitter implements Offered<App, Electron.App, 'commandLine' | 'getLoginItemSettings'> {
+  /** In Electron a copy from an installer; here the build as it lies in the project. */
+  readonly isPackaged = false
+  readonly commandLine = refuseUnknown('CommandLine', {
+    appendSwitch: (name: string, value = '') => void switches.set(name, value),
+    hasSwitch: (name: string) => switches.has(name) || process.argv.some((said) => said === `--${name}` || said.startsWith(`--${name}=`)),
+    getSwitchValue: (name: string) =>
+      switches.get(name) ?? process.argv.find((said) => said.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
+  })
+
+  get name() {
+    return name
+  }
+  set name(its: string) {
+    name = its
+  }
+  getName() {
+    return name
+  }
+  setName(its: string) {
+    name = its
+  }
+  getVersion() {
+    return manifest.version ?? '0.0.0'
+  }
+  getLocale() {
+    return 'zh-CN'
+  }
+  getAppPath() {
+    return appFolder
+  }
+  getPath(of: PathName): string {
+    const path = paths.get(of) ?? usualPath(of)
+    if (!path) throw new Error(`Failed to get '${of}' path`)
+    return path
+  }
+  setPath(of: PathName, path: string) {
+    mkdirSync(path, { recursive: true })
+    paths.set(of, path)
+  }
+  setAppUserModelId(_id: string) {}
+  disableHardwareAcceleration() {}
+
+  isReady() {
+    return isReady
+  }
+  whenReady() {
+    ready ??= start()
+    return ready
+  }
+
+  requestSingleInstanceLock(_data?: Record<string, unknown>) {
+    releaseLock ??= takeLock(this.getPath('userData'), (commandLine, folder) =>
+      this.emit('second-instance', cancellable(), commandLine, folder, {}),
+    )
+    return releaseLock !== undefined
+  }
+  releaseSingleInstanceLock() {
+    releaseLock?.()
+    releaseLock = undefined
+  }
+
+  quit() {
+    if (quitting) return
+    const event = cancellable()
+    this.emit('before-quit', event)
+    if (event.defaultPrevented) return
+    quitting = true
+    const open = BrowserWindow.getAllWindows()
+    for (const window of open) if (!window.isDestroyed()) window.close()
+    if (!open.length) leave()
+  }
+  exit(code = 0) {
+    quitting = true
+    for (const window of BrowserWindow.getAllWindows()) window.destroy()
+    this.emit('quit', cancellable(), code)
+    releaseLock?.()
+    process.exit(code)
+  }
+
+  /** Kept as it was set: nothing starts with this machine. */
+  getLoginItemSettings({ path = process.execPath }: Electron.LoginItemSettingsOptions = {}) {
+    const { openAtLogin = false } = recall(this.getPath('userData')).loginItems?.[path] ?? {}
+    return { openAtLogin, executableWillLaunchAtLogin: openAtLogin, wasOpenedAtLogin: false, launchItems: [] }
+  }
+  setLoginItemSettings({ path = process.execPath, openAtLogin = false }: Electron.Settings) {
+    const userData = this.getPath('userData')
+    remember(userData, { loginItems: { ...recall(userData).loginItems, [path]: { openAtLogin } } })
+  }
+}
+
+const events = new App()
+export const app = refuseUnknown('app', events)
+
+// Who listens for the start means to be started.
+events.on('newListener', (event) => {
+  if (event === 'ready') events.whenReady().catch(() => {})
+})
+
+/** The screen opens once the program's own first steps are through: a second start has ended by then. */
+async function start(): Promise<void> {
+  await new Promise(setImmediate)
+  const userData = events.getPath('userData')
+  const { pass = randomBytes(24).toString('hex'), viewport } = recall(userData)
+  remember(userData, { pass })
+  link.hear('hello', (width, height) => remember(userData, { viewport: { width, height } }))
+  // Windows made before a screen comes are placed for the last one.
+  if (viewport) followViewport(viewport.width, viewport.height)
+  link.files().serveFolder(appFolder)
+  const port = Number(process.env.SCREEN_PORT ?? 39300)
+  try {
+    const address = await link.open(port, pass)
+    console.log(`Classroom's screen: ${address}`)
+  } catch (error) {
+    const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+    console.error(taken ? `Port ${port} is taken: set SCREEN_PORT to a free one, or to 0 for any.` : `The screen cannot open: ${error}`)
+    events.exit(1)
+  }
+  isReady = true
+  events.emit('ready', cancellable(), {})
+}
+
+windowEvents.created = (window) => {
+  events.emit('web-contents-created', cancellable(), window.webContents)
+  events.emit('browser-window-created', cancellable(), window)
+}
+windowEvents.kept = () => {
+  quitting = false
+}
+windowEvents.closed = () => {
+  if (BrowserWindow.getAllWindows().length) return
+  // The code that closed the last window may open the next.
+  setImmediate(() => {
+    if (BrowserWindow.getAllWindows().length) return
+    if (quitting) leave()
+    else if (!events.emit('window-all-closed')) events.quit()
+  })
+}
+
+function leave() {
+  const event = cancellable()
+  events.emit('will-quit', event)
+  if (event.defaultPrevented) quitting = false
+  else events.exit(0)
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  // Asked twice, it goes at once.
+  process.once(signal, () => events.quit())
+}
+
+function usualPath(of: PathName): string {
+  const home = homedir()
+  const appData =
+    process.platform === 'win32'
+      ? (process.env.APPDATA ?? join(home, 'AppData/Roaming'))
+      : process.platform === 'darwin'
+        ? join(home, 'Library/Application Support')
+        : process.env.XDG_CONFIG_HOME || join(home, '.config')
+  const userData = () => paths.get('userData') ?? join(appData, name)
+  const known: Partial<Record<PathName, () => string>> = {
+    home: () => home,
+    appData: () => appData,
+    userData,
+    logs: () => join(userData(), 'logs'),
+    temp: tmpdir,
+    exe: () => process.execPath,
+    desktop: () => join(home, 'Desktop'),
+    documents: () => join(home, 'Documents'),
+    downloads: () => join(home, 'Downloads'),
+    music: () => join(home, 'Music'),
+    pictures: () => join(home, 'Pictures'),
+    videos: () => join(home, 'Videos'),
+  }
+  return known[of]?.() ?? ''
+}
+
+function readManifest(): { name?: string; productName?: string; version?: string } {
+  try {
+    return JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
+  } catch {
+    return {}
+  }
+}

@@ -1,0 +1,285 @@
+import type * as Electron from 'electron'
+import { cancellable, gone, type Offered, refuseUnknown, ShellObject } from './offered'
+import { link } from './screen-link'
+
+/** What a page's window does for it. */
+export interface Host {
+  id: number
+  load(address: string): Promise<void>
+  close(): void
+  /** Something about the page changed that the screen draws. */
+  changed(): void
+  titled(title: string): void
+}
+
+/** Held by the shell, not by the client. */
+export const own = Symbol('own')
+
+type OpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' } | { action: 'allow'; overrideBrowserWindowOptions?: object }
+
+interface PageState {
+  host: Host
+  address: string
+  title: string
+  serial: number
+  loading: boolean
+  crashed: boolean
+  zoom: number
+  throttled: boolean
+  preload: string
+  preloadInFrames: boolean
+  openHandler: OpenHandler
+  /** By the number the screen gave them; the page itself is `mainFrame`. */
+  frames: Map<number, WebFrameMain>
+  settle: ((failure?: Error) => void) | undefined
+}
+
+const all = new Map<number, WebContents>()
+
+/** A frame as the client's sender tests see it: by its `file:` address. */
+export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top'> {
+  /** Zero until the page has come. */
+  [own]: { window: number; frame: number }
+  url = ''
+  parent: WebFrameMain | null
+  constructor(window: number, frame: number, parent: WebFrameMain | null) {
+    this[own] = { window, frame }
+    this.parent = parent
+    // biome-ignore lint/correctness/noConstructorReturn: whoever uses the frame gets the guarded one.
+    return refuseUnknown('WebFrameMain', this)
+  }
+  get top(): WebFrameMain {
+    return this.parent ? this.parent.top : this
+  }
+  send(channel: string, ...args: unknown[]) {
+    const { window, frame } = this[own]
+    if (frame) link.tell('push', window, frame, channel, args)
+  }
+}
+
+export class WebContents extends ShellObject implements Offered<WebContents, Electron.WebContents, 'mainFrame'> {
+  readonly id: number
+  readonly mainFrame: WebFrameMain;
+  [own]: PageState
+
+  constructor(host: Host, preferences: Electron.WebPreferences) {
+    super('WebContents')
+    this.id = host.id
+    this.mainFrame = new WebFrameMain(host.id, 0, null)
+    this[own] = {
+      host,
+      address: '',
+      title: '',
+      serial: 0,
+      loading: false,
+      crashed: false,
+      zoom: preferences.zoomFactor ?? 1,
+      throttled: preferences.backgroundThrottling ?? true,
+      preload: preferences.preload ?? '',
+      preloadInFrames: preferences.nodeIntegrationInSubFrames ?? false,
+      openHandler: () => ({ action: 'allow' }),
+      frames: new Map(),
+      settle: undefined,
+    }
+    all.set(this.id, this)
+  }
+
+  isDestroyed() {
+    return this[gone]
+  }
+  isCrashed() {
+    return this[own].crashed
+  }
+  isLoading() {
+    return this[own].loading
+  }
+  isLoadingMainFrame() {
+    return this[own].loading
+  }
+  getURL() {
+    return this.mainFrame.url || this[own].address
+  }
+  getTitle() {
+    return this[own].title
+  }
+  send(channel: string, ...args: unknown[]) {
+    this.mainFrame.send(channel, ...args)
+  }
+  loadURL(address: string) {
+    return this[own].host.load(address)
+  }
+  reload() {
+    // Who wants to know listens for the load's end.
+    this[own].host.load(this.getURL()).catch(() => {})
+  }
+  close() {
+    this[own].host.close()
+  }
+
+  /** Waits for the load that is under way, as Electron does. */
+  async executeJavaScript(code: string, _userGesture?: boolean): Promise<unknown> {
+    if (this[own].loading || !this[own].address) await new Promise<void>((resolve) => this.once('did-stop-loading', () => resolve()))
+    if (this[gone]) throw new Error('Object has been destroyed')
+    return new Promise((resolve, reject) => {
+      const call = nextCall++
+      running.set(call, { window: this.id, resolve, reject })
+      if (this.mainFrame[own].frame) link.tell('run', this.id, call, link.files().toWebWithin(code))
+      else endRuns(this.id)
+    })
+  }
+  async insertCSS(css: string): Promise<string> {
+    link.tell('style', this.id, css)
+    return String(nextCall++)
+  }
+  setZoomFactor(factor: number) {
+    if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
+    this[own].zoom = factor
+    this[own].host.changed()
+  }
+  getZoomFactor() {
+    return this[own].zoom
+  }
+  setBackgroundThrottling(on: boolean) {
+    this[own].throttled = on
+    this[own].host.changed()
+  }
+  setWindowOpenHandler(handler: OpenHandler) {
+    this[own].openHandler = handler
+  }
+}
+
+let nextCall = 1
+const running = new Map<number, { window: number; resolve(value: unknown): void; reject(error: Error): void }>()
+
+/** A page that goes takes along what ran in it. */
+function endRuns(window: number) {
+  for (const [call, run] of running) {
+    if (run.window !== window) continue
+    running.delete(call)
+    run.reject(new Error('The page went away while a script ran in it'))
+  }
+}
+
+/** How the screen names a page: by its file. */
+export function pageName(address: string): string {
+  if (!address) return ''
+  const { protocol, pathname, host } = new URL(address)
+  if (protocol === 'file:') return decodeURIComponent(pathname.slice(pathname.lastIndexOf('/') + 1).replace(/\.html$/, ''))
+  return protocol === 'data:' ? 'data' : host || 'blank'
+}
+
+export const allContents = () => [...all.values()]
+export const contentsOf = (window: number) => all.get(window)
+
+/** Begins a load; what an earlier one still promised ends as aborted. */
+export function beginLoad(contents: WebContents, address: string): Promise<void> {
+  const page = contents[own]
+  page.settle?.(new Error(`ERR_ABORTED (-3) loading '${page.address}'`))
+  page.address = address
+  page.serial++
+  page.loading = true
+  page.crashed = false
+  contents.mainFrame.url = address
+  forgetFrames(contents)
+  const loaded = new Promise<void>((resolve, reject) => {
+    page.settle = (failure) => {
+      page.settle = undefined
+      if (failure) reject(failure)
+      else resolve()
+    }
+  })
+  contents.emit('did-start-loading')
+  return loaded
+}
+
+export function failLoad(contents: WebContents, code: number, reason: string) {
+  const page = contents[own]
+  page.loading = false
+  contents.emit('did-fail-load', cancellable(), code, reason, page.address, true, 0, 0)
+  contents.emit('did-stop-loading')
+  page.settle?.(Object.assign(new Error(`${reason} (${code}) loading '${page.address}'`), { code: reason, errno: code, url: page.address }))
+}
+
+export function crashContents(contents: WebContents) {
+  contents[own].crashed = true
+  contents[own].loading = false
+  forgetFrames(contents)
+  link.tell('crash', contents.id)
+  contents.emit('render-process-gone', cancellable(), { reason: 'crashed', exitCode: 5 })
+}
+
+export function destroyContents(contents: WebContents) {
+  all.delete(contents.id)
+  forgetFrames(contents)
+  contents[own].settle?.(new Error(`ERR_ABORTED (-3) loading '${contents[own].address}'`))
+  contents[gone] = true
+  contents.emit('did-stop-loading')
+  contents.emit('destroyed')
+}
+
+function forgetFrames(contents: WebContents) {
+  contents[own].frames.clear()
+  contents.mainFrame[own].frame = 0
+  endRuns(contents.id)
+}
+
+/** The frame that spoke, at the address where it is by now. */
+export function speakingFrame(contents: WebContents, frame: number, address: string): WebFrameMain | undefined {
+  const found = contents[own].frames.get(frame)
+  if (found) found.url = address
+  return found
+}
+
+link.hear('frame', (window, frame, parent, address) => {
+  const contents = all.get(window)
+  if (!contents) return
+  const { frames } = contents[own]
+  const entered = parent ? new WebFrameMain(window, frame, frames.get(parent) ?? contents.mainFrame) : contents.mainFrame
+  entered[own].frame = frame
+  entered.url = parent ? address : contents[own].address.startsWith('data:') ? contents[own].address : address
+  frames.set(frame, entered)
+})
+link.hear('frameGone', (window, frame) => {
+  const contents = all.get(window)
+  if (!contents) return
+  if (contents.mainFrame[own].frame === frame) forgetFrames(contents)
+  else contents[own].frames.delete(frame)
+})
+link.hear('domReady', (window, serial) => {
+  const contents = all.get(window)
+  if (contents?.[own].serial === serial) contents.emit('dom-ready', cancellable())
+})
+link.hear('loaded', (window, serial, title) => {
+  const contents = all.get(window)
+  const page = contents?.[own]
+  if (!contents || !page || page.serial !== serial) return
+  page.loading = false
+  page.title = title
+  contents.emit('did-finish-load')
+  contents.emit('did-stop-loading')
+  page.settle?.()
+})
+link.hear('ran', (call, failure, value) => {
+  const run = running.get(call)
+  running.delete(call)
+  if (failure === null) run?.resolve(value)
+  else run?.reject(new Error(failure))
+})
+link.hear('console', (window, level, text, line, source) => {
+  all.get(window)?.emit('console-message', cancellable(), level, text, line, source)
+})
+link.hear('navigate', (window, address) => {
+  const contents = all.get(window)
+  const event = cancellable()
+  contents?.emit('will-navigate', event, address)
+  if (!event.defaultPrevented) contents?.loadURL(address).catch(() => {})
+})
+link.decide('key', (window: number, input: Electron.Input) => {
+  const event = cancellable()
+  all.get(window)?.emit('before-input-event', event, input)
+  return !event.defaultPrevented
+})
+// A screen that is gone took the pages along; they load anew on the next one.
+link.onLeft(() => {
+  for (const contents of all.values()) forgetFrames(contents)
+})

@@ -1,0 +1,31 @@
+import { answerTests } from './answer-tests'
+import { app } from './app'
+import { allContents, contentsOf } from './contents'
+import { dialog } from './dialogs'
+import { screen } from './displays'
+import { nativeImage } from './images'
+import { ipcMain } from './ipc-main'
+import { powerMonitor, powerSaveBlocker, safeStorage, shell } from './machine'
+import { refuseUnknown } from './offered'
+import { Menu, MenuItem, Tray } from './tray'
+import { BrowserWindow } from './windows'
+
+answerTests()
+
+/** What `require('electron')` gives in the main process. */
+export const electron: object = refuseUnknown('electron', {
+  app,
+  BrowserWindow: refuseUnknown('BrowserWindow', BrowserWindow),
+  dialog,
+  ipcMain,
+  Menu: refuseUnknown('Menu', Menu),
+  MenuItem,
+  nativeImage,
+  powerMonitor,
+  powerSaveBlocker,
+  safeStorage,
+  screen,
+  shell,
+  Tray: refuseUnknown('Tray', Tray),
+  webContents: refuseUnknown('webContents', { getAllWebContents: allContents, fromId: contentsOf }),
+})

@@ -1,0 +1,157 @@
+import { createReadStream, readFileSync, statSync } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { dirname, extname, isAbsolute, relative } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const types: Record<string, string> = {
+  html: 'text/html; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  txt: 'text/plain; charset=utf-8',
+  svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  ico: 'image/x-icon',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+  m4a: 'audio/mp4',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  pdf: 'application/pdf',
+  woff2: 'font/woff2',
+  wasm: 'application/wasm',
+}
+
+/**
+ * Local files under web addresses. The main process and its pages speak of `file:` addresses, the browser only sees
+ * addresses of the screen's own origin. A file is served when the main process has named its address to a page.
+ */
+export function createFiles(bootScript: string) {
+  const folders = new Set<string>()
+  const handedOut = new Set<string>()
+  const written = new Map<string, string>()
+  let origin = ''
+
+  const isServed = (path: string) => handedOut.has(path) || [...folders].some((folder) => isInside(folder, path))
+
+  function toWeb(text: string): string {
+    if (!text.startsWith('file:///')) return text
+    const path = pathOf(text)
+    if (path === null) return text
+    handedOut.add(path)
+    return `${origin}/files${text.slice('file://'.length)}`
+  }
+
+  return {
+    setOrigin(its: string) {
+      origin = its
+    },
+    webStart: () => `${origin}/files/`,
+    toWeb,
+    /** Addresses that stand quoted inside a script or a document. */
+    toWebWithin: (code: string) => code.replace(/(["'])(file:\/\/\/.*?)\1/g, (_all, quote, address) => quote + toWeb(address) + quote),
+    toFile: (text: string) => (text.startsWith(`${origin}/files/`) ? `file://${text.slice(`${origin}/files`.length)}` : text),
+    /** A page may use whatever lies beside it. */
+    serveFolderOf(path: string) {
+      folders.add(dirname(path))
+    },
+    serveFolder(path: string) {
+      folders.add(path)
+    },
+    /** A document that is no file, such as that of a `data:` address. */
+    serveDocument(name: string, html: string) {
+      written.set(name, html)
+      return `${origin}/documents/${name}`
+    },
+    forgetDocument: (name: string) => void written.delete(name),
+
+    answer(request: IncomingMessage, response: ServerResponse, address: URL) {
+      const document = address.pathname.startsWith('/documents/') && written.get(address.pathname.slice('/documents/'.length))
+      if (document) return sendPage(response, document)
+      const path = address.pathname.startsWith('/files/') ? pathOf(`file://${address.pathname.slice('/files'.length)}`) : null
+      if (path === null || !isServed(path)) return refuse(response, 403)
+      const kind = extname(path).slice(1).toLowerCase()
+      if (kind === 'html') {
+        try {
+          return sendPage(response, readFileSync(path, 'utf8'))
+        } catch {
+          return refuse(response, 404)
+        }
+      }
+      sendFile(request, response, path, types[kind] ?? 'application/octet-stream')
+    },
+  }
+
+  function sendPage(response: ServerResponse, html: string) {
+    response.writeHead(200, { 'content-type': types.html, 'cache-control': 'no-store' })
+    response.end(withBoot(html, bootScript))
+  }
+}
+
+export type Files = ReturnType<typeof createFiles>
+
+/**
+ * The boot script comes before everything else of the page, its content policy included. Scripts that the main process
+ * runs in a page are not bound by that policy, so it gets the one word that lets them be evaluated.
+ */
+function withBoot(html: string, bootScript: string): string {
+  const opened = html.replace(/<meta[^>]+content-security-policy[^>]*>/i, allowEvaluation)
+  const start = /<head(?:\s[^>]*)?>/i.exec(opened) ?? /<!doctype[^>]*>/i.exec(opened)
+  const at = start ? start.index + start[0].length : 0
+  return `${opened.slice(0, at)}<script>${bootScript}</script>${opened.slice(at)}`
+}
+
+function allowEvaluation(policy: string): string {
+  if (/script-src /i.test(policy)) return policy.replace(/script-src /i, "script-src 'unsafe-eval' ")
+  return policy.replace(/default-src ([^;"]*)/i, (all, sources) => `${all}; script-src 'unsafe-eval' ${sources.replace("'none'", '')}`)
+}
+
+function sendFile(request: IncomingMessage, response: ServerResponse, path: string, type: string) {
+  let size: number
+  try {
+    const found = statSync(path)
+    if (!found.isFile()) return refuse(response, 404)
+    size = found.size
+  } catch {
+    return refuse(response, 404)
+  }
+  const headers = { 'content-type': type, 'cache-control': 'no-cache', 'accept-ranges': 'bytes' }
+  const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '')
+  if (!range || size === 0) {
+    response.writeHead(200, { ...headers, 'content-length': size })
+    createReadStream(path).pipe(response)
+    return
+  }
+  // Sound and film are fetched in parts, the end first ("-500").
+  const start = range[1] ? Number(range[1]) : Math.max(0, size - Number(range[2]))
+  const end = range[1] && range[2] ? Math.min(Number(range[2]), size - 1) : size - 1
+  if (start > end) return refuse(response, 416)
+  response.writeHead(206, { ...headers, 'content-length': end - start + 1, 'content-range': `bytes ${start}-${end}/${size}` })
+  createReadStream(path, { start, end }).pipe(response)
+}
+
+export function refuse(response: ServerResponse, status: number) {
+  response.writeHead(status, { 'content-type': 'text/plain' }).end()
+}
+
+function pathOf(address: string): string | null {
+  try {
+    const url = new URL(address)
+    url.search = ''
+    url.hash = ''
+    return fileURLToPath(url)
+  } catch {
+    return null
+  }
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
+}

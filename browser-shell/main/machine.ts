@@ -1,0 +1,45 @@
+import { EventEmitter } from 'node:events'
+import type * as Electron from 'electron'
+import type { OpenedThing } from '../control'
+import { type Offered, refuseUnknown } from './offered'
+import { link } from './screen-link'
+
+// The PC around the client: power, protected storage, other programs. Nothing here pretends to have done what it did not.
+
+export const powerMonitor = refuseUnknown('powerMonitor', new EventEmitter())
+
+const blockers = new Set<number>()
+let nextBlocker = 0
+const blocking = {
+  start(_type: 'prevent-app-suspension' | 'prevent-display-sleep') {
+    blockers.add(nextBlocker)
+    return nextBlocker++
+  },
+  stop: (id: number) => void blockers.delete(id),
+  isStarted: (id: number) => blockers.has(id),
+}
+export const powerSaveBlocker = refuseUnknown('powerSaveBlocker', blocking satisfies Offered<typeof blocking, Electron.PowerSaveBlocker>)
+
+const storage = { isEncryptionAvailable: () => false }
+export const safeStorage = refuseUnknown('safeStorage', storage satisfies Offered<typeof storage, Electron.SafeStorage>)
+
+/** What the client asked of the PC, for tests; the screen shows it to people. */
+export const opened: OpenedThing[] = []
+
+function note(how: OpenedThing['how'], what: string, text: string) {
+  opened.push({ how, what })
+  link.tell('note', `${text}：${what}`)
+}
+const programs = {
+  async openExternal(address: string) {
+    note('openExternal', address, '在浏览器中打开')
+  },
+  async openPath(path: string) {
+    note('openPath', path, '用默认程序打开')
+    return ''
+  },
+  showItemInFolder(path: string) {
+    note('showItemInFolder', path, '在文件夹中显示')
+  },
+}
+export const shell = refuseUnknown('shell', programs satisfies Offered<typeof programs, Electron.Shell>)

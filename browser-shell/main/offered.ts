@@ -1,0 +1,44 @@
+import { EventEmitter } from 'node:events'
+import { refuseUnknown } from '../unknown-members'
+
+export { refuseUnknown }
+
+/**
+ * What the shell offers of one of Electron's types, held against Electron's own declaration.
+ * Listeners are left to the caller's types; members named in `Apart` give shell objects where Electron has its own.
+ */
+export type Offered<Ours, Theirs, Apart extends string = never> = Pick<
+  Theirs,
+  Exclude<keyof Ours & keyof Theirs, keyof EventEmitter | Apart>
+>
+
+/** Set on a window or page once it is destroyed. */
+export const gone = Symbol('gone')
+
+/** What a window or page still answers when it is gone. */
+const survives = new Set(['id', 'isDestroyed', ...Object.getOwnPropertyNames(EventEmitter.prototype)])
+
+/** An Electron object that has events. */
+export class ShellObject extends EventEmitter {
+  [gone] = false
+  constructor(name: string) {
+    super()
+    // biome-ignore lint/correctness/noConstructorReturn: the guard has to stand before whoever uses the object.
+    return refuseUnknown(name, this, (member) => this[gone] && !survives.has(member) && !member.startsWith('_'))
+  }
+}
+
+export interface Cancellable {
+  defaultPrevented: boolean
+  preventDefault(): void
+}
+
+export function cancellable<Fields extends object>(fields: Fields = {} as Fields): Cancellable & Fields {
+  return {
+    ...fields,
+    defaultPrevented: false,
+    preventDefault() {
+      this.defaultPrevented = true
+    },
+  }
+}

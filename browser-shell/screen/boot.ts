@@ -1,0 +1,292 @@
+import { refuseUnknown } from '../unknown-members'
+import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
+
+// Stands at the head of every page: ties it to the classroom's screen, runs the window's preload script, and keeps from
+// the page that it lives in a frame.
+
+document.currentScript?.remove()
+const relay = window.top?.classroomScreen
+const entered = relay?.enter(window)
+if (relay && entered) start(relay, entered)
+
+function start(relay: Relay, entered: Entered) {
+  const listeners = new Map<string, Listener[]>()
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const say = (message: FromFrame) => entered.port.postMessage(message)
+
+  entered.port.onmessage = ({ data }: MessageEvent<ToFrame>) => {
+    if (data.kind === 'push') {
+      for (const hear of [...(listeners.get(data.channel) ?? [])]) hear({ sender: ipcRenderer }, ...data.args)
+    } else if (data.kind === 'answer') {
+      const call = calls.get(data.call)
+      calls.delete(data.call)
+      if (data.failure === null) call?.resolve(data.value)
+      else call?.reject(new Error(data.failure))
+    } else if (data.kind === 'run') void run(data.call, data.code)
+    else {
+      const sheet = new CSSStyleSheet()
+      sheet.replaceSync(data.css)
+      document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
+    }
+  }
+
+  async function run(call: number, code: string) {
+    try {
+      // biome-ignore lint/security/noGlobalEval: running the main process's scripts is what this is for.
+      const value = await window.eval(code)
+      say({ kind: 'ran', call, failure: null, value })
+    } catch (error) {
+      say({ kind: 'ran', call, failure: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  let nextCall = 1
+  const ipcRenderer = refuseUnknown('ipcRenderer', {
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        const call = nextCall++
+        say({ kind: 'ask', call, channel, args })
+        calls.set(call, {
+          resolve,
+          reject: ({ message }) => reject(new Error(`Error invoking remote method '${channel}': ${message}`)),
+        })
+      }),
+    send: (channel: string, ...args: unknown[]) => say({ kind: 'tell', channel, args }),
+    on(channel: string, hear: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), hear])
+      return ipcRenderer
+    },
+    removeListener(channel: string, hear: Listener) {
+      const left = [...(listeners.get(channel) ?? [])]
+      const at = left.lastIndexOf(hear)
+      if (at >= 0) left.splice(at, 1)
+      listeners.set(channel, left)
+      return ipcRenderer
+    },
+  })
+
+  hearConsole(entered)
+  coverFrame(relay, entered)
+  guardLeaving(entered)
+  followPointer(relay, entered)
+  hearKeys(entered)
+  guardLinks(entered)
+  if (entered.isPage) followTitle(entered)
+  if (entered.preload) runPreload(entered.preload, ipcRenderer)
+}
+
+type Listener = (event: unknown, ...args: unknown[]) => void
+
+function runPreload(source: string, ipcRenderer: object) {
+  const electron = refuseUnknown('electron', {
+    ipcRenderer,
+    contextBridge: refuseUnknown('contextBridge', {
+      exposeInMainWorld(name: string, api: unknown) {
+        Object.defineProperty(window, name, { value: api, enumerable: true })
+      },
+    }),
+  })
+  const module = { exports: {} }
+  const require = (name: string) => {
+    if (name === 'electron') return electron
+    throw new Error(`module not found: ${name}`)
+  }
+  new Function('require', 'module', 'exports', `${source}\n//# sourceURL=preload.js`)(require, module, module.exports)
+}
+
+function answerWith(target: object, members: Record<string, () => unknown>) {
+  for (const [name, get] of Object.entries(members)) Object.defineProperty(target, name, { get, configurable: true })
+}
+
+/** What tells a page about its surroundings speaks of the classroom's screen. */
+function coverFrame(relay: Relay, { isPage, look, close, open, fullScreen }: Entered) {
+  answerWith(document, {
+    hidden: () => !look().pageVisible,
+    visibilityState: () => (look().pageVisible ? 'visible' : 'hidden'),
+  })
+  const bounds = () => look().bounds
+  answerWith(window, {
+    screenX: () => bounds().x,
+    screenY: () => bounds().y,
+    screenLeft: () => bounds().x,
+    screenTop: () => bounds().y,
+    outerWidth: () => bounds().width,
+    outerHeight: () => bounds().height,
+  })
+  answerWith(screen, {
+    width: () => relay.display().width,
+    height: () => relay.display().height,
+    availWidth: () => relay.display().availWidth,
+    availHeight: () => relay.display().availHeight,
+  })
+  window.open = (address = '', name = '', features = '') => open(address ? new URL(address, location.href).href : '', name, features)
+  coverFullScreen(fullScreen)
+  if (!isPage) return
+  answerWith(window, { parent: () => window, frameElement: () => null })
+  window.close = close
+}
+
+/** An element's full screen is its window's: what stands above the window stays above it. */
+function coverFullScreen(fullScreen: (on: boolean) => void) {
+  let shown: Element | null = null
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(`[data-full-screen] {
+    position: fixed !important; inset: 0 !important; z-index: 2147483647 !important; box-sizing: border-box !important;
+    width: 100% !important; height: 100% !important; max-width: none !important; max-height: none !important;
+    margin: 0 !important; border: 0 !important; transform: none !important; object-fit: contain; background: #000;
+  }`)
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
+  const change = (next: Element | null) => {
+    const target = next ?? shown
+    shown?.removeAttribute('data-full-screen')
+    next?.setAttribute('data-full-screen', '')
+    shown = next
+    fullScreen(next !== null)
+    target?.dispatchEvent(new Event('fullscreenchange', { bubbles: true }))
+  }
+  Element.prototype.requestFullscreen = async function () {
+    change(this)
+  }
+  document.exitFullscreen = async () => {
+    if (shown) change(null)
+  }
+  answerWith(document, { fullscreenElement: () => shown, fullscreenEnabled: () => true })
+  addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && shown) change(null)
+  })
+}
+
+/**
+ * The browser would ask the user before a page leaves, and tells a removed page too late for it to act: the shell sends
+ * these events itself, and the browser's own go no further.
+ */
+function guardLeaving({ leave }: Entered) {
+  let left = false
+  const guard = (event: Event) => {
+    if (!event.isTrusted) {
+      left ||= event.type === 'unload'
+      return
+    }
+    if (event.type === 'beforeunload' || left) event.stopImmediatePropagation()
+    if (event.type === 'pagehide') leave()
+  }
+  for (const name of ['beforeunload', 'pagehide', 'unload']) addEventListener(name, guard, true)
+}
+
+/** Links and scripts of the window's own page lead to another one only through the main process. */
+function guardLinks({ isPage, navigate, open }: Entered) {
+  addEventListener('click', (event) => {
+    const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href][target=_blank]')
+    if (!link || event.defaultPrevented) return
+    event.preventDefault()
+    open(link.href, '', 'noopener')
+  })
+  if (!isPage) return
+  type Leaving = Event & { hashChange: boolean; navigationType: string; destination: { url: string; sameDocument: boolean } }
+  const { navigation } = window as unknown as { navigation?: EventTarget }
+  navigation?.addEventListener('navigate', (event) => {
+    const { hashChange, navigationType, destination } = event as Leaving
+    if (hashChange || destination.sameDocument || navigationType === 'reload' || !event.cancelable) return
+    if (!navigate(destination.url)) event.preventDefault()
+  })
+}
+
+function followTitle({ titled }: Entered) {
+  let title = ''
+  const tell = () => {
+    if (document.title && document.title !== title) titled((title = document.title))
+  }
+  addEventListener('DOMContentLoaded', () => {
+    tell()
+    new MutationObserver(tell).observe(document.head, { childList: true, characterData: true, subtree: true })
+  })
+}
+
+function hearKeys({ look, key }: Entered) {
+  const ask = (event: KeyboardEvent) => {
+    if (!event.isTrusted || !look().hearsKeys) return
+    const { key: name, code, repeat, isComposing, shiftKey, ctrlKey, altKey, metaKey, location } = event
+    const type = event.type === 'keydown' ? 'keyDown' : 'keyUp'
+    const held = { shift: shiftKey, control: ctrlKey, alt: altKey, meta: metaKey }
+    if (key({ type, key: name, code, isAutoRepeat: repeat, isComposing, location, modifiers: [], ...held })) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('keydown', ask, true)
+  addEventListener('keyup', ask, true)
+}
+
+function hearConsole(entered: Entered) {
+  if (!entered.look().hearsConsole) return
+  const text = (said: unknown[]) =>
+    said.map((one) => (typeof one === 'object' && !(one instanceof Error) ? JSON.stringify(one) : String(one))).join(' ')
+  for (const [level, name] of (['debug', 'log', 'warn', 'error'] as const).entries()) {
+    const write = console[name]
+    console[name] = (...said: unknown[]) => {
+      write.apply(console, said)
+      entered.console(level, text(said), 0, location.href)
+    }
+  }
+  addEventListener('error', ({ message, lineno, filename }) => entered.console(3, message, lineno, filename))
+  addEventListener('unhandledrejection', ({ reason }) => entered.console(3, `Uncaught (in promise) ${reason}`, 0, location.href))
+}
+
+function followPointer(relay: Relay, entered: Entered) {
+  const native = (name: 'screenX' | 'screenY') =>
+    Object.getOwnPropertyDescriptor(MouseEvent.prototype, name)?.get as (this: MouseEvent) => number
+  const [nativeX, nativeY] = [native('screenX'), native('screenY')]
+
+  /** A window that is being moved lies behind its own pointer; the browser's numbers do not, once they are tied to ours. */
+  function place(event: MouseEvent): Point {
+    const [x, y] = [nativeX.call(event), nativeY.call(event)]
+    if (!relay.offset || event.buttons === 0 || event.type === 'pointerdown') {
+      const { x: left, y: top } = entered.corner()
+      const { zoom } = entered.look()
+      relay.offset = { x: x - left - event.clientX * zoom, y: y - top - event.clientY * zoom }
+    }
+    return { x: Math.round(x - relay.offset.x), y: Math.round(y - relay.offset.y) }
+  }
+  answerWithEvent('screenX', (event) => place(event).x)
+  answerWithEvent('screenY', (event) => place(event).y)
+
+  let dragging = false
+  const take = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      const at = place(event)
+      entered.activate()
+      dragging = entered.isPage && event.button === 0 && isDragArea(event.target)
+      if (!dragging) return
+      take(event)
+      entered.drag(at)
+    },
+    true,
+  )
+  addEventListener('pointermove', (event) => event.isTrusted && relay.pointerAt(place(event), event.buttons), true)
+  addEventListener('dblclick', () => dragging && entered.toggleMaximized(), true)
+  // A drag area takes the mouse from its page.
+  for (const name of ['mousedown', 'mouseup', 'pointerup', 'click', 'dblclick']) {
+    addEventListener(name, (event) => dragging && event.isTrusted && take(event), true)
+  }
+}
+
+function answerWithEvent(name: string, get: (event: MouseEvent) => number) {
+  Object.defineProperty(MouseEvent.prototype, name, {
+    get(this: MouseEvent) {
+      return get(this)
+    },
+    configurable: true,
+  })
+}
+
+function isDragArea(target: EventTarget | null): boolean {
+  for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
+    const region = getComputedStyle(element).getPropertyValue('-webkit-app-region')
+    if (region === 'drag' || region === 'no-drag') return region === 'drag'
+  }
+  return false
+}

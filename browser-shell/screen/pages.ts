@@ -1,0 +1,243 @@
+import { askNow, hear, tell } from './line'
+import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
+import {
+  beginDrag,
+  dragTo,
+  eachDocument,
+  frameCorner,
+  primaryDisplay,
+  toggleMaximized,
+  toScreenPoint,
+  type View,
+  viewOf,
+  views,
+} from './windows'
+
+// The pages in the windows, and the frames inside them: loading, messages, closing. Who speaks is known here, from the
+// frame itself, and stamped on each message.
+
+interface Frame {
+  id: number
+  view: View
+  page: Window
+  port: MessagePort
+}
+
+const frames = new Map<number, Frame>()
+const preloads = new Map<string, string>()
+let nextFrame = 1
+
+export const relay: Relay = {
+  offset: null,
+  enter(page) {
+    const way = wayTo(page)
+    if (!way) return null
+    const { view, outer } = way
+    const { port1, port2 } = new MessageChannel()
+    const frame: Frame = { id: nextFrame++, view, page, port: port1 }
+    const isPage = outer === null
+    if (isPage) view.loading = false
+    const parent = [...frames.values()].find(({ page }) => page === outer)
+    frames.set(frame.id, frame)
+    port1.onmessage = ({ data }) => passOn(frame, data)
+    tell('frame', view.id, frame.id, parent?.id ?? 0, page.location.href)
+    if (isPage) page.addEventListener('DOMContentLoaded', () => tell('domReady', view.id, view.serial))
+    return enteredOf(frame, port2, isPage)
+  },
+  pointerAt(at, buttons) {
+    dragTo(at, buttons)
+    replayMove(at)
+    tellPointer(at)
+  },
+  display() {
+    const { bounds, workArea } = primaryDisplay() ?? {
+      bounds: { width: innerWidth, height: innerHeight },
+      workArea: { width: innerWidth, height: innerHeight },
+    }
+    return { width: bounds.width, height: bounds.height, availWidth: workArea.width, availHeight: workArea.height }
+  },
+}
+
+/** The window in whose frame a page lies, and the page around it if it is not the window's own. */
+function wayTo(page: Window): { view: View; outer: Window | null } | null {
+  const own = [...views.values()].find(({ frame }) => frame.contentWindow === page)
+  if (own) return { view: own, outer: null }
+  // Only a window's own page has its parent covered, and the search has ended there.
+  const outer = page.parent
+  const way = outer && outer !== page ? wayTo(outer) : null
+  return way && { view: way.view, outer }
+}
+
+function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
+  const { view, id, page } = frame
+  return {
+    port,
+    isPage,
+    preload: isPage || view.look.preloadInFrames ? (preloads.get(view.look.preload) ?? '') : '',
+    look: () => view.look,
+    leave() {
+      frames.delete(id)
+      tell('frameGone', view.id, id)
+    },
+    activate: () => tell('activate', view.id),
+    close: () => tell('closeRequest', view.id),
+    titled: (title) => tell('titled', view.id, title),
+    key: (input) => askNow('key', view.id, input) !== false,
+    console: (level, text, line, source) => tell('console', view.id, level, text, line, source),
+    navigate(address) {
+      if (view.loading) return true
+      tell('navigate', view.id, address)
+      return false
+    },
+    open(address, name, features) {
+      const opened = askNow('open', view.id, address, name, features)
+      const page = typeof opened === 'number' ? viewOf(opened).frame.contentWindow : null
+      if (page) page.close = () => tell('closeRequest', opened as number)
+      return page
+    },
+    fullScreen: (on) => tell('fullScreen', view.id, on),
+    drag: (at) => beginDrag(view, at),
+    toggleMaximized: () => toggleMaximized(view),
+    corner: () => cornerOf(view, page),
+  }
+}
+
+function cornerOf(view: View, page: Window): Point {
+  const corner = frameCorner(view)
+  for (let inner = page; inner !== view.frame.contentWindow; inner = inner.parent) {
+    const { left, top } = inner.frameElement?.getBoundingClientRect() ?? { left: 0, top: 0 }
+    corner.x += left * view.look.zoom
+    corner.y += top * view.look.zoom
+  }
+  return corner
+}
+
+function passOn({ id, view, page }: Frame, said: FromFrame) {
+  const address = page.location.href
+  if (said.kind === 'ask') tell('ask', view.id, id, address, said.call, said.channel, said.args)
+  else if (said.kind === 'tell') tell('tell', view.id, id, address, said.channel, said.args)
+  else tell('ran', said.call, said.failure, said.value)
+}
+
+const toFrame = (id: number, message: ToFrame) => frames.get(id)?.port.postMessage(message)
+const pageOf = (window: number) =>
+  [...frames.values()].find(({ view, page }) => view.id === window && view.frame.contentWindow === page)?.id ?? 0
+
+hear('preload', (path, source) => void preloads.set(path, source))
+hear('push', (_window, frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
+hear('answer', (_window, frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
+hear('run', (window, call, code) => toFrame(pageOf(window), { kind: 'run', call, code }))
+hear('style', (window, css) => toFrame(pageOf(window), { kind: 'style', css }))
+
+hear('load', (window, page, address, serial) => {
+  const view = viewOf(window)
+  const { frame } = view
+  view.serial = serial
+  frame.dataset.page = page
+  const loaded = () => {
+    view.loading = false
+    tell('loaded', window, view.serial, frame.contentDocument?.title ?? '')
+  }
+  // Whoever opened an empty window may have written into it by now.
+  if (address === 'about:blank') return loaded()
+  view.loading = true
+  frame.onload = loaded
+  frame.removeAttribute('srcdoc')
+  frame.src = address
+})
+
+hear('crash', (window) => {
+  const { frame } = viewOf(window)
+  frame.onload = null
+  frame.removeAttribute('src')
+  frame.srcdoc = '<body style="font: 16px system-ui; display: grid; place-content: center; height: 90vh; color: #777">页面已崩溃'
+})
+
+hear('close', (window, force) => {
+  const view = views.get(window)
+  if (!view) return
+  if (force) return remove(view)
+  if (!agrees(view)) return tell('closed', window, false)
+  eachDocument(view.frame, ({ defaultView }) => {
+    for (const name of ['pagehide', 'unload']) defaultView?.dispatchEvent(new Event(name))
+  })
+  // What the page said at its end is still under way to this page.
+  setTimeout(() => tell('closed', window, true), 0)
+})
+
+function agrees({ frame }: View): boolean {
+  let agreed = true
+  eachDocument(frame, (page) => {
+    const event = page.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
+    event.initEvent('beforeunload', false, true)
+    page.defaultView?.dispatchEvent(event)
+    if (event.defaultPrevented || event.returnValue) agreed = false
+  })
+  return agreed
+}
+
+function remove(view: View) {
+  views.delete(view.id)
+  for (const { id } of [...frames.values()].filter((frame) => frame.view === view)) frames.delete(id)
+  view.element.remove()
+}
+
+export function removeAll() {
+  for (const view of [...views.values()]) remove(view)
+}
+
+// The pointer
+
+let pointer: Point | null = null
+function tellPointer(at: Point) {
+  // The main process looks at it now and then; every step would be noise.
+  if (!pointer)
+    setTimeout(() => {
+      if (pointer) tell('pointer', pointer.x, pointer.y)
+      pointer = null
+    }, 30)
+  pointer = at
+}
+addEventListener('pointermove', ({ clientX, clientY, buttons }) => relay.pointerAt(toScreenPoint({ x: clientX, y: clientY }), buttons))
+
+const hovered = new WeakMap<View, Element | null>()
+
+/** Windows that let clicks through may still ask for the moves, to know when to take the mouse again. */
+function replayMove(at: Point) {
+  for (const view of views.values()) {
+    const { look, frame } = view
+    const page = frame.contentDocument
+    if (look.mouse !== 'watched' || !look.shown || !page) continue
+    const corner = frameCorner(view)
+    const [clientX, clientY] = [(at.x - corner.x) / look.zoom, (at.y - corner.y) / look.zoom]
+    const target = page.elementFromPoint(clientX, clientY)
+    const before = hovered.get(view) ?? null
+    if (!target && !before) continue
+    const place = {
+      clientX,
+      clientY,
+      screenX: at.x + (relay.offset?.x ?? 0),
+      screenY: at.y + (relay.offset?.y ?? 0),
+      bubbles: true,
+      composed: true,
+    }
+    const fire = (element: Element | null, kind: string, relatedTarget: Element | null, bubbles = true) => {
+      element?.dispatchEvent(
+        new PointerEvent(`pointer${kind}`, { ...place, relatedTarget, bubbles, pointerType: 'mouse', isPrimary: true }),
+      )
+      element?.dispatchEvent(new MouseEvent(`mouse${kind}`, { ...place, relatedTarget, bubbles }))
+    }
+    if (target !== before) {
+      hovered.set(view, target)
+      fire(before, 'out', target)
+      for (const left of ancestors(before)) if (!left.contains(target)) fire(left, 'leave', target, false)
+      fire(target, 'over', before)
+      for (const entered of ancestors(target).reverse()) if (!entered.contains(before)) fire(entered, 'enter', before, false)
+    }
+    fire(target, 'move', null)
+  }
+}
+
+function ancestors(element: Element | null): Element[] {
+  return element ? [element, ...ancestors(element.parentElement)] : []
+}

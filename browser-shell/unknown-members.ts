@@ -1,0 +1,18 @@
+/** Asked by the language itself or by Node.js of any object. */
+const harmless = new Set(['then', 'toJSON', 'domain', 'default'])
+
+/** Whatever the shell does not have fails with its name, at the moment it is used. */
+export function refuseUnknown<Type extends object>(name: string, offered: Type, isGone: (member: string) => boolean = () => false): Type {
+  return new Proxy(offered, {
+    get(target, key, receiver) {
+      if (typeof key === 'string' && !(key in Object.prototype)) {
+        if (!(key in target)) {
+          if (harmless.has(key)) return undefined
+          throw new Error(`browser-shell has no ${name}.${key}`)
+        }
+        if (isGone(key)) throw new TypeError('Object has been destroyed')
+      }
+      return Reflect.get(target, key, receiver)
+    },
+  })
+}

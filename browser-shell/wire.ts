@@ -1,0 +1,220 @@
+import type { Rectangle } from 'electron'
+
+// What the main process and the screen page say to each other over their one WebSocket, in order.
+
+/** A window as the screen draws it. */
+export interface WindowLook {
+  id: number
+  bounds: Rectangle
+  /** Kept alive at full size while it is not shown. */
+  shown: boolean
+  /** What its page is told of its visibility. */
+  pageVisible: boolean
+  frame: boolean
+  title: string
+  icon: string
+  background: string
+  opacity: number
+  shadow: boolean
+  movable: boolean
+  resizable: boolean
+  minimizable: boolean
+  maximizable: boolean
+  closable: boolean
+  /** Fills its display or work area, so that nobody can move it. */
+  filling: boolean
+  covering: boolean
+  minWidth: number
+  minHeight: number
+  mouse: 'taken' | 'passed' | 'watched'
+  /** A modal window above it has to be answered first. */
+  blocked: boolean
+  taskbar: boolean
+  minimized: boolean
+  zoom: number
+  /** The preload script's path; its text was sent before. */
+  preload: string
+  preloadInFrames: boolean
+  hearsConsole: boolean
+  hearsKeys: boolean
+}
+
+export interface DisplayLook {
+  bounds: Rectangle
+  workArea: Rectangle
+}
+
+export interface MenuEntry {
+  /** Empty for what cannot be chosen. */
+  path: number[]
+  kind: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  label: string
+  enabled: boolean
+  checked: boolean
+  entries: MenuEntry[]
+}
+
+export interface TrayLook {
+  id: number
+  icon: string
+  tooltip: string
+  menu: MenuEntry[] | null
+}
+
+export interface MessageBox {
+  kind: 'message'
+  type: string
+  title: string
+  message: string
+  detail: string
+  buttons: string[]
+  defaultId: number
+  cancelId: number
+  checkbox: string
+  checked: boolean
+}
+
+export interface FileBox {
+  kind: 'open' | 'save'
+  title: string
+  folder: string
+  name: string
+  button: string
+  chooseFolders: boolean
+  several: boolean
+  /** Without their dot; empty for all. */
+  extensions: string[]
+}
+
+export type DialogAnswer = { button: number; checked: boolean } | { paths: string[] }
+
+export interface FolderEntry {
+  name: string
+  folder: boolean
+}
+
+/** From the main process to the screen. */
+export type ToScreen = {
+  displays(displays: DisplayLook[], followsViewport: boolean): void
+  preload(path: string, source: string): void
+  window(look: WindowLook): void
+  /** From the lowest to the highest; those from `aboveTaskbar` on stand before the taskbar. */
+  stack(ids: number[], aboveTaskbar: number, focused: number): void
+  load(window: number, page: string, address: string, serial: number): void
+  /** Runs the page's closing handlers; `force` asks nobody. */
+  close(window: number, force: boolean): void
+  crash(window: number): void
+  push(window: number, frame: number, channel: string, args: unknown[]): void
+  answer(window: number, frame: number, call: number, failure: string | null, value: unknown): void
+  run(window: number, call: number, code: string): void
+  style(window: number, css: string): void
+  tray(look: TrayLook): void
+  trayGone(id: number): void
+  balloon(tray: number, title: string, text: string, icon: string): void
+  dialog(id: number, parent: number, box: MessageBox | FileBox): void
+  dialogGone(id: number): void
+  folder(dialog: number, path: string, entries: FolderEntry[]): void
+  /** What the program asked of the PC, which nobody here carries out. */
+  note(text: string): void
+}
+
+/** From the screen to the main process. */
+export type ToMain = {
+  /** A screen has come; it knows nothing yet. */
+  hello(width: number, height: number): void
+  viewport(width: number, height: number): void
+  frame(window: number, frame: number, parent: number, address: string): void
+  frameGone(window: number, frame: number): void
+  ask(window: number, frame: number, address: string, call: number, channel: string, args: unknown[]): void
+  tell(window: number, frame: number, address: string, channel: string, args: unknown[]): void
+  ran(call: number, failure: string | null, value: unknown): void
+  domReady(window: number, serial: number): void
+  loaded(window: number, serial: number, title: string): void
+  titled(window: number, title: string): void
+  console(window: number, level: number, text: string, line: number, source: string): void
+  navigate(window: number, address: string): void
+  closeRequest(window: number): void
+  /** Whether the page let itself be closed. */
+  closed(window: number, agreed: boolean): void
+  activate(window: number): void
+  place(window: number, bounds: Rectangle): void
+  minimize(window: number): void
+  /** From the taskbar. */
+  restore(window: number): void
+  /** Or back. */
+  maximize(window: number): void
+  fullScreen(window: number, on: boolean): void
+  pointer(x: number, y: number): void
+  trayEvent(tray: number, event: 'click' | 'double-click' | 'right-click'): void
+  trayMenu(tray: number, path: number[]): void
+  answered(dialog: number, answer: DialogAnswer): void
+  browse(dialog: number, path: string): void
+}
+
+type Message<Calls> = { [Name in keyof Calls]: Calls[Name] extends (...said: infer Said) => void ? [Name, ...Said] : never }[keyof Calls]
+export type ScreenMessage = Message<ToScreen>
+export type MainMessage = Message<ToMain>
+
+/** Marks what JSON does not know; no ordinary record has such a key. */
+const mark = '\u0001'
+const markWritten = '"\\u0001"'
+type Marked = { [mark]: string; value?: string | number }
+
+/** Messages are copied between processes: dates, bytes and `undefined` arrive as they were, functions are refused. */
+export function encode(message: unknown, text: (text: string) => string = (same) => same): string {
+  return JSON.stringify(message, function (this: Record<string, unknown>, key, seen) {
+    // JSON has already turned dates and buffers into something else here.
+    const value = this[key]
+    switch (typeof value) {
+      case 'string':
+        return text(value)
+      case 'number':
+        return Number.isFinite(value) ? value : { [mark]: 'number', value: String(value) }
+      case 'undefined':
+        return Array.isArray(this) ? { [mark]: 'undefined' } : undefined
+      case 'function':
+      case 'symbol':
+        throw new Error('An object could not be cloned.')
+      case 'object':
+        if (value instanceof Date) return { [mark]: 'Date', value: value.getTime() }
+        if (value instanceof ArrayBuffer) return { [mark]: 'ArrayBuffer', value: toBase64(new Uint8Array(value)) }
+        if (ArrayBuffer.isView(value)) {
+          const name = value.constructor.name === 'Buffer' ? 'Uint8Array' : value.constructor.name
+          return { [mark]: name, value: toBase64(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) }
+        }
+        if (value instanceof Map || value instanceof Set) throw new Error('browser-shell carries no Map or Set')
+    }
+    return seen
+  })
+}
+
+export function decode(written: string, text?: { where: string; change: (text: string) => string }): unknown {
+  if (!written.includes(markWritten) && !(text && written.includes(text.where))) return JSON.parse(written)
+  return JSON.parse(written, (_key, value) => {
+    if (typeof value === 'string') return text ? text.change(value) : value
+    return value && typeof value === 'object' && mark in value ? unmark(value) : value
+  })
+}
+
+function unmark(marked: Marked): unknown {
+  const { [mark]: kind, value } = marked
+  if (kind === 'undefined') return undefined
+  if (kind === 'number') return Number(value)
+  if (kind === 'Date') return new Date(value as number)
+  const { buffer } = fromBase64(value as string)
+  if (kind === 'ArrayBuffer') return buffer
+  const Kind = (globalThis as unknown as Record<string, new (buffer: ArrayBufferLike) => unknown>)[kind]
+  if (!Kind) throw new Error(`No ${kind} here`)
+  return new Kind(buffer)
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = ''
+  // A call takes only so many arguments.
+  for (let start = 0; start < bytes.length; start += 8192) text += String.fromCharCode(...bytes.subarray(start, start + 8192))
+  return btoa(text)
+}
+
+function fromBase64(text: string): Uint8Array {
+  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+}
