@@ -6,7 +6,7 @@ import { type BuildOptions, build } from 'esbuild'
 const out = `dist/app-${process.pid}`
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
 
-/** Builds the client into `dist/app`, as Electron and the browser shell both run it. */
+/** Builds the client into `dist/app`, as Electron and the browser shell both run it, and the shell beside it. */
 export async function buildClient() {
   mkdirSync(join(out, 'renderer'), { recursive: true })
 
@@ -31,6 +31,7 @@ export async function buildClient() {
     external: ['../assets/*', '../../assets/*'],
   }
   await Promise.all([
+    buildShell(),
     build({
       ...common,
       entryPoints: ['app/main.ts'],
@@ -62,7 +63,7 @@ export async function buildClient() {
 }
 
 /** Builds what runs the client without Electron, its screen page included, into `dist/browser-shell`. */
-export async function buildShell() {
+async function buildShell() {
   const shell = `dist/browser-shell-${process.pid}`
   const forScreen: BuildOptions = { ...common, platform: 'browser', target: 'chrome108', format: 'iife', outdir: shell }
   await Promise.all([
