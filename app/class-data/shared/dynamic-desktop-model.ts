@@ -1,10 +1,17 @@
 // The view model of the class: what the wallpaper, the welcome page and the tools show of its data.
-// Plain functions that take whatever a server or a file gave and never throw on it.
+// Plain functions of plain data. They take rows as a server or a file gave them and never throw on what is wrong in them.
 
 export { chinaDate as dateKey, minutes, recordDate } from '../../desktop/shared/china-time'
 export { list, rows, text } from '../../desktop/shared/read'
+export * from './attendance'
 export * from './big-text'
+export * from './countdown'
+export * from './courses'
 export * from './custom-layout'
+export * from './desktop-layout'
 export * from './desktop-modules'
 export * from './desktop-settings'
+export * from './homework'
+export * from './notices'
+export { birthdays, praise } from './students'
 export { type SurfacePalette, surfacePalette } from './surface-palette'

@@ -55,7 +55,7 @@ export function recordDate(value: unknown): string {
   const given = text(value)
   if (!/(?:Z|[+-]\d{2}:\d{2})$/.test(given)) return given.slice(0, 10)
   const at = Date.parse(given)
-  return Number.isNaN(at) ? '' : chinaDate(at)
+  return Math.abs(at) < 8e15 ? chinaDate(at) : '' // neither NaN nor beyond what a date can hold
 }
 
 /** Minutes since midnight of a text that begins with `H:MM` or `HH:MM`. */
