@@ -1,0 +1,8 @@
+const ruler = document.createElement('canvas').getContext('2d')
+
+/** How wide a name stands on a seat, in units of its font size. */
+export function nameWidth(name: string): number {
+  if (!ruler) return name.length
+  ruler.font = `600 100px ${getComputedStyle(document.body).fontFamily}`
+  return ruler.measureText(name).width / 100
+}
