@@ -1,4 +1,5 @@
 import { app, screen } from 'electron'
+import { createClassData } from './class-data/main'
 import { createConnection } from './connection/main'
 import { createCore, createMainWindow } from './desktop/main'
 import { decideLogin } from './desktop/main/login-decision'
@@ -22,7 +23,7 @@ try {
 }
 
 function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepareProcess>>) {
-  const quit = createQuitSequence({ quit: () => app.quit(), restores: [], cleanUps: [() => connection.stop()] })
+  const quit = createQuitSequence({ quit: () => app.quit(), restores: [], cleanUps: [() => classData.stop(), () => connection.stop()] })
   const core = createCore({ identity, userData, appFolder, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
   const displaySettings = createDisplaySettings(core)
   const widgets = createWidgets(core)
@@ -62,6 +63,12 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
     requestTeacherApprovalBeforeExit,
     remoteShutdown: () => ({ plan: null, countdownDeadline: null, reportedAt: new Date().toISOString() }),
     remoteClassroom: () => ({ supported: false }),
+  })
+  const classData = createClassData(core, {
+    connection,
+    mainWindow,
+    displaySettings,
+    recordHomeRenderStatus: process.argv.includes('--show-main-window'),
   })
 
   app.on('second-instance', (_event, commandLine) => {

@@ -1,4 +1,5 @@
 import type * as broadcast from '../../broadcast/shared/channels'
+import type * as classData from '../../class-data/shared/channels'
 import type * as connection from '../../connection/shared/channels'
 import type * as media from '../../media/shared/channels'
 import type * as speech from '../../speech/shared/channels'
@@ -7,6 +8,18 @@ import type * as widgets from '../../widgets/shared/channels'
 import type * as desktop from './desktop-channels'
 
 // Every message channel of the client, joined from its features. A message carries at most one value.
-export type Requests = desktop.Requests & connection.Requests & wallpaper.Requests & widgets.Requests & broadcast.Requests & media.Requests
-export type Messages = desktop.Messages & connection.Messages & widgets.Messages & broadcast.Messages & media.Messages & speech.Messages
-export type Pushes = desktop.Pushes & connection.Pushes & widgets.Pushes & broadcast.Pushes & media.Pushes
+export type Requests = desktop.Requests &
+  connection.Requests &
+  wallpaper.Requests &
+  widgets.Requests &
+  classData.Requests &
+  broadcast.Requests &
+  media.Requests
+export type Messages = desktop.Messages &
+  connection.Messages &
+  widgets.Messages &
+  classData.Messages &
+  broadcast.Messages &
+  media.Messages &
+  speech.Messages
+export type Pushes = desktop.Pushes & connection.Pushes & widgets.Pushes & classData.Pushes & broadcast.Pushes & media.Pushes

@@ -1,0 +1,47 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { Settings } from '../../desktop/main/settings'
+import { fields, text } from '../../desktop/shared/read'
+
+/** What features keep for a class beyond its login. */
+export type ClassDataCacheName = 'students' | 'dutyToday' | 'desktopQuestions' | 'teacherPaper'
+
+export const CLASS_DATA_CACHE_TTL_MS = 180 * 24 * 3_600_000
+
+/** Keeps single values for a class through logouts. Without a disk it is empty and never fails. */
+export function createClassDataCache({ settings, clock }: { settings: Settings; clock: Clock }) {
+  function attempt<Value>(what: string, name: ClassDataCacheName, classId: unknown, run: () => Value): Value | null {
+    try {
+      return run()
+    } catch (error) {
+      console.warn(`[class-data-cache] ${what} failed:`, name, classId, error)
+      return null
+    }
+  }
+  const keyOf = (name: ClassDataCacheName, classId: string) => `classDataCache.${name}.${classId}`
+  const isEmptyRoster = (name: ClassDataCacheName, data: unknown) => name === 'students' && Array.isArray(data) && !data.length
+
+  return {
+    getClassDataCache(name: ClassDataCacheName, classId: unknown): { savedAt: number; data: unknown } | null {
+      const id = text(classId)
+      if (!id) return null
+      return attempt('read', name, id, () => {
+        const { savedAt, data } = fields(settings.getSync(keyOf(name, id)))
+        if (typeof savedAt !== 'number' || !savedAt || data === undefined || data === null || isEmptyRoster(name, data)) return null
+        const age = clock.now() - savedAt
+        return age >= 0 && age <= CLASS_DATA_CACHE_TTL_MS ? { savedAt, data } : null
+      })
+    },
+    setClassDataCache(name: ClassDataCacheName, classId: unknown, data: unknown): void {
+      const id = text(classId)
+      if (!id || data === undefined || data === null || isEmptyRoster(name, data)) return
+      attempt('write', name, id, () => settings.setSync(keyOf(name, id), { savedAt: clock.now(), data }))
+    },
+    /** Without a class, the entries of all classes go. */
+    clearClassDataCache(name: ClassDataCacheName, classId?: unknown): void {
+      const id = text(classId)
+      attempt('clear', name, id, () => settings.unsetSync(id ? keyOf(name, id) : `classDataCache.${name}`))
+    },
+  }
+}
+
+export type ClassDataCache = ReturnType<typeof createClassDataCache>

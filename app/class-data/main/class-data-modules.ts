@@ -1,0 +1,61 @@
+import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import type { ClassDataModule } from '../shared/class-data'
+import { normalizeSettings } from '../shared/desktop-settings'
+
+/** The words by which the school names what changed. */
+const SCOPES = new Map<string, readonly ClassDataModule[]>(
+  (
+    [
+      ['schedules courses', 'courses', 'periods'],
+      ['course-schedules', 'courses'],
+      ['school-schedules', 'periods'],
+      ['students student class-students', 'students', 'studentGroups'],
+      ['student-groups studentGroups', 'studentGroups'],
+      ['daily-challenge dailyCatalog', 'dailyCatalog'],
+      ['seats seat-layout seatLayout', 'seatLayout'],
+      ['duty weekly-duty duty-students', 'weeklyDuty', 'dutyDisplayConfig'],
+      ['weeklyDuty', 'weeklyDuty'],
+      ['duty-config dutyConfig dutyDisplayConfig', 'dutyDisplayConfig'],
+      ['homework', 'homework', 'studentHomework'],
+      ['student-homework student_homework studentHomework', 'studentHomework'],
+      ['homework-assignments', 'homework'],
+      ['class-todos todos class.todo', 'todos'],
+      ['student-praise praise', 'praise'],
+      ['daily-safety', 'safety'],
+      ['head-teacher-messages head_teacher_message teacherMessage', 'teacherMessage'],
+      ['class-cadres', 'cadres'],
+      ['broadcasts', 'broadcasts'],
+      ['student-points points ranking', 'ranking'],
+      ['school-ranking', 'schoolRanking'],
+      ['student-checkins checkins', 'checkins'],
+    ] as [words: string, ...modules: ClassDataModule[]][]
+  ).flatMap(([words, ...modules]) => words.split(' ').map((word) => [word, modules] as const)),
+)
+
+/** Words that say nothing about class data are left out. */
+export function keysForScopes(scopes: readonly string[]): ClassDataModule[] {
+  return [...new Set(scopes.flatMap((scope) => SCOPES.get(scope) ?? []))]
+}
+
+/** What the wallpaper shows, and so has to be fresh without anyone asking. */
+export function selectedKeys(settings: WelcomeQuoteSettings): ClassDataModule[] {
+  if (!settings.welcomeWallpaperMode) return []
+  const { modules, displayMode } = normalizeSettings(settings.dynamicDesktop)
+  const uses: [shown: boolean, ...needs: ClassDataModule[]][] = [
+    [true, 'safety'],
+    [modules.courses, 'courses', 'periods'],
+    [displayMode === 'break_only', 'periods'],
+    [modules.homework, 'homework'],
+    [modules.missingHomework, 'studentHomework', 'students'],
+    [modules.notices, 'todos', 'broadcasts'],
+    [modules.praise, 'praise', 'students'],
+    [modules.teacherMessage, 'teacherMessage'],
+    [modules.cadres || modules.duty, 'cadres'],
+    [modules.birthdays, 'students'],
+    [modules.ranking, 'ranking'],
+    [modules.schoolRanking, 'schoolRanking'],
+    [modules.checkins, 'checkins'],
+    [modules.groups, 'studentGroups'],
+  ]
+  return [...new Set(uses.flatMap(([shown, ...needs]) => (shown ? needs : [])))]
+}

@@ -1,0 +1,145 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Channels } from '../../desktop/main/channels'
+import type { Senders } from '../../desktop/main/senders'
+import { fields, first, firstText, text } from '../../desktop/shared/read'
+import type { LocalClassDataResult, PageAuthData } from '../shared/channels'
+import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
+import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
+
+const GENERAL_READERS = ['welcome', 'course-display-unified', 'class-cadres', 'dashboard', 'dashboard-shell']
+
+/** What each page may read. */
+const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
+  ['duty-schedule', ['weeklyDuty']],
+  ['homework', ['students', 'seatLayout', 'studentGroups']],
+  ['points', ['students', 'seatLayout', 'studentGroups']],
+  ['violations', ['students', 'seatLayout', 'studentGroups']],
+  ['attendance', ['students', 'seatLayout', 'studentGroups', 'periods']],
+  ['daily-question', ['students', 'dailyCatalog']],
+  ['data-collection-hub', ['students', 'seatLayout', 'studentGroups']],
+  ['classroom-mode', ['seatLayout', 'students']],
+  ['seat-display', ['seatLayout']],
+  ['smart-attendance', ['students', 'seatLayout']],
+  ['course-display-unified', ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig']],
+  ['ai-floating-icon', ['periods']],
+  ['exam-countdown-floating', ['periods']],
+])
+
+const LOCAL_MODULES: readonly string[] = ['attendanceToday', 'dutyToday', 'students', 'seatLayout', 'studentGroups', 'dailyCatalog']
+
+export interface ClassDataReaderNeeds {
+  channels: Channels
+  senders: Senders
+  connection: Pick<Connection, 'readAuthData' | 'authDataPayload' | 'classId' | 'server'>
+  store: ClientClassData
+}
+
+/** The ways in which pages read the class's data. What a page may not read is refused with an English text; users never see it. */
+export function classDataReaders({ channels, senders, connection, store }: ClassDataReaderNeeds): void {
+  /** Brings modules as up to date as a page wants them. */
+  async function prepare(modules: ClassDataModule[], classId: unknown, mode: string): Promise<void> {
+    store.observe(modules)
+    const sameLogin = mode === 'read' || (await (mode === 'refresh' ? store.refresh(modules) : store.ensure(modules)))
+    if (!sameLogin || !store.accepts({ classId })) throw new Error('Class identity changed')
+  }
+
+  channels.answer(
+    'read-client-class-data',
+    senders.page(...GENERAL_READERS),
+    async (wanted) => {
+      const { classId, mode = 'ensure' } = fields(wanted)
+      const module = text(fields(wanted).module) as ClassDataModule
+      if (!isGeneralModule(module) || !store.accepts({ classId })) throw new Error('Class scope mismatch')
+      if (mode !== 'read' && mode !== 'ensure') throw new Error('Unsupported class data read mode')
+      await prepare([module], classId, mode)
+      const { data } = store.read(module)
+      if (data) return data
+      if (mode === 'ensure') throw new Error('数据暂未同步')
+      return { success: false, available: false, data: null, message: '等待服务器下发数据' }
+    },
+    'Unsupported class data reader',
+  )
+
+  channels.answer(
+    'read-class-schedule',
+    senders.page('electronic-schedule'),
+    async (wanted) => {
+      const { classId, mode } = scopeOf(wanted, 'Unsupported schedule mode')
+      await prepare(['courses', 'periods'], classId, mode)
+      const courses = store.read('courses')
+      const periods = store.read('periods')
+      return {
+        classId,
+        courses: courses.data,
+        periods: periods.data,
+        stale: courses.stale || periods.stale,
+        cachedAt: Math.max(courses.at ?? 0, periods.at ?? 0) || null,
+      }
+    },
+    'Unsupported schedule reader',
+  )
+
+  channels.answer(
+    'read-class-tool-data',
+    senders.page(...TOOL_READERS.keys()),
+    async (wanted, speaker) => {
+      const module = text(fields(wanted).module) as ClassDataModule
+      const pages = [...TOOL_READERS].filter(([, modules]) => modules.includes(module)).map(([page]) => page)
+      if (!senders.page(...pages)(speaker)) throw new Error('Unsupported class tool reader')
+      const { classId, mode } = scopeOf(wanted, 'Unsupported class tool mode')
+      await prepare([module], classId, mode)
+      const { data, stale, at } = store.read(module)
+      return {
+        ...(data ?? { data: null, message: '本机暂无数据，请联网同步' }),
+        success: data !== null && data.success !== false,
+        classId,
+        module,
+        stale,
+        cachedAt: at ?? null,
+      }
+    },
+    'Unsupported class tool reader',
+  )
+
+  /** The class and mode that a page asks for, when it may. */
+  function scopeOf(wanted: unknown, unknownMode: string): { classId: string; mode: string } {
+    const { classId, mode = 'read' } = fields(wanted)
+    if (!text(classId) || !store.accepts({ classId })) throw new Error('Class scope mismatch')
+    if (mode !== 'read' && mode !== 'ensure' && mode !== 'refresh') throw new Error(unknownMode)
+    return { classId: text(classId), mode }
+  }
+
+  channels.answer('get-local-class-data', senders.anyPage, (wanted) => {
+    const module = firstText(wanted, 'module', 'moduleName') as ClassDataModule
+    if (!LOCAL_MODULES.includes(module)) return { success: false, message: 'Unsupported local class data module' }
+    const own = firstText(connection.readAuthData(), 'classId', 'class_id')
+    const classId = firstText(wanted, 'classId', 'class_id') || own
+    if (!classId || classId !== own) return { success: false, message: 'Class scope mismatch' }
+    return localResult(module, classId, store.read(module))
+  })
+
+  channels.answer('get-auth-data', senders.anyPage, (): Partial<PageAuthData> => {
+    const auth = connection.authDataPayload()
+    if (!auth) return {}
+    return {
+      ...auth,
+      serverUrl: connection.server.getDesktopServerBaseUrl(),
+      token: firstText(auth, 'sessionToken', 'token'),
+      classId: first(auth, 'classId', 'class_id') as string | number,
+      className: firstText(auth, 'className'),
+    }
+  })
+  channels.answer('get-class-id', senders.anyPage, () => connection.readAuthData()?.classId ?? null)
+  channels.hear('request-class-id', senders.anyPage, (_, { reply }) => {
+    const classId = connection.classId()
+    if (classId !== null) reply('set-class-id', classId)
+  })
+}
+
+function localResult(module: ClassDataModule, classId: string, { data, stale, at }: ClassDataSnapshot): LocalClassDataResult {
+  const known = { success: true as const, module, classId }
+  if (!data || data.data === undefined || data.data === null) return { ...known, data: null }
+  return isDayModule(module) ? { ...data, ...known, cachedAt: at, data: data.data } : { ...known, cachedAt: at, stale, data: data.data }
+}
+
+const isGeneralModule = (module: string) => isFetchedModule(module) || ['seatLayout', 'studentGroups', 'ranking'].includes(module)

@@ -1,0 +1,162 @@
+import type { Connection } from '../../connection/main/connection'
+import { bearer, failureText, notRefused } from '../../connection/main/envelope'
+import type { AuthData } from '../../connection/shared/auth'
+import { chinaDate, chinaWeekday, parseTime } from '../../desktop/shared/china-time'
+import { fields, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import type { ClassDataEnvelope, FetchedModule } from '../shared/class-data'
+import { isSeatLayoutOf } from './class-data-merge'
+
+/** The credentials of a login that open the class's data, best first. */
+export const CLASS_CREDENTIALS = ['sessionToken', 'token', 'accessToken', 'jwt', 'classToken'] as const
+
+const ROUTES: Record<FetchedModule | 'seatLayout', (classId: string) => string> = {
+  courses: (id) => `/schedules/course-schedules?classId=${id}`,
+  periods: (id) => `/schedules/school-schedules?classId=${id}`,
+  homework: (id) => `/homework?classId=${id}&limit=100`,
+  studentHomework: (id) => `/student-homework?class_id=${id}&status=overdue&limit=500`,
+  todos: (id) => `/class-todos/class/${id}`,
+  broadcasts: (id) => `/broadcasts/desktop-notices/${id}`,
+  praise: (id) => `/student-praise?classId=${id}&limit=100`,
+  safety: (id) => `/daily-safety/current/${id}`,
+  teacherMessage: (id) => `/head-teacher-messages/current/${id}`,
+  cadres: (id) => `/class-cadres/class/${id}`,
+  students: (id) => `/students?classId=${id}&limit=500`,
+  weeklyDuty: (id) => `/duty-students/weekly-schedule/${id}`,
+  dutyDisplayConfig: (id) => `/duty-students/display-config/${id}`,
+  checkins: (id) => `/desktop-sync/checkins?classId=${id}`,
+  seatLayout: (id) => `/seats/display/${id}`,
+}
+
+/** Why a module could not be read. `status` is 0 when the server gave a bad answer, or none. */
+export class ClassDataRefused extends Error {
+  constructor(
+    message: string,
+    readonly status = 0,
+  ) {
+    super(message)
+  }
+}
+
+/** What the server says at a route, and when it said so. */
+export type ClassDataGet = (route: string) => Promise<{ envelope: ClassDataEnvelope; answeredAt?: number }>
+
+export function createClassDataRequest({ http, server }: Pick<Connection, 'http' | 'server'>) {
+  return async (route: string, auth: AuthData): ReturnType<ClassDataGet> => {
+    const headers = { ...bearer(auth, ...CLASS_CREDENTIALS), ...(route.startsWith('/seats/display/') && { 'Cache-Control': 'no-cache' }) }
+    const reply = await http({
+      url: `${server.getDesktopServerBaseUrl().replace(/\/+$/, '')}/api/v2${route}`,
+      headers: server.getDesktopClientRequestHeaders(auth, headers),
+      timeoutMs: 10_000,
+    })
+    // The log-in page of a school's network answers everything with 200, but not with a record.
+    if (!notRefused(reply) || !isFields(reply.body)) {
+      throw new ClassDataRefused(failureText(reply, 'Information unavailable'), reply.status)
+    }
+    return { envelope: reply.body, answeredAt: parseTime(reply.headers.date) || 0 }
+  }
+}
+
+/** Reads a whole module. It fails rather than give half of one. */
+export async function fetchModule(
+  module: FetchedModule | 'seatLayout',
+  { classId, now, get }: { classId: string; now: number; get: ClassDataGet },
+): ReturnType<ClassDataGet> {
+  const id = encodeURIComponent(classId)
+  const route = ROUTES[module](id)
+  const read = async (path: string) => (await get(path)).envelope
+
+  switch (module) {
+    case 'students':
+    case 'studentHomework':
+      return { envelope: await allPages(module, route, read) }
+    case 'checkins': {
+      const tasks = await orElse(read(route), () => read(`/checkins/tasks?role=teacher&classId=${id}`))
+      return { envelope: await checkinProgress(tasks, now, read) }
+    }
+    case 'broadcasts': {
+      const older = async () => ({
+        ...(await orElse(read(`/broadcasts/history?classId=${id}&limit=30`), () => read(`/broadcasts/history/${id}?limit=30`))),
+        desktopNoticeLegacy: true,
+      })
+      return { envelope: await orElse(read(route), older) }
+    }
+    case 'seatLayout': {
+      const answer = await get(route)
+      if (!isSeatLayoutOf(classId, answer.envelope.data)) throw new ClassDataRefused('Not the seats of this class')
+      return answer
+    }
+    default:
+      return get(route)
+  }
+}
+
+/** Older servers do not know every route. */
+async function orElse(answer: Promise<ClassDataEnvelope>, other: () => Promise<ClassDataEnvelope>): Promise<ClassDataEnvelope> {
+  try {
+    return await answer
+  } catch (error) {
+    if (error instanceof ClassDataRefused && error.status === 404) return other()
+    throw error
+  }
+}
+
+async function allPages(
+  module: 'students' | 'studentHomework',
+  route: string,
+  read: (route: string) => Promise<ClassDataEnvelope>,
+): Promise<ClassDataEnvelope> {
+  const first = await read(route)
+  if (!Array.isArray(first.data)) {
+    if (module === 'studentHomework') throw new ClassDataRefused('No list of homework')
+    return first
+  }
+  const rows: unknown[] = [...first.data]
+  const pagination = fields(first.pagination)
+  const total = number(pagination.total)
+  if (!(total > rows.length)) return first
+  const pageSize = number(pagination.pageSize ?? 500)
+  if (!Number.isSafeInteger(total) || !Number.isSafeInteger(pageSize) || pageSize <= 0) throw new ClassDataRefused('Unusable paging')
+
+  for (let page = 2; rows.length < total && page <= Math.ceil(total / pageSize); page++) {
+    const more = list((await read(`${route}&page=${page}`)).data)
+    if (!more.length) throw new ClassDataRefused(`Page ${page} is missing`)
+    rows.push(...more)
+  }
+  // A row that comes twice has pushed another one out: the list changed between two pages.
+  const ids = rows.map((row) => firstText(row, 'id', ...(module === 'students' ? ['student_id'] : []))).filter(Boolean)
+  if (rows.length < total || new Set(ids).size < ids.length) throw new ClassDataRefused('Incomplete list')
+  return { ...first, data: rows, pagination: { ...pagination, pageSize: rows.length } }
+}
+
+/** Today's tasks with how many have done them. */
+async function checkinProgress(
+  reply: ClassDataEnvelope,
+  now: number,
+  read: (route: string) => Promise<ClassDataEnvelope>,
+): Promise<ClassDataEnvelope> {
+  const { tasks } = fields(reply.data)
+  if (!Array.isArray(tasks)) return reply
+  const date = chinaDate(now)
+  const today = tasks.map(fields).filter((task) => {
+    const weekdays = list(task.weekdays)
+    return (
+      task.status === 'active' &&
+      text(task.startDate) <= date &&
+      text(task.endDate) >= date &&
+      // Here 0 is Sunday.
+      (!weekdays.length || weekdays.map(number).includes(chinaWeekday(now) % 7))
+    )
+  })
+  const items = today.slice(0, 5).map(async (task) => {
+    const stats = await read(`/checkins/tasks/${encodeURIComponent(text(task.id))}/stats?date=${date}`)
+    const counts = fields(fields(stats.data ?? stats).counts)
+    return {
+      title: text(task.title),
+      cutoffTime: text(task.cutoffTime).slice(0, 5),
+      submitted: number(counts.submitted) || 0,
+      expected: number(counts.expected) || 0,
+      date,
+    }
+  })
+  return { success: true, data: await Promise.all(items) }
+}

@@ -1,0 +1,338 @@
+import type { Connection } from '../../connection/main/connection'
+import type { AuthData } from '../../connection/shared/auth'
+import type { Clock } from '../../desktop/main/clock'
+import { parseTime } from '../../desktop/shared/china-time'
+import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
+import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import {
+  type ClassDataEnvelope,
+  type ClassDataModule,
+  type ClassDataSnapshot,
+  DAY_MODULES,
+  type DayModule,
+  FETCHED_MODULES,
+  type FetchedModule,
+  PASSIVE_MODULES,
+  type PassiveModule,
+} from '../shared/class-data'
+import { applyDelta, isSeatLayoutOf, keepReceivedAt, type PushedModule, pushedRow, receivedAt } from './class-data-merge'
+import { keysForScopes, selectedKeys } from './class-data-modules'
+import { CLASS_CREDENTIALS, ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'
+
+interface Entry {
+  data: ClassDataEnvelope | null
+  at?: number
+  /** Not confirmed by the school under this login. */
+  stale: boolean
+  /** The school says it has changed since it was read. */
+  dirty: boolean
+  /** It was asked for under this login, whatever came of it. */
+  attempted: boolean
+  /** Rises with every change that an answer under way cannot hold yet. */
+  revision: number
+  snapshotVersion?: number
+  /** The school's time of the seats, by which their ways here are ordered. */
+  seatUpdatedAt?: number
+}
+
+/** All that belongs to one login. Work that waited compares it with the current one and gives up when it differs. */
+interface Bound {
+  identity: string
+  classId: string
+  auth: AuthData
+  entries: Map<ClassDataModule, Entry>
+  reads: Map<ClassDataModule, { done: Promise<boolean>; pushes: Fields[] }>
+  /** What somebody asked for: kept fresh from then on. */
+  interests: Set<ClassDataModule>
+  connected: boolean
+  seatSnapshotSeen: boolean
+}
+
+/** What is kept for the next start. */
+export type StoredClassData = {
+  classId: string
+  entries: Partial<Record<ClassDataModule, Pick<Entry, 'data' | 'at' | 'snapshotVersion' | 'seatUpdatedAt'>>>
+}
+
+export interface ClientClassDataNeeds {
+  clock: Clock
+  connection: Pick<Connection, 'http' | 'server' | 'readAuthData'>
+  getSettings: () => WelcomeQuoteSettings
+  /** What `save` last got for this login, in whatever state the disk is. */
+  load: (identity: string) => unknown
+  save: (identity: string, data: StoredClassData) => void
+  notify: (modules: ClassDataModule[]) => void
+}
+
+const MISSING: Entry = { data: null, stale: true, dirty: false, attempted: false, revision: 0 }
+
+export const isFetchedModule = (module: string): module is FetchedModule => includes(FETCHED_MODULES, module)
+export const isPassiveModule = (module: string): module is PassiveModule => includes(PASSIVE_MODULES, module)
+export const isDayModule = (module: string): module is DayModule => includes(DAY_MODULES, module)
+
+/**
+ * The class's data: one copy of what the school knows, for the class that is logged in.
+ * What it hands out is shared, not copied: a change replaces a module's data and never touches the old.
+ */
+export function createClientClassDataService({ clock, connection, getSettings, load, save, notify }: ClientClassDataNeeds) {
+  const request = createClassDataRequest(connection)
+  let bound: Bound | null = null
+
+  /** The current login's data. A new login starts with what the disk holds of it, the old one's unfinished work is dropped. */
+  function bind(): Bound | null {
+    const auth = connection.readAuthData()
+    const classId = firstText(auth, 'classId', 'class_id')
+    const token = firstText(auth, ...CLASS_CREDENTIALS)
+    // Not forgotten yet: another program may only hold the login's file for a moment.
+    if (!auth || !classId || !token) return null
+    // The same for every server of the school's service: when one fails, its data must outlast the move to another.
+    const identity = `${connection.server.getDesktopAuthOrigin()}|${classId}|${token}`
+    if (bound?.identity === identity) bound.auth = auth
+    else {
+      const entries = restore(load(identity), classId)
+      bound = { identity, classId, auth, entries, reads: new Map(), interests: new Set(), connected: false, seatSnapshotSeen: false }
+    }
+    return bound
+  }
+
+  const entryOf = (own: Bound, module: ClassDataModule) => own.entries.get(module) ?? MISSING
+
+  function put(own: Bound, module: ClassDataModule, change: Partial<Entry>): void {
+    own.entries.set(module, { ...entryOf(own, module), ...change })
+    const entries = [...own.entries].map(([key, { data, at, snapshotVersion, seatUpdatedAt }]) => {
+      return [key, { data, at, snapshotVersion, seatUpdatedAt }]
+    })
+    save(own.identity, { classId: own.classId, entries: Object.fromEntries(entries) })
+    notify([module])
+  }
+
+  /** Data that the school has just given or confirmed. */
+  const confirmed = (data: ClassDataEnvelope | null) => ({ data, at: clock.now(), stale: false, dirty: false, attempted: true })
+
+  function invalidate(own: Bound, modules: readonly ClassDataModule[]): void {
+    for (const module of modules.filter(isFetchedModule)) {
+      const entry = entryOf(own, module)
+      own.entries.set(module, { ...entry, dirty: true, revision: entry.revision + 1 })
+    }
+  }
+
+  /**
+   * Reads a module from the server, once until the school says that it has changed; `again` reads it in any case.
+   * False when the login changed meanwhile.
+   */
+  function fetchKey(own: Bound, module: ClassDataModule, again = false): Promise<boolean> {
+    const running = own.reads.get(module)
+    if (running) return running.done
+    const { attempted, dirty } = entryOf(own, module)
+    const canBeRead = isFetchedModule(module) || (module === 'seatLayout' && again)
+    if (!canBeRead || (attempted && !dirty && !again)) return Promise.resolve(true)
+    const pushes: Fields[] = []
+    const done = readFromServer(own, module, pushes)
+    own.reads.set(module, { done, pushes })
+    return done
+  }
+
+  async function readFromServer(own: Bound, module: FetchedModule | 'seatLayout', pushes: Fields[]): Promise<boolean> {
+    const { revision } = entryOf(own, module)
+    const get = async (route: string) => {
+      if (bind() !== own) throw new ClassDataRefused('Another login')
+      return request(route, own.auth)
+    }
+    const answer = await fetchModule(module, { classId: own.classId, now: clock.now(), get }).catch((error: Error) => error)
+    own.reads.delete(module)
+    if (bind() !== own) return false
+    const old = entryOf(own, module)
+    // The change that came meanwhile may not be in this answer.
+    if (old.revision !== revision) return fetchKey(own, module)
+
+    if (answer instanceof Error) {
+      console.warn('[client-class-data] not read:', module, answer.message)
+      const refused = answer instanceof ClassDataRefused && (answer.status === 401 || answer.status === 403)
+      put(own, module, { stale: true, dirty: false, attempted: true, ...(refused && { data: null }) })
+      return true
+    }
+    let data = answer.envelope
+    if (module === 'todos' || module === 'broadcasts') for (const push of pushes) data = applyDelta(data, module, push)
+    if (module === 'broadcasts') data = keepReceivedAt(data, old.data)
+    const seats = module === 'seatLayout' && { seatUpdatedAt: Math.max(old.seatUpdatedAt ?? 0, answer.answeredAt ?? 0) }
+    put(own, module, { ...confirmed(data), ...seats })
+    return true
+  }
+
+  async function fetchAll(own: Bound, modules: readonly ClassDataModule[], again = false): Promise<boolean> {
+    const results = await Promise.all([...new Set(modules)].map((module) => fetchKey(own, module, again)))
+    return results.every(Boolean)
+  }
+
+  const isFor = (own: Bound, payload: unknown) => {
+    const ofClass = first(payload, 'targetType', 'target_type') === 'class' ? ['targetId', 'target_id'] : []
+    const named = first(payload, 'classId', 'class_id', 'targetClass', 'targetClassId', ...ofClass)
+    return named === undefined || text(named) === own.classId
+  }
+
+  function takePassive(own: Bound, module: PassiveModule, payload: Fields): boolean {
+    const version = number(payload.version)
+    if (payload.data === undefined || !Number.isSafeInteger(version) || version <= 0) return false
+    const old = entryOf(own, module)
+    const updatedAt = module === 'seatLayout' ? parseTime(payload.updatedAt) : Number.NaN
+    if (updatedAt < (old.seatUpdatedAt ?? 0)) return false
+    // The first seats of a connection count whatever their version: the school may have counted anew.
+    const isFirst = module === 'seatLayout' && own.connected && !own.seatSnapshotSeen
+    const known = old.snapshotVersion ?? 0
+    if (!isFirst && (known > version || (known === version && !old.stale))) return false
+    if (isFirst) own.seatSnapshotSeen = true
+
+    const available = payload.available !== false
+    put(own, module, {
+      ...confirmed({ success: available, available, data: payload.data, message: text(payload.message), version }),
+      snapshotVersion: version,
+      revision: old.revision + 1,
+      ...(!Number.isNaN(updatedAt) && { seatUpdatedAt: updatedAt }),
+    })
+    return true
+  }
+
+  function takeDay(own: Bound, module: DayModule, payload: Fields): boolean {
+    if (!isFields(payload.data)) return false
+    const old = entryOf(own, module).data
+    const date = text(payload.data.date)
+    const knownDate = text(fields(old?.data).date)
+    if (date && knownDate > date) return false
+    if (date === knownDate && (number(old?.version) || 0) > (number(payload.version) || 0)) return false
+    put(own, module, confirmed(payload))
+    return true
+  }
+
+  async function sync({ scopes, force = false }: { scopes?: readonly string[]; force?: boolean } = {}): Promise<void> {
+    const own = bind()
+    if (!own) return
+    const affected: readonly ClassDataModule[] = scopes ? keysForScopes(scopes) : FETCHED_MODULES
+    // Also what nobody wants now: switched on later, it must not show what was true before.
+    if (scopes || force) invalidate(own, affected)
+    await fetchAll(
+      own,
+      wantedBy(own).filter((module) => affected.includes(module)),
+    )
+  }
+
+  const wantedBy = (own: Bound) => [...new Set([...selectedKeys(getSettings()), ...own.interests])]
+
+  const observe = (own: Bound, modules: readonly ClassDataModule[]) => {
+    for (const module of modules) own.interests.add(module)
+  }
+
+  return {
+    /** What is known of a module now; asks nobody. */
+    read(module: ClassDataModule): ClassDataSnapshot {
+      const own = bind()
+      const { data, at, stale, dirty } = own ? entryOf(own, module) : MISSING
+      return { data, at, stale: stale || dirty }
+    },
+
+    /** Keeps modules fresh from now on. */
+    observe(modules: readonly ClassDataModule[]): void {
+      const own = bind()
+      if (own) observe(own, modules)
+    },
+
+    /** Reads what was not read yet or has changed, and keeps it fresh. False when the login changed meanwhile. */
+    async ensure(modules: readonly ClassDataModule[]): Promise<boolean> {
+      const own = bind()
+      if (!own) return true
+      observe(own, modules)
+      return fetchAll(own, modules)
+    },
+
+    /** Reads modules now, because somebody asked. False when the login changed meanwhile. */
+    async refresh(modules: readonly ClassDataModule[]): Promise<boolean> {
+      const own = bind()
+      if (!own) return true
+      observe(own, modules)
+      return fetchAll(own, modules, true)
+    },
+
+    /** Reads again what changed (everything, when forced), as far as somebody wants it. */
+    sync,
+
+    /** The school has accepted this PC: what was missed since the last time is read now. */
+    async reconnect(): Promise<void> {
+      const own = bind()
+      if (!own) return
+      const again = own.connected
+      own.connected = true
+      own.seatSnapshotSeen = false
+      if (!again) {
+        const failed = wantedBy(own).filter((module) => entryOf(own, module).stale && !own.reads.has(module))
+        invalidate(own, failed)
+      }
+      await sync({ force: again })
+    },
+
+    /** Whether a record is for the class that is logged in; one that names no class is. */
+    accepts(payload: unknown): boolean {
+      const own = bind()
+      return !!own && isFor(own, payload)
+    },
+
+    /** Takes in a todo or notice that the school pushed. */
+    delta(module: PushedModule, payload: Fields): boolean {
+      const own = bind()
+      if (!own || !isFor(own, payload)) return false
+      const { id } = pushedRow(module, payload)
+      if (!id) return false
+      const { data } = entryOf(own, module)
+      const push =
+        module === 'broadcasts' ? { ...payload, receivedAt: receivedAt(data, id) ?? new Date(clock.now()).toISOString() } : payload
+      own.reads.get(module)?.pushes.push(push)
+      put(own, module, { data: applyDelta(data, module, push), at: clock.now() })
+      return true
+    },
+
+    /** Takes in a module that the school sent whole, unless a newer one is here. */
+    snapshot(payload: Fields): boolean {
+      const own = bind()
+      const module = text(payload.module)
+      if (!own || !isFor(own, payload)) return false
+      if (isPassiveModule(module)) return takePassive(own, module, payload)
+      return isDayModule(module) && takeDay(own, module, payload)
+    },
+
+    /** Takes in the seats that came with the news of their change. */
+    applySeatChange(payload: Fields): boolean {
+      const own = bind()
+      if (!own || !firstText(payload, 'classId') || !isFor(own, payload)) return false
+      const removed = payload.seatLayoutCleared === true && payload.seatLayout === null
+      if (!removed && !isSeatLayoutOf(own.classId, payload.seatLayout)) return false
+      const old = entryOf(own, 'seatLayout')
+      const seatUpdatedAt = parseTime(first(payload, 'seatLayoutVersion', 'updatedAt'))
+      if (!(seatUpdatedAt > (old.seatUpdatedAt ?? 0))) return false
+      const data = removed ? null : { success: true, data: payload.seatLayout }
+      put(own, 'seatLayout', { ...confirmed(data), stale: removed, seatUpdatedAt, revision: old.revision + 1 })
+      return true
+    },
+  }
+}
+
+export type ClientClassData = ReturnType<typeof createClientClassDataService>
+
+/** What the disk holds is shown until the school has spoken. */
+function restore(stored: unknown, classId: string): Map<ClassDataModule, Entry> {
+  const entries = new Map<ClassDataModule, Entry>()
+  if (text(fields(stored).classId) !== classId) return entries
+  for (const [module, value] of Object.entries(fields(fields(stored).entries))) {
+    const { data, at, snapshotVersion, seatUpdatedAt } = fields(value)
+    if (!isFields(data) || !(isFetchedModule(module) || isPassiveModule(module) || isDayModule(module))) continue
+    entries.set(module, {
+      ...MISSING,
+      data,
+      ...(typeof at === 'number' && { at }),
+      ...(typeof snapshotVersion === 'number' && { snapshotVersion }),
+      ...(typeof seatUpdatedAt === 'number' && { seatUpdatedAt }),
+    })
+  }
+  return entries
+}
+
+function includes<Item extends string>(items: readonly Item[], item: string): item is Item {
+  return (items as readonly string[]).includes(item)
+}

@@ -1,0 +1,72 @@
+import type { AuthDataPayload } from '../../connection/shared/auth'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { Fields } from '../../desktop/shared/read'
+import type { ClassDataEnvelope, ClassDataModule, ClientClassDataChange, DayModule } from './class-data'
+
+/** `read` asks nobody, `ensure` asks the server for what it has not told yet, `refresh` asks it again. */
+export type ReadMode = 'read' | 'ensure' | 'refresh'
+
+type ClassId = string | number
+
+export type ClassScheduleReadResult = {
+  classId: string
+  courses: ClassDataEnvelope | null
+  periods: ClassDataEnvelope | null
+  stale: boolean
+  cachedAt: number | null
+}
+
+/** The module's envelope, with where it comes from. Without one `data` is null and `message` says so. */
+export type ClassToolReadResult = {
+  success: boolean
+  classId: string
+  module: string
+  stale: boolean
+  cachedAt: number | null
+  data?: unknown
+  message?: unknown
+  [field: string]: unknown
+}
+
+/** The content alone. The modules of today bring all fields of their `ClassDaySnapshot`. */
+export type LocalClassDataResult = Outcome<{
+  module: string
+  classId: string
+  data: unknown
+  cachedAt?: number
+  stale?: boolean
+  [field: string]: unknown
+}>
+
+/** The login as pages use it, with one spelling of each field. */
+export type PageAuthData = AuthDataPayload & { serverUrl: string; token: string; classId: ClassId; className: string }
+
+export type Requests = {
+  'read-client-class-data': (wanted: { module: ClassDataModule; classId?: ClassId; mode?: 'read' | 'ensure' }) => ClassDataEnvelope
+  'read-class-schedule': (wanted: { classId: ClassId; mode?: ReadMode }) => ClassScheduleReadResult
+  'read-class-tool-data': (wanted: { module: ClassDataModule; classId: ClassId; mode?: ReadMode }) => ClassToolReadResult
+  'get-local-class-data': (wanted: { module: ClassDataModule; classId?: ClassId }) => LocalClassDataResult
+  /** Has the school send today's attendance and duty again; both unless `modules` says which. */
+  'request-class-data-sync': (wanted?: { modules?: DayModule[] }) => Outcome<{ classId?: unknown; modules?: unknown; updatedAt?: unknown }>
+  /** An empty record when nobody is logged in. */
+  'get-auth-data': () => Partial<PageAuthData>
+  'get-class-id': () => ClassId | null
+}
+
+export type Messages = {
+  /** Answered on `set-class-id` when a class is logged in. */
+  'request-class-id': () => void
+  /** What the welcome page shows, for whoever looks after the PC. */
+  'v3-home-render-status': (status: { classId: ClassId; day: string; coursesReady: boolean; courseRows: number; dutyNames: number }) => void
+}
+
+export type Pushes = {
+  'client-class-data-updated': (change: ClientClassDataChange) => void
+  /** A module that the school sent: a `ClassDaySnapshot`, or the frame as it came. */
+  'class-data-snapshot': (snapshot: Fields) => void
+  /** The school's word that something changed, with its class and scopes in one spelling. */
+  'class-data-updated': (change: Fields & { classId?: string; scopes: string[] }) => void
+  'set-class-id': (classId: ClassId) => void
+  /** The login of a window that outlives it. */
+  'set-auth-data': (auth: { classId: ClassId; token: string; serverUrl: string }) => void
+}
