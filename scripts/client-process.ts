@@ -4,6 +4,8 @@ import { once } from 'node:events'
 /** What Node.js is told, to run the built client in the browser shell. */
 export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
 
+const patienceMs = 15_000
+
 interface Options {
   args?: string[]
   environment?: Record<string, string>
@@ -36,8 +38,10 @@ export function startClient({ args = [], environment = {}, node = process.execPa
       if (address) resolve(address)
     }
     for (const stream of [client.stdout, client.stderr]) stream?.setEncoding('utf8').on('data', read)
+    const fail = (what: string) => reject(new Error(`${what}:\n${output}`))
     client.once('error', reject)
-    ended.then((code) => reject(new Error(`The client ended (${code}) before it showed its screen:\n${output}`)))
+    ended.then((code) => fail(`The client ended (${code}) before it showed its screen`))
+    setTimeout(fail, patienceMs, `The client showed no screen within ${patienceMs} ms`).unref()
   })
   // Whoever waits for the screen hears of it; nobody may have begun to.
   screen.catch(() => {})
@@ -54,10 +58,10 @@ export function startClient({ args = [], environment = {}, node = process.execPa
 }
 
 /** Asks a program to end, and makes it end when it does not. */
-export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close'), patienceMs = 5000) {
+export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close')) {
   if (running.exitCode !== null || running.signalCode !== null) return
   running.kill('SIGTERM')
-  const force = setTimeout(() => running.kill('SIGKILL'), patienceMs)
+  const force = setTimeout(() => running.kill('SIGKILL'), 5000)
   await ended
   clearTimeout(force)
 }

@@ -135,7 +135,8 @@ async function start(): Promise<void> {
   const port = Number(process.env.SCREEN_PORT ?? 39300)
   try {
     const address = await link.open(port, pass)
-    console.log(`Classroom's screen: ${address}`)
+    // Not by the console, which the client keeps silent unless it is debugged.
+    process.stdout.write(`Classroom's screen: ${address}\n`)
   } catch (error) {
     const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
     console.error(taken ? `Port ${port} is taken: set SCREEN_PORT to a free one, or to 0 for any.` : `The screen cannot open: ${error}`)
