@@ -43,3 +43,22 @@ export function countdownText(leftMs: number): string {
   if (!minutes) return `${seconds}秒`
   return seconds ? `${minutes}分${seconds}秒` : `${minutes}分钟`
 }
+
+/** What a closing badge says; a message that others wait for only makes room. */
+export const closingText = (leftMs: number, waiting = 0) => countdownText(leftMs) + (waiting ? '后切换' : '后关闭')
+
+/** What stands for a person without a picture. */
+export const firstCharacter = (name: string) => [...name.trim()][0] ?? ''
+
+/** An address that a page may show or play; empty for anything but the web's and this PC's own files. */
+export const mediaAddress = (address: string) => (/^(https?:\/\/|file:\/\/\/)[^/\\]/i.test(address) ? address : '')
+
+/** How much larger everything is drawn on a large screen without scaling of its own, which is looked at from the same distance. */
+export const screenScale = ({ width, height }: { width: number; height: number }) => Math.max(1, Math.min(width / 1920, height / 1080))
+
+export function fileSizeText(bytes: number): string {
+  if (!bytes) return '未知大小'
+  if (bytes < 1024) return `${bytes} B`
+  const power = Math.min(3, Math.floor(Math.log(bytes) / Math.log(1024)))
+  return `${(bytes / 1024 ** power).toFixed(2)} ${['KB', 'MB', 'GB'][power - 1]}`
+}

@@ -1,0 +1,69 @@
+import { html, render } from 'lit-html'
+import { listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import type { BroadcastMessage } from '../../shared/broadcast-message'
+import { fileTypeIcon, isPicture, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
+import { createCloseCountdown } from '../close-countdown'
+import { applyBroadcastTheme, avatar, showUndelivered, signed, speak } from '../display'
+import { createFileButtons } from './file-buttons'
+import { passByWhenTooLong } from './marquee'
+
+const SPEECH_DELAY = 500
+const close = () => tell('close-banner')
+
+applyBroadcastTheme(document.body)
+element('close').onclick = close
+showUndelivered()
+
+const countDown = createCloseCountdown({ place: element('countdown'), close })
+listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
+
+listen('banner-data', (message) => {
+  element('confirm').hidden = !message.needsConfirmation
+  element('confirm').onclick = () => tell('open-feedback-window', message)
+  render(senderOf(message), element('sender'))
+  render(html`<p>${wordsOf(message)}</p>`, element('words'))
+  offerActions(message)
+  passByWhenTooLong(element('words'), message.bannerRotationElapsedMs)
+  if (message.type === 'text' && !message.bannerRotationReplay) setTimeout(() => speakInTime(message), SPEECH_DELAY)
+})
+
+function senderOf(message: BroadcastMessage) {
+  if (message.senderRole !== 'teacher') return html`<p class="one-line">${message.sender || '管理员'}：</p>`
+  return html`<div class="teacher">${avatar(message)}<b class="one-line">${message.sender || '教师'}</b></div>`
+}
+
+function wordsOf(message: BroadcastMessage) {
+  const { type, content, textDescription, fileType, fileName, contentError } = message
+  const description = textDescription.trim() && `${textDescription.trim()} `
+  if (type === 'text') return content
+  if (type === 'audio') return '语音消息'
+  if (type === 'image_group') return html`${description}${signed(`🖼️ ${pictureCount(message)} 张图片`)}`
+  if (type !== 'file') return plainTextOf(message)
+  const failure = contentError && html`<small>获取文件失败: ${contentError}</small>`
+  return html`${description}${signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)}${failure}`
+}
+
+function offerActions(message: BroadcastMessage) {
+  const { type, content, contentError, bannerRotationReplay } = message
+  const place = element('actions')
+  element('words').classList.toggle('with-actions', ['audio', 'image_group', 'file'].includes(type))
+  const view = html`<button class="button" @click=${() => tell('open-image-viewer', message)}>${signed('🔍 查看')}</button>`
+
+  if (type === 'audio') {
+    const voice = new Audio(mediaAddress(content))
+    const play = () => {
+      voice.currentTime = 0
+      voice.play().catch((error) => console.warn('[banner] The voice message does not play:', error))
+    }
+    render(html`<button class="button" @click=${play}>播放语音</button>`, place)
+    if (!bannerRotationReplay) play()
+  } else if (type === 'image_group') render(view, place)
+  else if (type === 'file' && !contentError) createFileButtons({ place, message, before: isPicture(message) ? view : null })
+}
+
+function speakInTime(message: BroadcastMessage) {
+  const deadlineAt = message.voiceReminderDeadlineAt
+  const speech = speechOf(message)
+  if (speech && !(deadlineAt && deadlineAt < Date.now())) speak({ ...speech, deadlineAt })
+}

@@ -1,0 +1,74 @@
+import { html, render, type TemplateResult } from 'lit-html'
+import { ask, listen, tell } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
+import type { BroadcastMessage } from '../../shared/broadcast-message'
+import { signed } from '../display'
+
+/** The client fetches most files by itself as they arrive; by then they may lie there. */
+const LOOK_DELAY = 500
+
+/** Fetches the file of a message and opens it. */
+export function createFileButtons({
+  place,
+  message,
+  before,
+}: {
+  place: HTMLElement
+  message: BroadcastMessage
+  before: TemplateResult | null
+}) {
+  const { content, fileName, fileSize } = message
+  let download: '下载' | '下载中...' | '已下载' | '下载失败' = '下载'
+  let open = '📂 打开文件'
+  let filePath: string | null = null
+  draw()
+
+  setTimeout(async () => {
+    const found = await ask('find-received-file', { fileName, fileSize }).catch(() => null)
+    if (found) received(found)
+  }, LOOK_DELAY)
+
+  listen('file-download-progress', (progress) => {
+    if (progress.fileName !== fileName) return
+    if (progress.status === 'completed') received(progress.filePath)
+    if (progress.status === 'error') {
+      download = '下载失败'
+      draw()
+    }
+  })
+
+  listen('file-open-result', ({ status, message }) => {
+    open = '打开文件'
+    draw()
+    if (status === 'error') showToast(message, { danger: true })
+  })
+
+  function received(path: string) {
+    filePath = path
+    download = '已下载'
+    draw()
+  }
+
+  function fetchFile() {
+    download = '下载中...'
+    draw()
+    tell('download-file', { url: content, fileName, autoSave: true, saveToDesktop: true })
+  }
+
+  function openFile() {
+    if (!filePath) return
+    open = '正在打开...'
+    draw()
+    tell('open-file', { fileName, filePath })
+  }
+
+  function draw() {
+    const canFetch = download === '下载' || download === '下载失败'
+    render(
+      html`${before}
+        <button class=${filePath ? 'button soft' : 'button'} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
+        ${filePath && html`<button class="button grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>`}`,
+      place,
+    )
+  }
+}

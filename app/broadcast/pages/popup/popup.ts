@@ -1,0 +1,100 @@
+import { html, render } from 'lit-html'
+import { listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import type { BroadcastMessage } from '../../shared/broadcast-message'
+import {
+  fileSizeText,
+  fileTypeIcon,
+  isPicture,
+  mediaAddress,
+  pictureCount,
+  plainTextOf,
+  screenScale,
+  speechOf,
+} from '../../shared/display-text'
+import { createCloseCountdown } from '../close-countdown'
+import { applyBroadcastTheme, avatar, downloadFile, showUndelivered, sign, speak, voicePlayer } from '../display'
+import { followFontSize } from '../font-size'
+import { scrollByItself } from '../self-scrolling'
+
+const SPEECH_DELAY = 500
+const scale = screenScale(screen)
+const close = () => tell('close-popup')
+
+document.documentElement.style.fontSize = `${10 * scale}px`
+applyBroadcastTheme(element('bar'))
+showUndelivered()
+element('accept').onclick = close
+window.onkeydown = ({ key }) => {
+  if (key === 'Escape') close()
+}
+
+const countDown = createCloseCountdown({ place: element('countdown'), close })
+listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
+
+const fontSizeKnown = followFontSize('popupFontSize', scale)
+
+listen('popup-data', async (message) => {
+  element('confirm').hidden = !message.needsConfirmation
+  element('accept').hidden = message.needsConfirmation
+  element('confirm').onclick = () => tell('open-feedback-window', message)
+  render(titleOf(message), element('title'))
+  render(bodyOf(message), element('body'))
+  if (message.type === 'text') setTimeout(() => speak(speechOf(message)), SPEECH_DELAY)
+  await fontSizeKnown
+  tell('adjust-popup-window', neededSize())
+  scrollByItself(element('body'))
+})
+
+function titleOf(message: BroadcastMessage) {
+  const isTeacher = message.senderRole === 'teacher'
+  const sender = isTeacher ? message.senderDescription || message.sender || '教师' : '管理员'
+  return html`${isTeacher ? avatar(message) : null}<p class="one-line"><b class="one-line">${sender}</b> ${sentOf(message)}</p>`
+}
+
+function sentOf(message: BroadcastMessage): string {
+  if (message.type === 'audio') return '发送的语音消息'
+  if (message.type === 'image_group') return `发送了 ${pictureCount(message)} 张图片`
+  return message.type === 'file' ? '发送的文件' : '发送的消息'
+}
+
+function bodyOf(message: BroadcastMessage) {
+  const { type, content, imageGroup } = message
+  if (type === 'text') return html`<p class="text">${content}</p>`
+  if (type === 'audio') return voicePlayer(message)
+  if (type !== 'image_group' && type !== 'file') return html`<p class="text">${plainTextOf(message)}</p>`
+
+  const text = message.textDescription.trim()
+  const description = text && html`<p class="description text">${text}</p>`
+  if (type === 'file') {
+    return html`${description}${fileRow(message)}${isPicture(message) ? preview(message, content, '点击放大查看') : null}`
+  }
+  const count = pictureCount(message)
+  return html`${description}${preview(message, imageGroup[0]?.url || content, `点击查看全部 ${count} 张图片`)}
+    <p class="hint">共 ${count} 张，点击图片查看</p>`
+}
+
+const preview = (message: BroadcastMessage, address: string, hint: string) =>
+  html`<button class="preview" title=${hint} @click=${() => tell('open-image-viewer', message)}><img src=${mediaAddress(address)} alt=${hint}></button>`
+
+const fileRow = (message: BroadcastMessage) =>
+  html`<div class="file">
+    ${sign(fileTypeIcon(message.fileType))}
+    <div>${message.fileName || '未命名文件'}<small>${fileSizeText(message.fileSize)}</small></div>
+    <button class="button" @click=${(event: Event) => downloadFile(event, message)}>下载</button>
+  </div>`
+
+/** What the card needs to show all of its message; a long one gets a wider card rather than a column. */
+function neededSize() {
+  const card = element('card')
+  const characters = (count: number) => count * Number.parseFloat(getComputedStyle(element('body')).fontSize) + 48 * scale
+  const widest = screen.availWidth * 0.6
+  const measure = (width: number) => {
+    card.style.cssText = `width: ${width}px; height: auto`
+    return { width: width + 20, height: card.offsetHeight + 20 }
+  }
+  const size = measure(Math.min(widest, Math.max(520 * scale, characters(12))))
+  const wider = size.height > screen.availHeight * 0.6 ? measure(Math.min(widest, Math.max(720 * scale, characters(18)))) : size
+  card.style.cssText = ''
+  return wider
+}
