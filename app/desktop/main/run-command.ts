@@ -6,6 +6,7 @@ export interface CommandOptions {
   input?: string
   maxOutputBytes?: number
   environment?: Record<string, string>
+  /** Ends the program. */
   signal?: AbortSignal
 }
 
@@ -21,16 +22,19 @@ export type RunCommand = (program: string, args: readonly string[], options: Com
 
 export const runCommand: RunCommand = (program, args, { timeoutMs, input, maxOutputBytes = 2 ** 21, environment, signal }) =>
   new Promise((resolve, reject) => {
-    const child = spawn(program, args, { windowsHide: true, env: { ...process.env, ...environment }, signal })
+    if (signal?.aborted) throw new Error(`${program}: stopped`)
+    const child = spawn(program, args, { windowsHide: true, env: { ...process.env, ...environment } })
     const output: Buffer[] = []
     const errors: Buffer[] = []
     let size = 0
-    let failure: Error | undefined
+    // Programs that it started may live on and hold its output open, so its end is not waited for.
     const end = (reason: string) => {
-      failure ??= new Error(`${program}: ${reason}`)
       child.kill('SIGKILL')
+      reject(new Error(`${program}: ${reason}`))
     }
+    const stop = () => end('stopped')
     const timer = setTimeout(() => end(`no end within ${timeoutMs} ms`), timeoutMs)
+    signal?.addEventListener('abort', stop)
     const collect = (into: Buffer[]) => (chunk: Buffer) => {
       size += chunk.length
       if (size > maxOutputBytes) end('too much output')
@@ -38,14 +42,11 @@ export const runCommand: RunCommand = (program, args, { timeoutMs, input, maxOut
     }
     child.stdout.on('data', collect(output))
     child.stderr.on('data', collect(errors))
-    child.on('error', (error) => {
-      clearTimeout(timer)
-      reject(error)
-    })
+    child.on('error', reject)
     child.on('close', (code) => {
       clearTimeout(timer)
-      if (failure) reject(failure)
-      else resolve({ code, output: Buffer.concat(output), errors: Buffer.concat(errors) })
+      signal?.removeEventListener('abort', stop)
+      resolve({ code, output: Buffer.concat(output), errors: Buffer.concat(errors) })
     })
     // A program that ends without reading its input closes the pipe early.
     child.stdin.on('error', () => {})

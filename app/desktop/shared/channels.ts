@@ -14,7 +14,8 @@ export type Requests = desktop.Requests &
   widgets.Requests &
   classData.Requests &
   broadcast.Requests &
-  media.Requests
+  media.Requests &
+  speech.Requests
 export type Messages = desktop.Messages &
   connection.Messages &
   widgets.Messages &
@@ -22,4 +23,10 @@ export type Messages = desktop.Messages &
   broadcast.Messages &
   media.Messages &
   speech.Messages
-export type Pushes = desktop.Pushes & connection.Pushes & widgets.Pushes & classData.Pushes & broadcast.Pushes & media.Pushes
+export type Pushes = desktop.Pushes &
+  connection.Pushes &
+  widgets.Pushes &
+  classData.Pushes &
+  broadcast.Pushes &
+  media.Pushes &
+  speech.Pushes

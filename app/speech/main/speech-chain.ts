@@ -1,0 +1,112 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { TtsSpeakResult } from '../shared/channels'
+import { genderOf, type TtsVoiceKey } from '../shared/voices'
+import type { CloudSpeech, CloudTtsAsset } from './cloud-speech'
+import { type SpeechEngine, SpeechStopped } from './speech-engine'
+import type { PlaySound } from './speech-player'
+
+export interface SpeechRequest {
+  requestId: string
+  text: string
+  voice: TtsVoiceKey
+  rate: number
+  volume: number
+  /** Absolute, or empty. */
+  audioUrl: string
+  /** 0: none. */
+  deadlineAt: number
+  /** For a reminder of this PC, which plays whether or not the school can be reached. */
+  systemVoiceFirst: boolean
+}
+
+type Mode = Exclude<TtsSpeakResult['mode'], 'none'>
+
+/** Speaks in the best way that works: the school's own speech, neural voices, the voices of the system. */
+export function createSpeechChain({
+  clock,
+  cloud,
+  playSound,
+  edgeTTS,
+  windowsTTS,
+}: {
+  clock: Clock
+  cloud: Pick<CloudSpeech, 'ensureCloudTtsAudio'>
+  playSound: PlaySound
+  edgeTTS: SpeechEngine<TtsVoiceKey> | null
+  windowsTTS: SpeechEngine<'male' | 'female'> | null
+}) {
+  const underWay = new Set<AbortController>()
+
+  /** `ending` ends it early: with the page that asked, or by a stop of all. */
+  async function speak(request: SpeechRequest, ending = new AbortController()): Promise<TtsSpeakResult> {
+    const { text, voice, rate, volume, deadlineAt } = request
+    const { signal } = ending
+    const gender = genderOf(voice)
+    const isOver = () => signal.aborted || (deadlineAt > 0 && clock.now() > deadlineAt)
+    let asset: CloudTtsAsset | undefined
+    let error = ''
+
+    async function speakFromCloud() {
+      const goOn = () => {
+        if (isOver()) throw new Error('Speech request expired or sender closed')
+      }
+      goOn()
+      asset = await cloud.ensureCloudTtsAudio(request, signal)
+      goOn()
+      if (!(await playSound(asset.audioUrl, volume, signal))) throw new Error('Cloud TTS audio playback failed')
+    }
+
+    /** True when all is spoken; what went wrong is kept for the answer. */
+    async function succeeds(mode: Mode, attempt: Promise<void>, before = '') {
+      try {
+        await attempt
+        return true
+      } catch (failure) {
+        error = before + (failure instanceof Error ? failure.message : String(failure))
+        console.warn('[TTS]', mode, 'failed:', error)
+        // Silence was wanted, or other words: these are not tried in another voice.
+        if (failure instanceof SpeechStopped) ending.abort()
+        return false
+      }
+    }
+
+    async function run(): Promise<Mode | 'none'> {
+      if (request.systemVoiceFirst && windowsTTS && !isOver()) {
+        if (await succeeds('local-windows', windowsTTS.speak(text, gender, rate, volume))) return 'local-windows'
+        if (signal.aborted) return 'none'
+      }
+      if (await succeeds('cloud', speakFromCloud())) return 'cloud'
+      if (edgeTTS && !isOver()) {
+        if (await succeeds('local-edge', edgeTTS.speak(text, voice, rate, volume))) return 'local-edge'
+      }
+      if (windowsTTS && !isOver()) {
+        const pace = gender === 'male' ? Math.max(-5, rate - 2) : Math.min(5, rate + 1)
+        if (await succeeds('local-windows', windowsTTS.speak(text, gender, pace, volume), `${error}; `)) return 'local-windows'
+      }
+      return 'none'
+    }
+
+    underWay.add(ending)
+    const mode = await run()
+    underWay.delete(ending)
+    return {
+      requestId: request.requestId,
+      success: mode !== 'none',
+      error: mode === 'none' ? error : null,
+      mode,
+      cloudSource: asset?.source ?? null,
+      cloudCached: asset?.cached ?? null,
+      audioUrl: asset?.audioUrl ?? (request.audioUrl || null),
+    }
+  }
+
+  return {
+    speak,
+    /** Ends every speech that was asked for until now, wherever it is on its way. */
+    async stop(): Promise<void> {
+      for (const ending of underWay) ending.abort()
+      await Promise.all([edgeTTS?.stop(), windowsTTS?.stop()])
+    },
+    isUnderWay: () => underWay.size > 0,
+  }
+}

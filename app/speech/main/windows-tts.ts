@@ -1,0 +1,158 @@
+import type { RunCommand } from '../../desktop/main/run-command'
+import { firstText } from '../../desktop/shared/read'
+import type { TtsVoice } from '../shared/channels'
+import { loudness } from '../shared/voices'
+import { execPowerShellEncoded } from './power-shell'
+import { type SpeechEngine, SpeechStopped } from './speech-engine'
+
+// The scripts run on Windows 7 as well, whose PowerShell 2.0 knows no JSON.
+
+/** Without it, Chinese would come in the code page of the PC. A hidden process may have no console to set it on. */
+const SAY_UTF8 = `try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}
+`
+
+const HAS_ADD_TYPE = 'if (Get-Command Add-Type -ErrorAction SilentlyContinue) { exit 0 } else { exit 1 }'
+
+const LIST_VOICES = `${SAY_UTF8}
+Add-Type -AssemblyName System.Speech
+$speaker = New-Object System.Speech.Synthesis.SpeechSynthesizer
+$voices = $speaker.GetInstalledVoices() | ForEach-Object {
+  $name = $_.VoiceInfo.Name -replace '(["\\\\])', '\\$1'
+  '{"Name":"' + $name + '","Gender":"' + $_.VoiceInfo.Gender + '","Culture":"' + $_.VoiceInfo.Culture.Name + '"}'
+}
+[Console]::Out.Write(@($voices) -join '|')
+$speaker.Dispose()`
+
+const NO_VOICES = '未安装任何TTS语音包'
+
+const speakScript = (gender: 'Male' | 'Female', rate: number, volume: number) => `${SAY_UTF8}
+try {
+  Add-Type -AssemblyName System.Speech
+  $speaker = New-Object System.Speech.Synthesis.SpeechSynthesizer
+  $speaker.Volume = ${volume}
+  $speaker.Rate = ${rate}
+  $installed = @($speaker.GetInstalledVoices())
+  if ($installed.Count -eq 0) {
+    [Console]::Error.WriteLine('系统${NO_VOICES}')
+    exit 1
+  }
+  $choice = $null
+  foreach ($voice in $installed) {
+    if (-not $voice.Enabled -or $voice.VoiceInfo.Culture.Name -notlike 'zh-*') { continue }
+    if (-not $choice) { $choice = $voice }
+    if ($voice.VoiceInfo.Gender -eq '${gender}') { $choice = $voice; break }
+  }
+  if ($choice) {
+    [Console]::Out.WriteLine('[TTS] 使用中文语音: ' + $choice.VoiceInfo.Name)
+  } else {
+    [Console]::Out.WriteLine('[TTS] 警告：未找到中文语音包，使用默认语音')
+    $choice = $installed[0]
+  }
+  $speaker.SelectVoice($choice.VoiceInfo.Name)
+  $speaker.Speak($env:SPEECH_TEXT)
+  $speaker.Dispose()
+  exit 0
+} catch {
+  [Console]::Error.WriteLine('TTS播放出错: ' + $_.Exception.Message)
+  exit 1
+}`
+
+/** The system's speech servers go on with what they were told, even without the program that told them. */
+const END_SPEECH_SERVERS = `Get-Process -Name '*sapisvr*' -ErrorAction SilentlyContinue | Stop-Process -Force`
+
+const PROBE_TIMEOUT_MS = 8000
+const LIST_TIMEOUT_MS = 30_000
+/** Longer than anything that is read to a class: only a speaker that hangs reaches it. */
+const LONGEST_SPEECH_MS = 3_600_000
+
+/** The voices that are installed with Windows. */
+export function createWindowsTTS({
+  platform,
+  runCommand,
+}: {
+  platform: NodeJS.Platform
+  runCommand: RunCommand
+}): SpeechEngine<'male' | 'female'> {
+  let current: AbortController | null = null
+  let ending: Promise<void> | null = null
+
+  function silence() {
+    current?.abort()
+    current = null
+  }
+
+  /** No speech begins before it is done, so whoever asks meanwhile may wait for the same end. */
+  function endSpeechServers(): Promise<void> {
+    ending ??= execPowerShellEncoded(runCommand, END_SPEECH_SERVERS, { timeoutMs: LIST_TIMEOUT_MS })
+      .then(
+        () => {},
+        (error) => console.warn('[TTS] speech servers not ended:', error),
+      )
+      .finally(() => {
+        ending = null
+      })
+    return ending
+  }
+
+  async function run(script: string, text: string, signal: AbortSignal) {
+    const { code, output, errors } = await execPowerShellEncoded(runCommand, script, {
+      timeoutMs: LONGEST_SPEECH_MS,
+      environment: { SPEECH_TEXT: text.replace(/\r?\n/g, ' ') },
+      signal,
+    })
+    console.info(output.toString().trim())
+    if (code === 0) return
+    const reason = errors.toString().trim()
+    console.error('[TTS] system voice:', reason)
+    throw new Error(reason.includes(NO_VOICES) ? '系统未安装TTS语音包' : `powershell ended with ${code}`)
+  }
+
+  return {
+    isCurrentlySpeaking: () => current !== null,
+
+    stop() {
+      silence()
+      return endSpeechServers()
+    },
+
+    async isSupported() {
+      if (platform !== 'win32') return false
+      return (await execPowerShellEncoded(runCommand, HAS_ADD_TYPE, { timeoutMs: PROBE_TIMEOUT_MS })).code === 0
+    },
+
+    async getVoices() {
+      try {
+        const { output } = await execPowerShellEncoded(runCommand, LIST_VOICES, { timeoutMs: LIST_TIMEOUT_MS, maxOutputBytes: 2 ** 20 })
+        return output.toString().trim().split('|').flatMap(voiceOf)
+      } catch (error) {
+        console.warn('[TTS] system voices not listed:', error)
+        return []
+      }
+    },
+
+    async speak(text, gender, rate, volume) {
+      silence()
+      if (!text.trim()) return
+      const speech = new AbortController()
+      current = speech
+      try {
+        await endSpeechServers()
+        const pace = Math.max(-10, Math.min(10, rate || 0))
+        await run(speakScript(gender === 'male' ? 'Male' : 'Female', pace, loudness(volume)), text, speech.signal)
+      } catch (error) {
+        throw speech.signal.aborted ? new SpeechStopped() : error
+      } finally {
+        if (current === speech) current = null
+      }
+    },
+  }
+}
+
+function voiceOf(part: string): TtsVoice[] {
+  try {
+    const voice: unknown = JSON.parse(part)
+    return [{ Name: firstText(voice, 'Name'), Gender: firstText(voice, 'Gender'), Culture: firstText(voice, 'Culture') }]
+  } catch {
+    return []
+  }
+}
