@@ -7,6 +7,7 @@ import { prepareProcess } from './desktop/main/process'
 import { createQuitSequence } from './desktop/main/quit'
 import { normalWindowBounds } from './desktop/main/window-bounds'
 import { requestTeacherApprovalBeforeExit } from './remote-control/main/exit-flow'
+import { createSpeech } from './speech/main'
 import { createDisplaySettings } from './wallpaper/main/display-settings'
 import { createWidgets } from './widgets/main'
 
@@ -23,7 +24,11 @@ try {
 }
 
 function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepareProcess>>) {
-  const quit = createQuitSequence({ quit: () => app.quit(), restores: [], cleanUps: [() => classData.stop(), () => connection.stop()] })
+  const quit = createQuitSequence({
+    quit: () => app.quit(),
+    restores: [],
+    cleanUps: [() => speech.close(), () => classData.stop(), () => connection.stop()],
+  })
   const core = createCore({ identity, userData, appFolder, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
   const displaySettings = createDisplaySettings(core)
   const widgets = createWidgets(core)
@@ -70,6 +75,7 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
     displaySettings,
     recordHomeRenderStatus: process.argv.includes('--show-main-window'),
   })
+  const speech = createSpeech(core, connection, { isLocalReminder: () => false })
 
   app.on('second-instance', (_event, commandLine) => {
     // A fallback start at logon must not disturb a running classroom.
