@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
 import { fields, first, firstText, text } from '../../desktop/shared/read'
-import type { LocalClassDataResult, PageAuthData } from '../shared/channels'
+import type { LocalClassDataResult, PageAuthData, ReadMode } from '../shared/channels'
 import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
 import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
 
@@ -37,10 +37,11 @@ export interface ClassDataReaderNeeds {
 /** The ways in which pages read the class's data. What a page may not read is refused with an English text; users never see it. */
 export function classDataReaders({ channels, senders, connection, store }: ClassDataReaderNeeds): void {
   /** Brings modules as up to date as a page wants them. */
-  async function prepare(modules: ClassDataModule[], classId: unknown, mode: string): Promise<void> {
-    store.observe(modules)
-    const sameLogin = mode === 'read' || (await (mode === 'refresh' ? store.refresh(modules) : store.ensure(modules)))
-    if (!sameLogin || !store.accepts({ classId })) throw new Error('Class identity changed')
+  async function prepare(modules: ClassDataModule[], classId: unknown, mode: ReadMode): Promise<void> {
+    let isSameLogin = true
+    if (mode === 'read') store.observe(modules)
+    else isSameLogin = await store[mode](modules)
+    if (!isSameLogin || !store.accepts({ classId })) throw new Error('Class identity changed')
   }
 
   channels.answer(
@@ -102,7 +103,7 @@ export function classDataReaders({ channels, senders, connection, store }: Class
   )
 
   /** The class and mode that a page asks for, when it may. */
-  function scopeOf(wanted: unknown, unknownMode: string): { classId: string; mode: string } {
+  function scopeOf(wanted: unknown, unknownMode: string): { classId: string; mode: ReadMode } {
     const { classId, mode = 'read' } = fields(wanted)
     if (!text(classId) || !store.accepts({ classId })) throw new Error('Class scope mismatch')
     if (mode !== 'read' && mode !== 'ensure' && mode !== 'refresh') throw new Error(unknownMode)

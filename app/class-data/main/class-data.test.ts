@@ -22,6 +22,7 @@ import { createSenders } from '../../desktop/main/senders'
 import type { Requests } from '../../desktop/shared/channels'
 import { type Fields, fields, rows } from '../../desktop/shared/read'
 import { type ClassDataNeeds, createClassData } from '.'
+import { createClassDataCache } from './class-data-cache'
 
 const AUTH: AuthData = { classId: 7, className: '三年级二班', sessionToken: 'spring', loginTime: '2026-09-01T00:00:00.000Z' }
 const PAGES = '/opt/client/renderer'
@@ -157,6 +158,23 @@ test('a page can have the school send the day again, and always gets an answer',
   lose('实时连接已断开，请稍后重试')
   assert.deepEqual(await cut, message('实时连接已断开，请稍后重试'))
   assert.deepEqual(await request(), message('实时连接尚未就绪，请稍后重试'))
+})
+
+test('single values of a class are kept for half a year', (context) => {
+  const { settings, clock } = createFakeConnection(context)
+  const day = 24 * 3_600_000
+  let days = 0
+  const cache = createClassDataCache({ settings, clock: { ...clock, now: () => clock.now() + days * day } })
+  cache.setClassDataCache('teacherPaper', 302, { id: 1 })
+  cache.setClassDataCache('teacherPaper', 303, { id: 2 })
+  cache.clearClassDataCache('teacherPaper', 303)
+  assert.equal(cache.getClassDataCache('teacherPaper', 303), null)
+  // A clock that was set back makes it come from the future.
+  const kept = [-1, 0, 179, 181].filter((later) => {
+    days = later
+    return cache.getClassDataCache('teacherPaper', 302)
+  })
+  assert.deepEqual(kept, [0, 179])
 })
 
 test('a new day is read anew', async (context) => {
