@@ -20,12 +20,13 @@ import { createDisplayPreferences } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
 import { createProcessedBroadcasts } from './processed-broadcasts'
+import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
 export interface BroadcastNeeds
   extends Pick<BroadcastIntakeNeeds, 'classData' | 'setWallpaper'>,
-    Pick<DisplayIntakeNeeds, 'enrichTeacherDisplayData' | 'showStudentPointsReward'>,
+    Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {
   media: Pick<Media, 'receiveFile'>
 }
@@ -46,8 +47,10 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
   })
+  const teachers = createTeacherProfiles({ ...core, connection })
   const display = createDisplayIntake({
     ...needs,
+    ...teachers,
     clock,
     isQuiting,
     fileAddress: createFileAddress({
@@ -106,6 +109,8 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
 
   connection.onLogin('left', clearBroadcastDisplay)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
+  connection.onGateway('opened', teachers.rememberTeacherProfile)
+  connection.onFrame('teacher.profile.updated', teachers.applyTeacherProfileUpdate)
 
   return {
     ...intake,
