@@ -1,11 +1,14 @@
 import { app, screen } from 'electron'
+import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createConnection } from './connection/main'
+import { createBroadcastFrames } from './connection/main/frame-dispatcher-broadcasts'
 import { createCore, createMainWindow } from './desktop/main'
 import { decideLogin } from './desktop/main/login-decision'
 import { prepareProcess } from './desktop/main/process'
 import { createQuitSequence } from './desktop/main/quit'
 import { normalWindowBounds } from './desktop/main/window-bounds'
+import { createMedia } from './media/main'
 import { requestTeacherApprovalBeforeExit } from './remote-control/main/exit-flow'
 import { createSpeech } from './speech/main'
 import { createDisplaySettings } from './wallpaper/main/display-settings'
@@ -27,7 +30,7 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
   const quit = createQuitSequence({
     quit: () => app.quit(),
     restores: [],
-    cleanUps: [() => speech.close(), () => classData.stop(), () => connection.stop()],
+    cleanUps: [() => broadcast.clearBroadcastDisplay(), () => speech.close(), () => classData.stop(), () => connection.stop()],
   })
   const core = createCore({ identity, userData, appFolder, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
   const displaySettings = createDisplaySettings(core)
@@ -75,7 +78,27 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
     displaySettings,
     recordHomeRenderStatus: process.argv.includes('--show-main-window'),
   })
-  const speech = createSpeech(core, connection, { isLocalReminder: () => false })
+  const broadcast = createBroadcast(core, connection, {
+    media: createMedia(core, connection),
+    classData,
+    setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
+    markConfirmed: () => {},
+    showStudentPointsReward: () => false,
+  })
+  const speech = createSpeech(core, connection, { isLocalReminder: (window) => broadcast.broadcastPriority(window) === 'local-recurring' })
+  broadcast.on('localPlaybackInterrupted', ({ windows }) => {
+    if (windows) void speech.stopDesktopTtsPlayback()
+  })
+  connection.onFrame(
+    'broadcast.message',
+    createBroadcastFrames({
+      clock: core.clock,
+      readAuthData: connection.readAuthData,
+      broadcasts: broadcast,
+      localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
+      executeRemoteSystemControlAction: async () => ({ success: false, message: '本机还不能执行此指令' }),
+    }),
+  )
 
   app.on('second-instance', (_event, commandLine) => {
     // A fallback start at logon must not disturb a running classroom.

@@ -32,9 +32,9 @@ test('an answer that did not arrive leaves the message on the screen and says so
     [new Error('线路中断'), '线路中断'],
   ]
   for (const [answer, message] of failures) {
-    const { confirm, closed, confirmed } = openAnswered(context, answer)
+    const { confirm, closed, confirmed, told } = openAnswered(context, answer)
     assert.deepEqual(await confirm(ANSWER), { success: false, message })
-    assert.deepEqual([closed, confirmed], [[], []])
+    assert.deepEqual([closed, confirmed, told], [[], [], [{ success: false, message }]])
   }
   const { confirm, requests } = openAnswered(context, {})
   assert.equal((await confirm({ ...ANSWER, message_id: '' })).success, false)
@@ -61,10 +61,19 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     priority: 'immediate',
     window: {} as BrowserWindow,
   })
+  const told: unknown[] = []
   const confirm = createDeliveryConfirmation({
+    announcer: { pushToWindow: (_window, _name, ...news) => void told.push(...news) },
     connection: { ...school, http, classId: () => 7 },
     windows: { open: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
     markConfirmed: (ids) => confirmed.push(...ids),
   })
-  return { closed, confirmed, requests, authSession: school.authSession, confirm: (feedback: BroadcastFeedback) => confirm(feedback, null) }
+  return {
+    closed,
+    confirmed,
+    told,
+    requests,
+    authSession: school.authSession,
+    confirm: (feedback: BroadcastFeedback) => confirm(feedback, null),
+  }
 }

@@ -1,16 +1,19 @@
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
+import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import type { WindowPlacement } from '../../desktop/main/window-bounds'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 
 /** The window in which a class chooses its answer. Opened for another message, it turns to that one. */
 export function createFeedbackWindow({
   core: { openPage, announcer, channels, senders },
-  fitBusinessWindowOptions,
+  placement,
+  reinforceWindowTopmost,
 }: {
   core: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'senders'>
-  fitBusinessWindowOptions: WindowPlacement['fitBusinessWindowOptions']
+  placement: () => WindowPlacement
+  reinforceWindowTopmost: ReinforceWindowTopmost
 }): void {
   let answered: BroadcastMessage | undefined
 
@@ -20,14 +23,17 @@ export function createFeedbackWindow({
   const feedbackWindow = createFeatureWindow(() =>
     openPage({
       page: 'feedback',
-      options: fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
+      options: placement().fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
       onLoaded: tellPage,
     }),
   )
 
   channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message) => {
     answered = message
-    if (!feedbackWindow.open().created) tellPage()
+    const { window, created } = feedbackWindow.open()
+    if (!created) tellPage()
+    // A full-screen broadcast may be up, and the answer is to the banner above it.
+    reinforceWindowTopmost(window, { focus: true })
   })
   channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
 }

@@ -36,21 +36,23 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   const { clock, settings, channels, senders, announcer, isQuiting } = core
   const { server } = connection
 
+  const reinforceWindowTopmost = createTopmost(clock)
+  const teacherProfiles = createTeacherProfiles({ ...core, connection })
+
   const windows = createBroadcastWindows({
     core,
     queue: () => queue,
     primaryDisplay: () => screen.getPrimaryDisplay(),
-    reinforceWindowTopmost: createTopmost(clock),
+    reinforceWindowTopmost,
   })
   const queue = createBroadcastDisplayQueue<BrowserWindow>({
     show: windows.showBroadcastWindow,
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
   })
-  const teachers = createTeacherProfiles({ ...core, connection })
   const display = createDisplayIntake({
     ...needs,
-    ...teachers,
+    ...teacherProfiles,
     clock,
     isQuiting,
     fileAddress: createFileAddress({
@@ -65,8 +67,8 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   const processed = createProcessedBroadcasts(settings)
   const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, settings })
-  createFeedbackWindow({ core, fitBusinessWindowOptions: (options) => windowPlacement().fitBusinessWindowOptions(options) })
-  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, windows })
+  createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
+  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, announcer, windows })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window, reply }) =>
     reply('confirm-message-result', await confirmDelivery(feedback, window)),
   )
@@ -108,9 +110,9 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   }
 
   connection.onLogin('left', clearBroadcastDisplay)
+  connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
+  connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
-  connection.onGateway('opened', teachers.rememberTeacherProfile)
-  connection.onFrame('teacher.profile.updated', teachers.applyTeacherProfileUpdate)
 
   return {
     ...intake,

@@ -8,11 +8,11 @@ import type { WindowPlacement } from '../../desktop/main/window-bounds'
 export function createImageViewer({
   core: { openPage, announcer, channels, senders },
   workArea,
-  fitBusinessWindowOptions,
+  placement,
 }: {
   core: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'senders'>
   workArea: () => Rectangle
-  fitBusinessWindowOptions: WindowPlacement['fitBusinessWindowOptions']
+  placement: () => WindowPlacement
 }) {
   let viewer: ReturnType<typeof createFeatureWindow> | undefined
 
@@ -24,7 +24,7 @@ export function createImageViewer({
       const { width, height } = workArea()
       return openPage({
         page: 'image-viewer',
-        options: fitBusinessWindowOptions({
+        options: placement().fitBusinessWindowOptions({
           width: Math.min(1200, Math.round(width * 0.8)),
           height: Math.min(900, Math.round(height * 0.8)),
           minWidth: 600,
