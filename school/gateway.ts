@@ -20,6 +20,9 @@ interface GatewayNeeds {
   classExists(classId: string): boolean
   /** Every frame that came in, with the device that sent it when it is known. */
   heard(frame: Frame, device: OnlineDevice | undefined): void
+  accepted(device: OnlineDevice): void
+  /** What to say to a frame of an accepted device, if anything. */
+  reply(frame: Frame, device: OnlineDevice): Frame | undefined
   changed(): void
 }
 
@@ -27,10 +30,9 @@ export const ALREADY_ONLINE = 'DESKTOP_CLASS_ALREADY_ONLINE'
 export const ALREADY_ONLINE_TEXT = '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
 
 /** The live connections to classrooms. */
-export function createGateway({ now, classExists, heard, changed }: GatewayNeeds) {
+export function createGateway({ now, classExists, heard, accepted, reply, changed }: GatewayNeeds) {
   const sockets = new WebSocketServer({ noServer: true })
   const devices = new Map<WebSocket, OnlineDevice>()
-  const answers = new Map<string, (frame: Frame, device: OnlineDevice) => Frame | undefined>([['ping', () => ({ type: 'pong' })]])
   let silent = false
   let refusal: { code: string; message: string } | null = null
 
@@ -52,7 +54,7 @@ export function createGateway({ now, classExists, heard, changed }: GatewayNeeds
       return
     }
     const device = devices.get(socket)
-    const answer = device && answers.get(frame.type)?.(frame, device)
+    const answer = device && (frame.type === 'ping' ? { type: 'pong' } : reply(frame, device))
     if (answer) say(socket, answer)
   }
 
@@ -68,8 +70,10 @@ export function createGateway({ now, classExists, heard, changed }: GatewayNeeds
     for (const [other, { deviceUid }] of devices) {
       if (deviceUid === uid && other !== socket) other.terminate()
     }
-    devices.set(socket, { classId, deviceUid: uid, deviceId: deviceId(uid), clientVersion: text(frame.clientVersion), since: now() })
-    say(socket, { type: 'identity:accepted', classId, deviceId: deviceId(uid) })
+    const device = { classId, deviceUid: uid, deviceId: deviceId(uid), clientVersion: text(frame.clientVersion), since: now() }
+    devices.set(socket, device)
+    say(socket, { type: 'identity:accepted', classId, deviceId: device.deviceId })
+    accepted(device)
     changed()
   }
 
@@ -88,7 +92,6 @@ export function createGateway({ now, classExists, heard, changed }: GatewayNeeds
   }
 
   return {
-    answers,
     otherOnline,
     online: () => [...devices.values()],
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {

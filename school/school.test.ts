@@ -58,10 +58,8 @@ test('one PC speaks for a class; another is turned away until the first has gone
   const second = connect(school, 'pc-2')
   assert.equal(await second.closed, 1008)
   assert.equal(second.frames[0]?.code, 'DESKTOP_CLASS_ALREADY_ONLINE')
-  assert.deepEqual(
-    first.frames.map(({ type }) => type),
-    ['identity:accepted', 'pong'],
-  )
+  const heard = first.frames.map(({ type }) => type)
+  assert.deepEqual([heard[0], heard.at(-1)], ['identity:accepted', 'pong'])
 
   school.dropConnections()
   await school.waitFor(() => !school.online().length)
@@ -83,4 +81,27 @@ test('a school that failed and was switched off comes back on the same port', as
     school.received.requests.map(({ status }) => status),
     [503, 401, 200],
   )
+})
+
+test('broadcasts wait for a class that was away, page by page and without commands', async (context) => {
+  const school = await openSchool(context)
+  const ids = Array.from({ length: 101 }, (_, index) => school.broadcast({ content: `第 ${index + 1} 条`, fileType: 'image/png' }))
+  school.command('lock_system')
+  school.broadcast({ content: '给三班', classId: 303 })
+
+  const catchUp = async (afterId: string, token = school.passPhrase) => {
+    const reply = await fetch(`${school.origin}/api/v2/desktop/broadcast-catch-up?classId=302&afterId=${afterId}&limit=100`, {
+      headers: { Authorization: `Bearer ${token}` },
+    })
+    return (await reply.json()).data
+  }
+  const first = await catchUp('0')
+  const second = await catchUp(first.nextCursor)
+  assert.deepEqual(
+    [...first.items, ...second.items].map(({ messageId }) => messageId),
+    ids,
+  )
+  assert.deepEqual([first.hasMore, second.hasMore, (await catchUp(second.nextCursor)).items.length], [true, false, 0])
+  assert.equal(JSON.parse(first.items[0].metadata).fileType, 'image/png')
+  assert.equal(await catchUp('0', 'wrong'), undefined)
 })

@@ -1,10 +1,13 @@
-import { fields, text } from '../app/desktop/shared/read'
+import { fields, firstText, list, text } from '../app/desktop/shared/read'
+import { type Broadcast, createBroadcasts } from './broadcasts'
+import { classDataRoutes, createClassRecord } from './class-data'
 import { classSession, deviceToken, teacherSession } from './credentials'
 import { createDevices } from './devices'
 import { createFaults, type Failure } from './faults'
 import { ALREADY_ONLINE, ALREADY_ONLINE_TEXT, createGateway, type Frame } from './gateway'
-import { type Call, createWebServer, findRoute, type Reply, refuse } from './http'
+import { type Call, createWebServer, findRoute, ok, type Reply, refuse } from './http'
 import { createLogin, type ScanStatus } from './login'
+import { mediaRoutes } from './media'
 import { createReceived } from './received'
 import { HEAD_TEACHER, SCHOOL, sampleClasses } from './sample'
 
@@ -12,8 +15,16 @@ export type School = Awaited<ReturnType<typeof startSchool>>
 
 /** A small school to develop and test against: one HTTP server with its gateway, everything in memory. */
 export async function startSchool({ port = 0, now = Date.now }: { port?: number; now?: () => number } = {}) {
-  const classes = sampleClasses()
-  const [ownClass] = classes as [(typeof classes)[number]]
+  let latest = 0
+  // Clients remember what they saw: a school started anew must not count from the beginning.
+  const next = () => {
+    latest = Math.max(latest + 1, now())
+    return latest
+  }
+  const push = (classId: string | number, frame: Frame) => gateway.send(classId, frame)
+  const [ownClass, ...otherClasses] = sampleClasses().map((schoolClass) => createClassRecord(schoolClass, { now, next, push }))
+  if (!ownClass) throw new Error('A school needs a class')
+  const classes = [ownClass, ...otherClasses]
   const { received, add, changed, waitFor, watch } = createReceived(now)
   const faults = createFaults()
   const web = createWebServer(answer, now)
@@ -22,7 +33,25 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   const gateway = createGateway({
     now,
     changed,
-    classExists: (classId) => classes.some(({ id }) => String(id) === classId),
+    classExists: (classId) => !!findClass(classId),
+    accepted({ classId }) {
+      const record = findClass(classId)
+      for (const module of record?.snapshotModules ?? []) push(classId, record?.snapshot(module, { initial: true }) as Frame)
+    },
+    reply(frame, { classId }) {
+      if (frame.type !== 'class.data.sync.request') return undefined
+      const { clientRequestId } = frame
+      const modules = list(frame.modules).map(text)
+      for (const module of modules) push(classId, findClass(classId)?.snapshot(module, { clientRequestId }) as Frame)
+      return {
+        type: 'class.data.sync.completed',
+        clientRequestId,
+        success: true,
+        classId,
+        modules,
+        updatedAt: new Date(now()).toISOString(),
+      }
+    },
     heard(frame, device) {
       add('frames', { deviceUid: device?.deviceUid ?? '', frame })
       if (frame.type === 'broadcast.delivery.ack') {
@@ -39,7 +68,25 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   })
   const login = createLogin({ now, classes, teacher: HEAD_TEACHER, schoolId: SCHOOL.id, schoolName: SCHOOL.name, origin })
   const devices = createDevices({ now, mayUse, otherOnline: gateway.otherOnline })
-  const route = findRoute({ ...login.routes, ...devices.routes })
+  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, send: push, mayUse })
+  const route = findRoute({
+    ...login.routes,
+    ...devices.routes,
+    ...broadcasts.routes,
+    ...classDataRoutes(classes, mayUse, broadcasts.noticesOf),
+    ...mediaRoutes,
+    'POST /api/v2/message-delivery/confirm': ({ body }) => {
+      add('confirmations', {
+        messageId: firstText(body, 'message_id'),
+        classId: firstText(body, 'class_id'),
+        feedbackType: firstText(body, 'feedback_type'),
+        feedbackText: firstText(body, 'feedback_text'),
+      })
+      return ok(undefined, { message: '反馈已送达老师' })
+    },
+  })
+
+  const findClass = (classId: string | number) => classes.find(({ id }) => String(id) === String(classId))
 
   async function answer(call: Call): Promise<Reply | null> {
     const { method, path, query, headers, body } = call
@@ -54,7 +101,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
 
   /** The class's own credentials, its pass phrase, or its teacher's login. */
   function mayUse(token: string, classId: string) {
-    const found = classes.find(({ id }) => String(id) === classId)
+    const found = findClass(classId)
     return !!found && [found.passPhrase, classSession(found.id), teacherSession(HEAD_TEACHER.id)].includes(token)
   }
 
@@ -97,8 +144,36 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     connected: (classId: string | number = ownClass.id) =>
       waitFor(() => gateway.online().find((device) => device.classId === String(classId)), `a PC of class ${classId}`),
 
+    /** Sends to 三年级二班 unless told otherwise; returns the message's id. Classes that are away catch up later. */
+    broadcast(message: Broadcast) {
+      const id = broadcasts.broadcast({ classId: ownClass.id, ...message })
+      changed()
+      return id
+    },
+    /** A teacher's remote command. */
+    command: (command: string, instructions: object = {}, message: Broadcast = {}) =>
+      broadcasts.broadcast({
+        classId: ownClass.id,
+        messageType: 'command',
+        content: JSON.stringify(instructions),
+        metadata: { command },
+        ...message,
+      }),
+    /** What the classroom's PC did with a message. */
+    acknowledged: (messageId: string) =>
+      waitFor(() => received.acknowledgements.find((item) => item.messageId === messageId), `the acknowledgement of ${messageId}`),
+    /** What the class answered. */
+    confirmed: (messageId: string) =>
+      waitFor(() => received.confirmations.find((item) => item.messageId === messageId), `the answer to ${messageId}`),
+
+    // The class's PC hears of each change at once.
+    changeTimetable: ownClass.changeTimetable,
+    changeSeats: ownClass.changeSeats,
+    changeDuty: ownClass.changeDuty,
+    changeTodo: ownClass.changeTodo,
+
     /** Sends any frame to the class's PC; says how many PCs it went to. */
-    push: (frame: Frame, classId: string | number = ownClass.id) => gateway.send(classId, frame),
+    push: (frame: Frame, classId: string | number = ownClass.id) => push(classId, frame),
 
     /** What the teacher's phone does with the code on the screen. */
     async scan(status: ScanStatus = 'success') {

@@ -205,7 +205,7 @@ test('at the school: a changed timetable is here as soon as the school says so',
   pushed()
 
   lessons('数学')
-  const changed = new Promise((resolve) => classData.on('changed', resolve))
+  const changed = new Promise((resolve) => classData.on('changed', (keys) => keys.includes('courses') && resolve(keys)))
   school.push({ type: 'class.data.updated', classId: school.classId, scopes: ['courses'] })
   assert.deepEqual(await changed, ['courses'])
   assert.deepEqual(rows(classData.read('courses').data), [{ subject: '数学' }])

@@ -1,0 +1,202 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { deflateSync } from 'node:zlib'
+import { ok, type Reply, type Routes } from './http'
+
+// What teachers attach. All of it is drawn, written or played by the project itself.
+
+export const MEDIA = {
+  pictures: [
+    { mediaUrl: '/uploads/sports-day.svg', fileName: '运动会.svg', fileType: 'image/svg+xml' },
+    { mediaUrl: '/uploads/spring-trip.svg', fileName: '春游.svg', fileType: 'image/svg+xml' },
+    { mediaUrl: '/uploads/experiment.svg', fileName: '科学实验.svg', fileType: 'image/svg+xml' },
+  ],
+  text: { mediaUrl: '/uploads/trip-rules.txt', fileName: '春游安全须知.txt', fileType: 'text/plain' },
+  letter: {
+    mediaUrl: '/uploads/letter.docx',
+    fileName: '致家长的一封信.docx',
+    fileType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  },
+  voice: { mediaUrl: '/uploads/voice.wav', fileName: '语音消息.wav', fileType: 'audio/wav' },
+}
+
+const TRIP_RULES = `春游安全须知
+
+一、听从老师安排，不离开队伍。
+二、上下车排队，系好安全带。
+三、带好水壶、帽子和雨衣。
+四、不靠近水边，不采摘野果。
+五、有事先告诉组长和老师。
+`
+
+const LETTER = [
+  '致家长的一封信',
+  '尊敬的家长：',
+  '本周五学校组织春游，请为孩子准备午餐、饮水和雨具，早上七点五十前到校。',
+  '感谢您的支持！',
+  '实验小学三年级组',
+]
+
+const file = (type: string, make: () => Uint8Array): (() => Reply) => {
+  let bytes: Uint8Array | undefined
+  return () => {
+    bytes ??= make()
+    return { headers: { 'Content-Type': type }, body: bytes }
+  }
+}
+
+const drawing = (name: string) => file('image/svg+xml', () => readFileSync(join(__dirname, 'media', `${name}.svg`)))
+
+export const mediaRoutes: Routes = {
+  'GET /uploads/sports-day.svg': drawing('sports-day'),
+  'GET /uploads/spring-trip.svg': drawing('spring-trip'),
+  'GET /uploads/experiment.svg': drawing('experiment'),
+  'GET /uploads/trip-rules.txt': file('text/plain; charset=utf-8', () => Buffer.from(TRIP_RULES)),
+  'GET /uploads/letter.docx': file(MEDIA.letter.fileType, () => document(LETTER)),
+  'GET /uploads/voice.wav': file('audio/wav', () => melody([523, 659, 784, 1047, 784, 1047].map((pitch) => [pitch, 0.35]))),
+  'GET /uploads/avatars/li.png': file('image/png', () => portrait(256)),
+
+  'GET /api/v2/tts/voices': () =>
+    ok([
+      { key: 'female-lively', voiceName: '女声活泼' },
+      { key: 'male-news', voiceName: '男声播音' },
+    ]),
+  'POST /api/v2/tts/ensure': ({ body }) => {
+    const { text = '', voiceKey } = body as { text?: string; voiceKey?: string }
+    const spoken = Buffer.from(text.slice(0, 100)).toString('base64url')
+    return ok({ audioUrl: `/public/tts/${spoken}.wav`, voiceName: voiceKey, cached: false })
+  },
+  // No voice of its own: it hums a text, one note for each character.
+  'GET /public/tts/:spoken.wav': ({ part }) => ({
+    headers: { 'Content-Type': 'audio/wav' },
+    body: melody([...Buffer.from(part.spoken ?? '', 'base64url').toString()].map(note)),
+  }),
+}
+
+const note = (character: string): [number, number] => [
+  /[\p{P}\s]/u.test(character) ? 0 : 220 * 2 ** (((character.codePointAt(0) ?? 0) % 10) / 12),
+  0.16,
+]
+
+/** A WAV file of notes, each a pitch and its seconds; pitch 0 is a pause. */
+function melody(notes: [pitch: number, seconds: number][]) {
+  const rate = 16_000
+  const samples = notes.flatMap(([pitch, seconds]) =>
+    Array.from({ length: Math.round(seconds * rate) }, (_, index) => {
+      const at = index / rate
+      const loudness = Math.min(1, at * 100) * (1 - at / seconds)
+      return 12_000 * loudness * Math.sin(2 * Math.PI * pitch * at)
+    }),
+  )
+  const wav = Buffer.alloc(44 + samples.length * 2)
+  wav.write('RIFF')
+  wav.writeUInt32LE(wav.length - 8, 4)
+  wav.write('WAVEfmt ', 8)
+  for (const [offset, value] of [
+    [16, 16],
+    [24, rate],
+    [28, rate * 2],
+    [40, samples.length * 2],
+  ] as const)
+    wav.writeUInt32LE(value, offset)
+  for (const [offset, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ] as const)
+    wav.writeUInt16LE(value, offset)
+  wav.write('data', 36)
+  for (const [index, sample] of samples.entries()) wav.writeInt16LE(Math.round(sample), 44 + index * 2)
+  return wav
+}
+
+/** Head and shoulders, as a PNG: what clients keep of a teacher's picture must be one. */
+function portrait(size: number) {
+  const [ground, dress, hair, skin] = ['e2f2ec', '0f7b5f', '2b2320', 'f2cdb0'].map((colour) => Buffer.from(colour, 'hex'))
+  const within = (x: number, y: number, centreX: number, centreY: number, width: number, height: number) =>
+    ((x - centreX) / width) ** 2 + ((y - centreY) / height) ** 2 < 1
+  const rows = Array.from({ length: size }, (_, row) => {
+    const pixels = Array.from({ length: size }, (_, column) => {
+      const [x, y] = [column / size, row / size]
+      if (within(x, y, 0.5, 0.44, 0.16, 0.2) && y > 0.34) return skin
+      if (within(x, y, 0.5, 0.42, 0.24, 0.26) && y < 0.62) return hair
+      if (within(x, y, 0.5, 0.64, 0.07, 0.1)) return skin
+      return within(x, y, 0.5, 1.02, 0.36, 0.32) ? dress : ground
+    })
+    return Buffer.concat([Buffer.from([0]), ...(pixels as Buffer[])])
+  })
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(size, 0)
+  header.writeUInt32BE(size, 4)
+  header.set([8, 2], 8)
+  const chunk = (name: string, data: Uint8Array) => {
+    const content = Buffer.concat([Buffer.from(name), data])
+    return Buffer.concat([uint32(data.length, true), content, uint32(checksum(content), true)])
+  }
+  return Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    chunk('IHDR', header),
+    chunk('IDAT', deflateSync(Buffer.concat(rows))),
+    chunk('IEND', Buffer.alloc(0)),
+  ])
+}
+
+/** A Word document of plain paragraphs. */
+function document(paragraphs: string[]) {
+  const xml = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>'
+  const schemas = 'http://schemas.openxmlformats.org'
+  const body = paragraphs.map((paragraph) => `<w:p><w:r><w:t>${paragraph}</w:t></w:r></w:p>`).join('')
+  return archive({
+    '[Content_Types].xml':
+      `${xml}<Types xmlns="${schemas}/package/2006/content-types">` +
+      '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
+      `<Override PartName="/word/document.xml" ContentType="${MEDIA.letter.fileType}.main+xml"/></Types>`,
+    '_rels/.rels':
+      `${xml}<Relationships xmlns="${schemas}/package/2006/relationships">` +
+      `<Relationship Id="rId1" Type="${schemas}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`,
+    'word/document.xml': `${xml}<w:document xmlns:w="${schemas}/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`,
+  })
+}
+
+/** A ZIP archive without compression. */
+function archive(files: Record<string, string>) {
+  let offset = 0
+  const parts = Object.entries(files).map(([name, content]) => {
+    const data = Buffer.from(content)
+    const path = Buffer.from(name)
+    const sizes = Buffer.concat([uint32(checksum(data)), uint32(data.length), uint32(data.length), uint16(path.length), uint16(0)])
+    // Version 2.0, no flags, stored, 1 January 1980.
+    const common = Buffer.concat([uint16(20), uint16(0), uint16(0), uint16(0), uint16(33), sizes])
+    const local = Buffer.concat([uint32(0x04034b50), common, path, data])
+    const entry = Buffer.concat([uint32(0x02014b50), uint16(20), common, Buffer.alloc(10), uint32(offset), path])
+    offset += local.length
+    return { local, entry }
+  })
+  const entries = Buffer.concat(parts.map(({ entry }) => entry))
+  const count = uint16(parts.length)
+  const end = Buffer.concat([uint32(0x06054b50), uint32(0), count, count, uint32(entries.length), uint32(offset), uint16(0)])
+  return Buffer.concat([...parts.map(({ local }) => local), entries, end])
+}
+
+function checksum(bytes: Uint8Array) {
+  let sum = ~0
+  for (const byte of bytes) {
+    sum ^= byte
+    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0)
+  }
+  return ~sum >>> 0
+}
+
+function uint32(value: number, bigEndian = false) {
+  const bytes = Buffer.alloc(4)
+  if (bigEndian) bytes.writeUInt32BE(value)
+  else bytes.writeUInt32LE(value)
+  return bytes
+}
+
+function uint16(value: number) {
+  const bytes = Buffer.alloc(2)
+  bytes.writeUInt16LE(value)
+  return bytes
+}
