@@ -1,0 +1,67 @@
+import { html, render } from 'lit-html'
+import { listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { getPopupDurationSeconds, isHeadTeacherMessage } from '../../shared/broadcast-message'
+import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
+import { speechOf } from '../../shared/display-text'
+import { createCloseCountdown } from '../close-countdown'
+import { speak } from '../display'
+import { fitText } from '../fit-text'
+import { scrollByItself } from '../self-scrolling'
+
+const countDown = createCloseCountdown({ place: element('countdown'), hint: '关闭', close, onEnd: close })
+let replay = () => {}
+
+element('replay').onclick = () => replay()
+element('minimize').onclick = () => tell('minimize-daily-safety-display')
+element('close').onclick = close
+window.onkeydown = ({ key, target }) => {
+  if (key === 'Escape') close()
+  // On a button, the key presses that button.
+  if (key === ' ' && target === document.body) replay()
+}
+
+listen('daily-safety-display-data', (data) => {
+  show(data)
+  replay = () => readAloud(data)
+  replay()
+  countDown(getPopupDurationSeconds(data) * 1000)
+})
+listen('broadcast-display-deadline', (deadline) => countDown(Math.max(0, deadline - Date.now())))
+
+function close() {
+  tell('tts-stop')
+  tell('close-daily-safety-display')
+}
+
+const titleOf = ({ title, messageLabel }: DailySafetyDisplayData) => title.trim() || messageLabel
+
+function show(data: DailySafetyDisplayData) {
+  document.body.classList.toggle('head-teacher', isHeadTeacherMessage(data))
+  const texts = {
+    mark: data.markText,
+    module: data.moduleLabel,
+    'class-name': data.className || '教室桌面端',
+    'category-label': data.categoryPanelLabel,
+    category: data.safetyCategoryLabel || '校园安全',
+    published: `${data.publishDate} ${data.publishTime}`.trim() || '今天',
+    status: '已展示',
+    note: data.footerNote,
+    identity: String(data.messageId || data.dailySafetyId || data.headTeacherMessageId || data.messageLabel),
+  }
+  for (const [id, text] of Object.entries(texts)) element(id).textContent = text
+
+  const message = element('message')
+  const words = data.content.trim() || '请注意课间、放学和校内活动安全。'
+  render(html`<div><h1 class="text">${titleOf(data)}</h1><p class="text">${words}</p></div>`, message)
+  fitText(message)
+  scrollByItself(message)
+}
+
+function readAloud(data: DailySafetyDisplayData) {
+  const words = [titleOf(data), data.content.trim()].filter(Boolean).join('。')
+  const speech = speechOf({ ...data, content: words })
+  if (!speech) return
+  element('status').textContent = '正在播报'
+  speak(speech)
+}

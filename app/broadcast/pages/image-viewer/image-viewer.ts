@@ -1,0 +1,47 @@
+import { listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { mediaAddress } from '../../shared/display-text'
+import { turned, type View, WHOLE, zoomed } from './view'
+
+const picture = element('picture') as HTMLImageElement
+let view = WHOLE
+
+const close = () => tell('close-image-viewer')
+const turnLeft = () => show(turned(view, -90))
+const turnRight = () => show(turned(view, 90))
+const zoomIn = () => show(zoomed(view, 10))
+const zoomOut = () => show(zoomed(view, -10))
+const reset = () => show(WHOLE)
+
+listen('image-path', (address) => {
+  picture.src = mediaAddress(address)
+  picture.hidden = false
+  reset()
+})
+
+const buttons = { close, 'turn-left': turnLeft, 'turn-right': turnRight, 'zoom-in': zoomIn, 'zoom-out': zoomOut, reset }
+for (const [id, press] of Object.entries(buttons)) element(id).onclick = press
+
+const keys: Record<string, () => void> = {
+  Escape: close,
+  ArrowLeft: turnLeft,
+  ArrowRight: turnRight,
+  '+': zoomIn,
+  '=': zoomIn,
+  '-': zoomOut,
+  '0': reset,
+}
+window.onkeydown = ({ key }) => keys[key]?.()
+
+const stage = element('stage')
+stage.addEventListener('wheel', ({ deltaY }) => (deltaY < 0 ? zoomIn() : zoomOut()), { passive: true })
+stage.onpointerdown = ({ pointerId }) => stage.setPointerCapture(pointerId)
+stage.onpointermove = ({ pointerId, movementX, movementY }) => {
+  if (stage.hasPointerCapture(pointerId)) show({ ...view, x: view.x + movementX, y: view.y + movementY })
+}
+
+function show(next: View) {
+  view = next
+  picture.style.transform = `translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.zoom / 100})`
+  element('zoom').textContent = `${view.zoom}%`
+}
