@@ -13,6 +13,8 @@ export type Messages = {
   'save-leave-attendance-setting': (choice: DisplayChoice) => void
   'save-ai-float-setting': (choice: DisplayChoice) => void
   'save-exam-countdown-setting': (enabled: boolean) => void
+  /** From the login page it is only staged. */
+  'save-course-display-setting': (enabled: boolean) => void
 }
 
 export type Pushes = {
