@@ -40,12 +40,13 @@ interface BroadcastNeeds {
   now(): number
   next(): number
   teacher: Teacher
+  origin(): string
   send(classId: string | number, frame: Frame): number
   mayUse(token: string, classId: string): boolean
 }
 
 /** Sends broadcasts and keeps them for classes that were away. */
-export function createBroadcasts({ now, next, teacher, send, mayUse }: BroadcastNeeds) {
+export function createBroadcasts({ now, next, teacher, origin, send, mayUse }: BroadcastNeeds) {
   const sent: { cursor: number; classId: string; frame: Frame }[] = []
   // A new class's screen is not to be empty.
   const morning = NOTICES.map(([title, content], index) => ({
@@ -90,6 +91,7 @@ export function createBroadcasts({ now, next, teacher, send, mayUse }: Broadcast
         senderAvatarVersion: '1',
         createdAt: at,
         ...message,
+        mediaUrl: message.mediaUrl && new URL(message.mediaUrl, origin()).href,
       }
       const entries = Object.entries(all).filter(([, value]) => value !== undefined)
       const frame: Frame = {

@@ -46,7 +46,7 @@ export function createClassRecord(schoolClass: SchoolClass, { now, next, push }:
     col: (index % SEATS.cols) + 1,
   }))
   const courses = TIMETABLE.flatMap((subjects, day) =>
-    subjects.map((subject, lesson) => ({ day: day + 1, period: LESSONS[lesson], subject })),
+    subjects.map((subject, lesson) => ({ day: day + 1, period: LESSONS[lesson] ?? '', subject })),
   )
   const duty = [1, 2, 3, 4, 5].flatMap((day) =>
     DUTY_AREAS.map((area, index) => ({ day, area, pupil: pupilAt((day - 1) * DUTY_AREAS.length + index) })),

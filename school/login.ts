@@ -29,7 +29,7 @@ interface LoginNeeds {
 
 /** A class logs in by its pass phrase, or by a code that its teacher's phone scans. */
 export function createLogin({ now, classes, teacher, schoolId, schoolName, origin }: LoginNeeds) {
-  const scans = new Map<string, { status: ScanStatus; expiresAt: number }>()
+  const scans = new Map<string, { status: ScanStatus; expiresAt: number; askedAt: number }>()
 
   const routes: Routes = {
     'POST /api/v2/classes/verify': ({ body }) => {
@@ -51,7 +51,7 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
     },
     'POST /api/v2/auth/wechat/qrcode': () => {
       const state = randomBytes(16).toString('hex')
-      scans.set(state, { status: 'waiting', expiresAt: now() + SCAN_SECONDS * 1000 })
+      scans.set(state, { status: 'waiting', expiresAt: now() + SCAN_SECONDS * 1000, askedAt: now() })
       return ok(undefined, { state, qrCodeUrl: `/api/v2/auth/wechat/qrcode/${state}.png`, expires_in: SCAN_SECONDS })
     },
     'GET /api/v2/auth/wechat/qrcode/:state.png': async ({ part }) => ({
@@ -59,7 +59,10 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
       body: await toBuffer(`${origin()}/desk?scan=${part.state}`, { width: 480, margin: 4 }),
     }),
     'GET /api/v2/auth/wechat/status': ({ query }) => {
-      const status = statusOf(query.get('state') ?? '')
+      const state = query.get('state') ?? ''
+      const status = statusOf(state)
+      const scan = scans.get(state)
+      if (scan) scan.askedAt = now()
       const user = status === 'success' ? { ...teacherRecord(), token: teacherSession(teacher.id) } : undefined
       return ok(undefined, { status, message: SCAN_TEXTS[status], user })
     },
@@ -98,10 +101,20 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
     return scan.status
   }
 
+  /** The newest code, as long as it waits for a phone. */
+  function waitingScan() {
+    const state = [...scans.keys()].at(-1)
+    return state && ['waiting', 'scanned'].includes(statusOf(state)) ? state : undefined
+  }
+
   return {
     routes,
-    /** The code that waits for a phone, the newest first. */
-    waitingScan: () => [...scans.keys()].reverse().find((state) => ['waiting', 'scanned'].includes(statusOf(state))),
+    waitingScan,
+    /** Null as well when the classroom's page has stopped asking about its code. */
+    waitingStatus() {
+      const state = waitingScan()
+      return state && now() - (scans.get(state)?.askedAt ?? 0) < 6000 ? statusOf(state) : null
+    },
     answerScan(state: string, status: ScanStatus) {
       const scan = scans.get(state)
       if (scan) scan.status = status

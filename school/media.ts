@@ -2,23 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deflateSync } from 'node:zlib'
 import { ok, type Reply, type Routes } from './http'
-
-// What teachers attach. All of it is drawn, written or played by the project itself.
-
-export const MEDIA = {
-  pictures: [
-    { mediaUrl: '/uploads/sports-day.svg', fileName: '运动会.svg', fileType: 'image/svg+xml' },
-    { mediaUrl: '/uploads/spring-trip.svg', fileName: '春游.svg', fileType: 'image/svg+xml' },
-    { mediaUrl: '/uploads/experiment.svg', fileName: '科学实验.svg', fileType: 'image/svg+xml' },
-  ],
-  text: { mediaUrl: '/uploads/trip-rules.txt', fileName: '春游安全须知.txt', fileType: 'text/plain' },
-  letter: {
-    mediaUrl: '/uploads/letter.docx',
-    fileName: '致家长的一封信.docx',
-    fileType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-  },
-  voice: { mediaUrl: '/uploads/voice.wav', fileName: '语音消息.wav', fileType: 'audio/wav' },
-}
+import { MEDIA } from './media-list'
 
 const TRIP_RULES = `春游安全须知
 

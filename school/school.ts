@@ -1,7 +1,10 @@
+import type { ServerResponse } from 'node:http'
 import { fields, firstText, list, text } from '../app/desktop/shared/read'
 import { type Broadcast, createBroadcasts } from './broadcasts'
-import { classDataRoutes, createClassRecord } from './class-data'
+import { type ClassRecord, classDataRoutes, createClassRecord } from './class-data'
 import { classSession, deviceToken, teacherSession } from './credentials'
+import { createDesk } from './desk'
+import type { DeskState } from './desk/state'
 import { createDevices } from './devices'
 import { createFaults, type Failure } from './faults'
 import { ALREADY_ONLINE, ALREADY_ONLINE_TEXT, createGateway, type Frame } from './gateway'
@@ -68,7 +71,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   })
   const login = createLogin({ now, classes, teacher: HEAD_TEACHER, schoolId: SCHOOL.id, schoolName: SCHOOL.name, origin })
   const devices = createDevices({ now, mayUse, otherOnline: gateway.otherOnline })
-  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, send: push, mayUse })
+  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, origin, send: push, mayUse })
   const route = findRoute({
     ...login.routes,
     ...devices.routes,
@@ -88,8 +91,75 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
 
   const findClass = (classId: string | number) => classes.find(({ id }) => String(id) === String(classId))
 
-  async function answer(call: Call): Promise<Reply | null> {
+  const desk = createDesk({
+    state: deskState,
+    watch,
+    actions: {
+      send({ classId, messages }) {
+        for (const message of messages) broadcasts.broadcast({ ...message, classId })
+        changed()
+      },
+      scan({ status }) {
+        const state = login.waitingScan()
+        if (!state) throw new Error('没有等待扫描的二维码')
+        login.answerScan(state, status)
+        changed()
+      },
+      exit({ id, decision }) {
+        devices.decideExit(id, decision)
+        changed()
+      },
+      timetable: ({ classId, day, period, subject }) => change(classId, (record) => record.changeTimetable(day, period, subject)),
+      seats: ({ classId, first, second }) => change(classId, (record) => record.changeSeats(first, second)),
+      duty: ({ classId, day, area, name }) => change(classId, (record) => record.changeDuty(day, area, name)),
+    },
+  })
+
+  function change(classId: number, run: (record: ClassRecord) => void) {
+    const record = findClass(classId)
+    if (!record) throw new Error('没有这个班级')
+    run(record)
+    changed()
+  }
+
+  function deskState(): DeskState {
+    return {
+      school: SCHOOL.name,
+      teacher: HEAD_TEACHER,
+      classes: classes.map(({ id, name, passPhrase, lessons, courses, duty, seats }) => ({
+        id,
+        name,
+        passPhrase,
+        lessons,
+        courses,
+        duty: duty.map(({ day, area, pupil }) => ({ day, area, name: pupil.name })),
+        seats,
+        online: gateway.online().find(({ classId }) => classId === String(id)) ?? null,
+      })),
+      scan: login.waitingStatus(),
+      exits: devices.waitingExits(),
+      sent: broadcasts.sent
+        .slice(-50)
+        .reverse()
+        .map(({ cursor, classId, frame }) => ({
+          id: text(frame.messageId),
+          at: cursor,
+          classId,
+          kind: kindOf(frame),
+          title: text(frame.title),
+          content: text(frame.content) || text(frame.fileName),
+          asksAnswer: frame.needsConfirmation === true,
+          outcome: received.acknowledgements.filter(({ messageId }) => messageId === frame.messageId).at(-1) ?? null,
+          answers: received.confirmations
+            .filter(({ messageId }) => messageId === frame.messageId)
+            .map(({ at, feedbackText }) => ({ at, text: feedbackText })),
+        })),
+    }
+  }
+
+  async function answer(call: Call, response: ServerResponse): Promise<Reply | null> {
     const { method, path, query, headers, body } = call
+    if (/^\/desk(\/|$)/.test(path)) return desk(call, response)
     const request = add('requests', { method, path, query: Object.fromEntries(query), headers, body })
     const found = route(method, path)
     const reply = (await faults.strike(call)) ?? (await found?.handle({ ...call, part: found.part })) ?? refuse(404, '没有这个地址')
@@ -207,4 +277,15 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     /** What a PC needs to speak for itself, for tests without a client. */
     deviceToken,
   }
+}
+
+function kindOf({ messageType, fileName, metadata }: Frame) {
+  const { source, fileType, command } = fields(metadata)
+  if (command) return `指令 ${command}`
+  if (source === 'daily_safety') return '每日安全'
+  if (source === 'head_teacher_message') return '班主任寄语'
+  if (text(fileType).startsWith('image')) return '图片'
+  if (messageType === 'audio') return '语音'
+  if (fileName) return '文件'
+  return messageType === 'text' ? '文字' : '通知'
 }
