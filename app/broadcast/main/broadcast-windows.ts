@@ -15,6 +15,7 @@ import {
   isLocalRecurringMessage,
 } from '../shared/broadcast-message'
 import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
+import { screenScale } from '../shared/display-text'
 import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
 import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
 
@@ -246,7 +247,7 @@ function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, w
     },
   }
   const overlay = { ...common, transparent: true, skipTaskbar: true, resizable: false }
-  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: 150 }
+  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: Math.round(150 * screenScale(bounds)) }
   if (page === 'popup') {
     return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   }
