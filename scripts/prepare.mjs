@@ -16,6 +16,8 @@ if (!packagesAreCurrent()) {
 if (!['client', 'electron'].includes(command)) prepareBrowser()
 if (command === 'test') prepareOldNode()
 
+if (process.env.npm_lifecycle_event) endWithNpm()
+
 // @ts-expect-error: tsx has no types for this; being imported is all it does.
 await import('tsx')
 // The scripts compile to CommonJS, whose exports arrive as `default`.
@@ -24,6 +26,17 @@ await script.run(process.argv.slice(2)).catch((/** @type {Error & { errors?: unk
   // What keeps the client from being built was printed where it was found.
   stop(error.errors ? 'The client could not be built.' : (error.stack ?? error.message))
 })
+
+/** A signal that npm gets ends the shell between it and this process, which would run on. */
+function endWithNpm() {
+  const shell = process.ppid
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return
+    clearInterval(watch)
+    process.kill(process.pid, 'SIGTERM')
+  }, 300)
+  watch.unref()
+}
 
 /** Compares what npm last installed with what the lock file wants; packages for other platforms are left out there. */
 function packagesAreCurrent() {

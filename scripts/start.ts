@@ -13,7 +13,10 @@ const SCHOOL_PORT = 39301
 export async function run(args: string[]) {
   const interrupted = Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM'), once(process, 'SIGHUP')])
   await buildClient()
-  const school = await startSchool({ port: SCHOOL_PORT })
+  const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
+    console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
+    process.exit(1)
+  })
   const client = startClient({
     args,
     environment: {
@@ -24,13 +27,19 @@ export async function run(args: string[]) {
     },
     hear: (text) => process.stdout.write(text),
   })
-  const browser = await client.screen.then(openBrowser, () => undefined)
-  console.log(`Teacher's desk:     ${school.deskUrl}`)
-  console.log(`Log the class in with its pass phrase ${school.passPhrase}. Ctrl-C ends everything.`)
+  const browser = await client.screen.then(
+    (address) => {
+      console.log(`Teacher's desk:     ${school.deskUrl}`)
+      console.log(`Log the class in with its pass phrase ${school.passPhrase}. Ctrl-C ends everything.`)
+      return openBrowser(address)
+    },
+    // It said why.
+    () => undefined,
+  )
 
-  await Promise.race([interrupted, client.ended])
+  const ended = await Promise.race([interrupted, client.ended])
   await Promise.all([browser && stopProcess(browser), client.stop(), school.stop()])
-  process.exit()
+  process.exit(typeof ended === 'number' ? ended : 0)
 }
 
 /** A browser that remembers what the pages stored, where there is a display to show it on. */
@@ -43,11 +52,12 @@ function openBrowser(address: string) {
     '--user-data-dir=.cache/screen-profile',
     '--no-first-run',
     '--start-maximized',
+    '--disable-features=Translate',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   return spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })
 }
