@@ -43,10 +43,11 @@ interface BroadcastNeeds {
   origin(): string
   send(classId: string | number, frame: Frame): number
   mayUse(token: string, classId: string): boolean
+  changed(): void
 }
 
 /** Sends broadcasts and keeps them for classes that were away. */
-export function createBroadcasts({ now, next, teacher, origin, send, mayUse }: BroadcastNeeds) {
+export function createBroadcasts({ now, next, teacher, origin, send, mayUse, changed }: BroadcastNeeds) {
   const sent: { cursor: number; classId: string; frame: Frame }[] = []
   // A new class's screen is not to be empty.
   const morning = NOTICES.map(([title, content], index) => ({
@@ -105,6 +106,7 @@ export function createBroadcasts({ now, next, teacher, origin, send, mayUse }: B
       }
       sent.push({ cursor, classId: String(classId), frame })
       send(classId, { ...frame, gatewaySentAt: at })
+      changed()
       return all.messageId
     },
     /** What the class's notice list shows. */

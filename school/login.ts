@@ -115,9 +115,10 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
       const state = waitingScan()
       return state && now() - (scans.get(state)?.askedAt ?? 0) < 6000 ? statusOf(state) : null
     },
-    answerScan(state: string, status: ScanStatus) {
-      const scan = scans.get(state)
-      if (scan) scan.status = status
+    answerScan(status: ScanStatus) {
+      const scan = scans.get(waitingScan() ?? '')
+      if (!scan) throw new Error('没有等待扫描的二维码')
+      scan.status = status
     },
   }
 }

@@ -1,10 +1,10 @@
 import type { ServerResponse } from 'node:http'
 import { fields, firstText, list, text } from '../app/desktop/shared/read'
 import { type Broadcast, createBroadcasts } from './broadcasts'
-import { type ClassRecord, classDataRoutes, createClassRecord } from './class-data'
+import { classDataRoutes, createClassRecord } from './class-data'
 import { classSession, deviceToken, teacherSession } from './credentials'
 import { createDesk } from './desk'
-import type { DeskState } from './desk/state'
+import { createDeskView } from './desk-view'
 import { createDevices } from './devices'
 import { createFaults, type Failure } from './faults'
 import { ALREADY_ONLINE, ALREADY_ONLINE_TEXT, createGateway, type Frame } from './gateway'
@@ -71,7 +71,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   })
   const login = createLogin({ now, classes, teacher: HEAD_TEACHER, schoolId: SCHOOL.id, schoolName: SCHOOL.name, origin })
   const devices = createDevices({ now, mayUse, otherOnline: gateway.otherOnline })
-  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, origin, send: push, mayUse })
+  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, origin, send: push, mayUse, changed })
   const route = findRoute({
     ...login.routes,
     ...devices.routes,
@@ -92,70 +92,9 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   const findClass = (classId: string | number) => classes.find(({ id }) => String(id) === String(classId))
 
   const desk = createDesk({
-    state: deskState,
+    ...createDeskView({ classes, online: gateway.online, login, devices, broadcasts, received, changed }),
     watch,
-    actions: {
-      send({ classId, messages }) {
-        for (const message of messages) broadcasts.broadcast({ ...message, classId })
-        changed()
-      },
-      scan({ status }) {
-        const state = login.waitingScan()
-        if (!state) throw new Error('没有等待扫描的二维码')
-        login.answerScan(state, status)
-        changed()
-      },
-      exit({ id, decision }) {
-        devices.decideExit(id, decision)
-        changed()
-      },
-      timetable: ({ classId, day, period, subject }) => change(classId, (record) => record.changeTimetable(day, period, subject)),
-      seats: ({ classId, first, second }) => change(classId, (record) => record.changeSeats(first, second)),
-      duty: ({ classId, day, area, name }) => change(classId, (record) => record.changeDuty(day, area, name)),
-    },
   })
-
-  function change(classId: number, run: (record: ClassRecord) => void) {
-    const record = findClass(classId)
-    if (!record) throw new Error('没有这个班级')
-    run(record)
-    changed()
-  }
-
-  function deskState(): DeskState {
-    return {
-      school: SCHOOL.name,
-      teacher: HEAD_TEACHER,
-      classes: classes.map(({ id, name, passPhrase, lessons, courses, duty, seats }) => ({
-        id,
-        name,
-        passPhrase,
-        lessons,
-        courses,
-        duty: duty.map(({ day, area, pupil }) => ({ day, area, name: pupil.name })),
-        seats,
-        online: gateway.online().find(({ classId }) => classId === String(id)) ?? null,
-      })),
-      scan: login.waitingStatus(),
-      exits: devices.waitingExits(),
-      sent: broadcasts.sent
-        .slice(-50)
-        .reverse()
-        .map(({ cursor, classId, frame }) => ({
-          id: text(frame.messageId),
-          at: cursor,
-          classId,
-          kind: kindOf(frame),
-          title: text(frame.title),
-          content: text(frame.content) || text(frame.fileName),
-          asksAnswer: frame.needsConfirmation === true,
-          outcome: received.acknowledgements.filter(({ messageId }) => messageId === frame.messageId).at(-1) ?? null,
-          answers: received.confirmations
-            .filter(({ messageId }) => messageId === frame.messageId)
-            .map(({ at, feedbackText }) => ({ at, text: feedbackText })),
-        })),
-    }
-  }
 
   async function answer(call: Call, response: ServerResponse): Promise<Reply | null> {
     const { method, path, query, headers, body } = call
@@ -215,11 +154,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
       waitFor(() => gateway.online().find((device) => device.classId === String(classId)), `a PC of class ${classId}`),
 
     /** Sends to 三年级二班 unless told otherwise; returns the message's id. Classes that are away catch up later. */
-    broadcast(message: Broadcast) {
-      const id = broadcasts.broadcast({ classId: ownClass.id, ...message })
-      changed()
-      return id
-    },
+    broadcast: (message: Broadcast) => broadcasts.broadcast({ classId: ownClass.id, ...message }),
     /** A teacher's remote command. */
     command: (command: string, instructions: object = {}, message: Broadcast = {}) =>
       broadcasts.broadcast({
@@ -247,8 +182,8 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
 
     /** What the teacher's phone does with the code on the screen. */
     async scan(status: ScanStatus = 'success') {
-      const state = await waitFor(login.waitingScan, 'a login code on the screen')
-      login.answerScan(state, status)
+      await waitFor(login.waitingScan, 'a login code on the screen')
+      login.answerScan(status)
       changed()
     },
 
@@ -277,15 +212,4 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     /** What a PC needs to speak for itself, for tests without a client. */
     deviceToken,
   }
-}
-
-function kindOf({ messageType, fileName, metadata }: Frame) {
-  const { source, fileType, command } = fields(metadata)
-  if (command) return `指令 ${command}`
-  if (source === 'daily_safety') return '每日安全'
-  if (source === 'head_teacher_message') return '班主任寄语'
-  if (text(fileType).startsWith('image')) return '图片'
-  if (messageType === 'audio') return '语音'
-  if (fileName) return '文件'
-  return messageType === 'text' ? '文字' : '通知'
 }
