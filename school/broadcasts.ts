@@ -1,6 +1,7 @@
 import { fields, text } from '../app/desktop/shared/read'
 import type { Frame } from './gateway'
 import { ok, type Routes, refuse } from './http'
+import { sizeOf } from './media'
 import { NOTICES, type Teacher } from './sample'
 
 /** What a teacher sends. Anything beyond these fields travels too. */
@@ -91,6 +92,7 @@ export function createBroadcasts({ now, next, teacher, origin, send, mayUse, cha
         senderAccountId: teacher.id,
         senderAvatarVersion: '1',
         createdAt: at,
+        fileSize: sizeOf(message.mediaUrl),
         ...message,
         mediaUrl: message.mediaUrl && new URL(message.mediaUrl, origin()).href,
       }

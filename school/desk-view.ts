@@ -2,7 +2,7 @@ import { fields, text } from '../app/desktop/shared/read'
 import type { createBroadcasts } from './broadcasts'
 import type { ClassRecord } from './class-data'
 import type { DeskActions, DeskState } from './desk/state'
-import type { createDevices } from './devices'
+import { type createDevices, EXIT_CODE } from './devices'
 import type { Frame, OnlineDevice } from './gateway'
 import type { createLogin } from './login'
 import type { createReceived } from './received'
@@ -75,7 +75,7 @@ export function createDeskView({ classes, online, login, devices, broadcasts, re
       online: online().find(({ classId }) => classId === String(id)) ?? null,
     })),
     scan: login.waitingStatus(),
-    exits: devices.waitingExits(),
+    exits: devices.waitingExits().map(({ id, kind }) => ({ id, kind, code: EXIT_CODE })),
     sent: broadcasts.sent.slice(-SHOWN).reverse().map(sentMessage),
   })
 

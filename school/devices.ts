@@ -18,7 +18,8 @@ interface ExitRequest {
   expiresAt: number
 }
 
-const EXIT_CODE = '246810'
+/** Lets a class leave at once when its teacher says it aloud. */
+export const EXIT_CODE = '246810'
 
 /** Classroom PCs: registration, heartbeat, leave to quit or log out, updates. */
 export function createDevices({ now, mayUse, otherOnline }: DeviceNeeds) {

@@ -44,7 +44,7 @@ export function createFaults() {
     async strike({ path }: Call): Promise<Reply | undefined> {
       await silence?.over
       const delay = delays.find(({ route }) => concerns(route, path))
-      if (delay) await new Promise((resolve) => setTimeout(resolve, delay.ms))
+      if (delay) await new Promise((resolve) => setTimeout(resolve, delay.ms).unref())
       const fault = failures.find(({ route, left }) => left > 0 && concerns(route, path))
       if (!fault) return undefined
       fault.left--

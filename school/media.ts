@@ -31,14 +31,24 @@ const file = (type: string, make: () => Uint8Array): (() => Reply) => {
 
 const drawing = (name: string) => file('image/svg+xml', () => readFileSync(join(__dirname, 'media', `${name}.svg`)))
 
+const files: Record<string, () => Reply> = {
+  '/uploads/sports-day.svg': drawing('sports-day'),
+  '/uploads/spring-trip.svg': drawing('spring-trip'),
+  '/uploads/experiment.svg': drawing('experiment'),
+  '/uploads/trip-rules.txt': file('text/plain; charset=utf-8', () => Buffer.from(TRIP_RULES)),
+  '/uploads/letter.docx': file(MEDIA.letter.fileType, () => document(LETTER)),
+  '/uploads/voice.wav': file('audio/wav', () => melody([523, 659, 784, 1047, 784, 1047].map((pitch) => [pitch, 0.35]))),
+  '/uploads/avatars/li.png': file('image/png', () => portrait(256)),
+}
+
+/** In bytes, of a file that the school serves. */
+export function sizeOf(path = '') {
+  const content = files[path]?.().body
+  return content instanceof Uint8Array ? content.length : undefined
+}
+
 export const mediaRoutes: Routes = {
-  'GET /uploads/sports-day.svg': drawing('sports-day'),
-  'GET /uploads/spring-trip.svg': drawing('spring-trip'),
-  'GET /uploads/experiment.svg': drawing('experiment'),
-  'GET /uploads/trip-rules.txt': file('text/plain; charset=utf-8', () => Buffer.from(TRIP_RULES)),
-  'GET /uploads/letter.docx': file(MEDIA.letter.fileType, () => document(LETTER)),
-  'GET /uploads/voice.wav': file('audio/wav', () => melody([523, 659, 784, 1047, 784, 1047].map((pitch) => [pitch, 0.35]))),
-  'GET /uploads/avatars/li.png': file('image/png', () => portrait(256)),
+  ...Object.fromEntries(Object.entries(files).map(([path, answer]) => [`GET ${path}`, answer])),
 
   'GET /api/v2/tts/voices': () =>
     ok([

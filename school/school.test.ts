@@ -21,7 +21,7 @@ const post = async (school: School, path: string, body: object, token = '') => {
 /** A classroom's PC as far as the gateway sees it. */
 function connect(school: School, deviceUid: string) {
   const socket = new WebSocket(school.gatewayUrl)
-  const frames: { type: string; code?: string }[] = []
+  const frames: { type: string; code?: string; seatLayout?: { seats: object[] } }[] = []
   const closed = new Promise<number>((resolve) => socket.on('close', resolve))
   const say = (frame: object) => socket.send(JSON.stringify(frame))
   socket.on('message', (data) => frames.push(JSON.parse(String(data))))
@@ -104,4 +104,30 @@ test('broadcasts wait for a class that was away, page by page and without comman
   assert.deepEqual([first.hasMore, second.hasMore, (await catchUp(second.nextCursor)).items.length], [true, false, 0])
   assert.equal(JSON.parse(first.items[0].metadata).fileType, 'image/png')
   assert.equal(await catchUp('0', 'wrong'), undefined)
+})
+
+test('what the teacher changes at the desk reaches the classroom', async (context) => {
+  const school = await openSchool(context)
+  const { frames } = connect(school, 'pc-1')
+  await school.connected()
+  const act = (name: string, said: object) => fetch(`${school.origin}/desk/${name}`, { method: 'POST', body: JSON.stringify(said) })
+
+  assert.equal((await act('timetable', { classId: 302, day: 1, period: '第一节', subject: '音乐' })).status, 200)
+  assert.equal((await act('seats', { classId: 302, first: '王一诺', second: '没有这个人' })).status, 400)
+  await act('seats', { classId: 302, first: '王一诺', second: '丁诺' })
+
+  const read = async (path: string) => {
+    const reply = await fetch(`${school.origin}/api/v2/${path}`, { headers: { Authorization: `Bearer ${school.passPhrase}` } })
+    return (await reply.json()).data
+  }
+  assert.equal((await read('schedules/course-schedules?classId=302'))[0].subject_name, '音乐')
+  assert.deepEqual(
+    (await read('seats/display/302')).seats.at(-1),
+    frames
+      .filter(({ type }) => type === 'class.data.updated')
+      .at(-1)
+      ?.seatLayout?.seats.at(-1),
+  )
+  const page = await fetch(`${school.deskUrl}/page.js`)
+  assert.match(await page.text(), /发送到/)
 })

@@ -78,6 +78,8 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     ...broadcasts.routes,
     ...classDataRoutes(classes, mayUse, broadcasts.noticesOf),
     ...mediaRoutes,
+    'GET /health/continuity': () => ok({ enabled: true, active: true, node: '8', epoch: 1, profile: 'full' }),
+    'GET /health/ready': () => ok({ status: 'ready', dependencies: { mysql: { ok: true }, redis: { ok: true } } }),
     'POST /api/v2/message-delivery/confirm': ({ body }) => {
       add('confirmations', {
         messageId: firstText(body, 'message_id'),
@@ -120,7 +122,6 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
 
   async function stop() {
     gateway.drop()
-    faults.recover()
     await web.close()
   }
 
@@ -184,6 +185,15 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     async scan(status: ScanStatus = 'success') {
       await waitFor(login.waitingScan, 'a login code on the screen')
       login.answerScan(status)
+      changed()
+    },
+
+    /** Whether a class must ask before it quits or logs out. */
+    exitApproval: devices.exitApproval,
+    /** Answers a class that asks to quit or log out. */
+    async decideExit(decision: 'approved' | 'rejected', note?: string) {
+      const request = await waitFor(() => devices.waitingExits()[0], 'a class that asks to leave')
+      devices.decideExit(request.id, decision, note)
       changed()
     },
 

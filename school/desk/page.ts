@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { chinaClock, chinaWeekday, WEEKDAYS } from '../../app/desktop/shared/china-time'
 import { element } from '../../app/page-kit/element'
 import { icon } from '../../app/page-kit/icons'
@@ -244,7 +245,7 @@ function week(rows: string[], cell: (day: number, row: string) => unknown) {
 
 const picker = (label: string, value: string, options: string[], pick: (chosen: string) => void) => html`
   <select aria-label=${label} @change=${(event: Event) => pick((event.target as HTMLSelectElement).value)}>
-    ${options.map((option) => html`<option .selected=${option === value}>${option}</option>`)}
+    ${options.map((option) => html`<option .selected=${live(option === value)}>${option}</option>`)}
   </select>
 `
 
@@ -284,9 +285,9 @@ function requests({ scan, exits }: DeskState) {
         : nothing
     }
     ${exits.map(
-      ({ id, kind }) => html`<div class="card request">
+      ({ id, kind, code }) => html`<div class="card request">
         <span class="sign">${icon('logout')}</span>
-        <div class="grow"><b>${kind === 'quit_app' ? '教室申请退出程序' : '教室申请退出登录'}</b></div>
+        <div class="grow"><b>${kind === 'quit_app' ? '教室申请退出程序' : '教室申请退出登录'}</b><p>也可以告诉班级退出码 ${code}。</p></div>
         <button class="button quiet" @click=${() => act('exit', { id, decision: 'rejected' })}>拒绝</button>
         <button class="button" @click=${() => act('exit', { id, decision: 'approved' })}>同意</button>
       </div>`,

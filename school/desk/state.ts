@@ -7,7 +7,7 @@ export interface DeskState {
   classes: DeskClass[]
   /** A login code that waits on a classroom's screen. */
   scan: ScanStatus | null
-  exits: { id: string; kind: string }[]
+  exits: { id: string; kind: string; code: string }[]
   /** The newest first. */
   sent: SentMessage[]
 }
