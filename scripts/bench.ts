@@ -25,14 +25,11 @@ export async function run() {
   const rows: Row[] = []
   for (const measure of measures) rows.push(await measure(browser))
   await browser.close()
-  console.table(
-    Object.fromEntries(
-      rows.map(({ name, client, floor, unit, against }) => [
-        name,
-        { client: `${show(client)} ${unit}`, floor: `${show(floor)} ${unit}`, 'floor is': against },
-      ]),
-    ),
-  )
+  const width = Math.max(...rows.map(({ name }) => name.length))
+  const line = (name: string, client: string, floor: string, against: string) =>
+    console.log(`${name.padEnd(width)}${client.padStart(10)}${floor.padStart(10)}  ${against}`)
+  line('', 'client', 'floor', '')
+  for (const { name, client, floor, unit, against } of rows) line(name, `${show(client)} ${unit}`, `${show(floor)} ${unit}`, against)
 }
 
 const show = (value: number) => value.toFixed(value < 10 ? 2 : 0)
