@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { listOpened } from '../browser-shell/control'
+import { openClassroom } from './classroom'
+import type { Room } from './room'
+
+/** The login window goes when the class is in. */
+const loggedIn = async (room: Room) => {
+  await room.school.connected()
+  await room.screen.locator('iframe[data-page="login"]').waitFor({ state: 'detached' })
+}
+
+test('a class types its pass phrase on the screen, first wrongly', async () => {
+  const room = await openClassroom()
+  const page = await room.page('login')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const type = async (keys: string) => {
+    for (const key of keys) await press(key)
+  }
+
+  await type('30219')
+  await press('登录')
+  await page.getByRole('alert').getByText(/\S/).waitFor()
+  await press('⌫')
+  await press('⌫')
+  await type('188')
+  await press('登录')
+  await loggedIn(room)
+  assert.doesNotMatch(room.log(), /302188/)
+})
+
+test('a teacher scans the code and chooses one of two classes', async () => {
+  const room = await openClassroom()
+  const page = await room.page('login')
+
+  await page.getByRole('tab', { name: '扫码登录' }).click()
+  await page.getByRole('button', { name: 'APP 扫码' }).click()
+  await page.getByText('请使用Tavrel APP 扫描二维码').waitFor()
+  await room.school.scan('scanned')
+  await page.getByText('已扫描，请在手机上确认登录').waitFor()
+  await room.school.scan('expired')
+  await page.getByRole('button', { name: '点击刷新' }).click()
+  await room.school.scan('success')
+  await page.getByRole('group', { name: '可登录班级' }).getByRole('button', { name: '三年级二班' }).click()
+  await loggedIn(room)
+})
+
+test('the web site opens in the system’s browser, not in a window of the client', async () => {
+  const room = await openClassroom()
+  await (await room.page('login')).getByRole('link', { name: '访问官网' }).click()
+  await room.screen.getByText('在浏览器中打开').waitFor()
+  assert.deepEqual(
+    (await listOpened(room.client.process)).map(({ how }) => how),
+    ['openExternal'],
+  )
+  assert.equal(await room.screen.locator('iframe[data-page]').count(), 1)
+})
