@@ -104,7 +104,7 @@ function fileBox(shown: Shown, { kind, title, name, button, chooseFolders, sever
     <div class="path"><button @click=${() => browse(up)}>↑</button><span>${folder}</span></div>
     <ul>${entries.map(
       (entry) => html`<li><button class=${chosen.includes(entry.name) ? 'chosen' : ''} @click=${() => choose(entry)}
-        @dblclick=${() => entry.folder && browse(inFolder(entry.name))}>${entry.folder ? '📁' : '📄'} ${entry.name}</button></li>`,
+        @dblclick=${() => entry.folder && browse(inFolder(entry.name))}>${entry.name}${entry.folder ? '/' : ''}</button></li>`,
     )}</ul>
     ${kind === 'save' ? html`<input name="name" aria-label="文件名" value=${name}>` : ''}
     <footer><button @click=${() => answer(shown, { paths: [] })}>取消</button><button data-default @click=${finish}>${button}</button></footer>

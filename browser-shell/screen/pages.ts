@@ -116,7 +116,7 @@ function passOn({ id, view, page }: Frame, said: FromFrame) {
   const address = page.location.href
   if (said.kind === 'ask') tell('ask', view.id, id, address, said.call, said.channel, said.args)
   else if (said.kind === 'tell') tell('tell', view.id, id, address, said.channel, said.args)
-  else tell('ran', said.call, said.failure, said.value)
+  else if (said.kind === 'ran') tell('ran', said.call, said.failure, said.value)
 }
 
 const toFrame = (id: number, message: ToFrame) => frames.get(id)?.port.postMessage(message)
@@ -161,9 +161,23 @@ hear('close', (window, force) => {
   eachDocument(view.frame, ({ defaultView }) => {
     for (const name of ['pagehide', 'unload']) defaultView?.dispatchEvent(new Event(name))
   })
-  // What the page said at its end is still under way to this page.
-  setTimeout(() => tell('closed', window, true), 0)
+  lastWords(view).then(() => tell('closed', window, true))
 })
+
+/** What the pages said at their end is still under way to this one. */
+function lastWords(view: View) {
+  const heard = [...frames.values()]
+    .filter((frame) => frame.view === view)
+    .map(
+      ({ id, port }) =>
+        new Promise<void>((resolve) => {
+          port.addEventListener('message', ({ data }: MessageEvent<FromFrame>) => data.kind === 'finished' && resolve())
+          toFrame(id, { kind: 'finish' })
+        }),
+    )
+  // A frame that went away meanwhile says nothing more.
+  return Promise.race([Promise.all(heard), new Promise((resolve) => setTimeout(resolve, 500))])
+}
 
 function agrees({ frame }: View): boolean {
   let agreed = true
@@ -207,7 +221,9 @@ function replayMove(at: Point) {
   for (const view of views.values()) {
     const { look, frame } = view
     const page = frame.contentDocument
-    if (look.mouse !== 'watched' || !look.shown || !page) continue
+    // Events of the page's own kind know where the page is.
+    const own = page?.defaultView as (Window & typeof globalThis) | undefined
+    if (look.mouse !== 'watched' || !look.shown || !page || !own) continue
     const corner = frameCorner(view)
     const [clientX, clientY] = [(at.x - corner.x) / look.zoom, (at.y - corner.y) / look.zoom]
     const target = page.elementFromPoint(clientX, clientY)
@@ -223,9 +239,9 @@ function replayMove(at: Point) {
     }
     const fire = (element: Element | null, kind: string, relatedTarget: Element | null, bubbles = true) => {
       element?.dispatchEvent(
-        new PointerEvent(`pointer${kind}`, { ...place, relatedTarget, bubbles, pointerType: 'mouse', isPrimary: true }),
+        new own.PointerEvent(`pointer${kind}`, { ...place, relatedTarget, bubbles, pointerType: 'mouse', isPrimary: true }),
       )
-      element?.dispatchEvent(new MouseEvent(`mouse${kind}`, { ...place, relatedTarget, bubbles }))
+      element?.dispatchEvent(new own.MouseEvent(`mouse${kind}`, { ...place, relatedTarget, bubbles }))
     }
     if (target !== before) {
       hovered.set(view, target)

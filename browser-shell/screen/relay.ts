@@ -47,12 +47,15 @@ export type FromFrame =
   | { kind: 'ask'; call: number; channel: string; args: unknown[] }
   | { kind: 'tell'; channel: string; args: unknown[] }
   | { kind: 'ran'; call: number; failure: string | null; value?: unknown }
+  | { kind: 'finished' }
 
 export type ToFrame =
   | { kind: 'push'; channel: string; args: unknown[] }
   | { kind: 'answer'; call: number; failure: string | null; value: unknown }
   | { kind: 'run'; call: number; code: string }
   | { kind: 'style'; css: string }
+  /** Answered after all that the page has said so far. */
+  | { kind: 'finish' }
 
 declare global {
   interface Window {

@@ -9,6 +9,8 @@ const bar = document.getElementById('taskbar') as HTMLElement
 const above = document.getElementById('notices') as HTMLElement
 const trays = new Map<number, TrayLook>()
 let menu: TrayLook | null = null
+/** The classroom's, wherever this browser runs. */
+const timeZone = 'Asia/Shanghai'
 let notices: { title: string; text: string }[] = []
 
 function draw() {
@@ -38,7 +40,7 @@ function draw() {
         @contextmenu=${(event: Event) => openMenu(event, tray)}>
         ${tray.icon ? html`<img src=${tray.icon} alt=${tray.tooltip}>` : '●'}</button>`,
     )}
-    <time>${time.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit' })}<small>${time.toLocaleDateString('zh-CN')}</small></time>`,
+    <time>${time.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', timeZone })}<small>${time.toLocaleDateString('zh-CN', { timeZone })}</small></time>`,
     bar,
   )
   render(

@@ -1,0 +1,310 @@
+import assert from 'node:assert/strict'
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { request } from 'node:http'
+import { join, resolve } from 'node:path'
+import { afterEach, before, test } from 'node:test'
+import type * as Electron from 'electron'
+import { startClient } from '../scripts/client-process'
+import { openClassroom } from '../test/classroom'
+import type { Room } from '../test/room'
+import {
+  answerFileDialog,
+  chooseInTray,
+  clickTray,
+  crashPage,
+  listOpened,
+  listWindows,
+  readTray,
+  sendPowerEvent,
+  setDisplays,
+} from './control'
+
+const main = 'browser-shell/fixtures/program.js'
+const pages = { outer: resolve('browser-shell/fixtures/outer.html'), inner: resolve('browser-shell/fixtures/inner.html') }
+const preload = resolve('dist/app/preload/channels.js')
+
+/** What the pages' bridge puts into them. */
+declare const desktop: {
+  ask(name: string, said?: unknown): Promise<unknown>
+  tell(name: string, said?: unknown): void
+  listen(name: string, hear: (news: unknown) => void): void
+}
+/** Where code in the main process leaves what it heard. */
+declare let heard: unknown[]
+
+let room: Room
+before(async () => {
+  room = await openClassroom({ main })
+})
+afterEach(() => run(({ BrowserWindow }) => BrowserWindow.getAllWindows().forEach((window) => void window.destroy())))
+
+let calls = 0
+/** Runs code in the program's main process, which sees none of this file. */
+async function run<Value, Argument = undefined>(
+  code: (electron: typeof Electron, argument: Argument) => Value | Promise<Value>,
+  argument?: Argument,
+): Promise<Value> {
+  const client: ChildProcess = room.client.process
+  const call = ++calls
+  client.send({ run: String(code), argument, call })
+  for (;;) {
+    const [answer] = await once(client, 'message')
+    if (answer.ran !== call) continue
+    if (answer.failure) throw new Error(answer.failure)
+    return answer.value
+  }
+}
+
+/** Opens a window with a page and waits for it; it is `opened` in the main process from then on. */
+async function open(page: keyof typeof pages, options: Electron.BrowserWindowConstructorOptions = {}) {
+  const given = { options: { ...options, webPreferences: { preload, nodeIntegrationInSubFrames: true } }, file: pages[page] }
+  await run(async ({ BrowserWindow }, { options, file }) => {
+    const window = new BrowserWindow(options)
+    Object.assign(globalThis, { heard: [], opened: window })
+    await window.loadFile(file, { query: { from: 'test' } })
+  }, given)
+  return room.page(page)
+}
+declare const opened: Electron.BrowserWindow
+
+test('a page and the frames in it ask, tell and hear, each under its own file address', async () => {
+  const outer = await open('outer')
+  await run(({ ipcMain }) => {
+    ipcMain.handle('who', ({ senderFrame, sender }, said) => [senderFrame.url.replace(/.*\//, ''), senderFrame === sender.mainFrame, said])
+    ipcMain.handle('fail', () => {
+      throw new Error('没有这个班级')
+    })
+    ipcMain.on('say', ({ senderFrame }, said) => {
+      heard.push(said)
+      senderFrame.send('reply', said)
+    })
+  })
+  const said = { text: '三年级二班', at: new Date(5), bytes: new Uint8Array([1, 255]), none: [undefined] }
+  const ask = () => desktop.ask('who', { text: '三年级二班', at: new Date(5), bytes: new Uint8Array([1, 255]), none: [undefined] })
+  assert.deepEqual(await outer.evaluate(ask), ['outer.html?from=test', true, said])
+  const [inner] = outer.childFrames()
+  assert.deepEqual(await inner?.evaluate(ask), ['inner.html', false, said])
+  assert.equal(await inner?.evaluate(() => desktop.ask('fail').catch(({ message }) => message)), '没有这个班级')
+
+  // A thousand messages go there and back, in order, to the frame that sent them and to no other.
+  await outer.evaluate(() => desktop.listen('reply', () => document.body.append('wrong frame')))
+  const echoed = await inner?.evaluate(async () => {
+    const replies: unknown[] = []
+    await new Promise<void>((done) => {
+      desktop.listen('reply', (news) => replies.push(news) === 1000 && done())
+      for (let count = 0; count < 1000; count++) desktop.tell('say', count)
+    })
+    return replies
+  })
+  assert.deepEqual(echoed, [...Array(1000).keys()])
+  assert.doesNotMatch((await outer.textContent('body')) ?? '', /wrong/)
+})
+
+test('scripts run in a page under its strict policy; what fails there fails here', async () => {
+  const outer = await open('outer')
+  assert.equal(await run(() => opened.webContents.executeJavaScript('Promise.resolve(document.title)')), 'Outer')
+  await assert.rejects(
+    run(() => opened.webContents.executeJavaScript('missing()')),
+    /missing is not defined/,
+  )
+  await run(() => opened.webContents.insertCSS('body { color: rgb(1, 2, 3) }'))
+  assert.equal(await outer.evaluate(() => getComputedStyle(document.body).color), 'rgb(1, 2, 3)')
+  await run(() => opened.webContents.setZoomFactor(2))
+  await outer.waitForFunction(() => innerWidth === 400)
+  await assert.rejects(
+    run(() => opened.loadFile('/nowhere/missing.html')),
+    /ERR_FILE_NOT_FOUND/,
+  )
+})
+
+test('a hidden window lives on at its full size, and its page knows', async () => {
+  const outer = await open('outer', { show: false, width: 700, height: 500, frame: false })
+  const state = () => outer.evaluate(() => [innerWidth, innerHeight, document.visibilityState, window.parent === window])
+  assert.deepEqual(await state(), [700, 500, 'visible', true])
+  await outer.evaluate(() => document.addEventListener('visibilitychange', () => document.body.append(document.visibilityState)))
+  await run(() => {
+    opened.show()
+    opened.hide()
+  })
+  await outer.getByText('hidden').waitFor({ state: 'attached' })
+  assert.deepEqual(await state(), [700, 500, 'hidden', true])
+  assert.equal(await room.screen.locator('iframe[data-page=outer]').isVisible(), false)
+})
+
+test('closing asks the program, then the page; destroying asks nobody', async () => {
+  const outer = await open('outer')
+  await run(({ ipcMain }) => {
+    ipcMain.removeAllListeners('say')
+    ipcMain.on('say', (_event, said) => heard.push(said))
+    opened.once('close', (event) => {
+      heard.push('kept by the program')
+      event.preventDefault()
+    })
+    opened.on('closed', () => heard.push('closed'))
+  })
+  await outer.evaluate(() => {
+    let asked = 0
+    addEventListener('beforeunload', (event) => {
+      desktop.tell('say', 'beforeunload')
+      if (asked++ === 0) event.preventDefault()
+    })
+    addEventListener('unload', () => desktop.tell('say', 'unload'))
+  })
+  // The third time both agree.
+  await run(async () => {
+    for (let time = 0; time < 3; time++) {
+      opened.close()
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+  })
+  assert.deepEqual(await run(() => heard), ['kept by the program', 'beforeunload', 'beforeunload', 'unload', 'closed'])
+
+  await (await open('outer')).evaluate(() => addEventListener('unload', () => desktop.tell('say', 'unload')))
+  const failure = await run(() => {
+    opened.destroy()
+    try {
+      opened.show()
+    } catch (error) {
+      return String(error)
+    }
+  })
+  assert.match(failure ?? '', /Object has been destroyed/)
+  assert.deepEqual(await run(() => heard), [])
+})
+
+test('windows stand by level, then by who came last; a page is used through a window that lets clicks pass', async () => {
+  const shown = { x: 200, y: 200, width: 400, height: 300, frame: false }
+  await open('outer', shown)
+  await run(() => opened.setAlwaysOnTop(true, 'screen-saver'))
+  await open('inner', shown)
+  const topmost = () => room.screen.evaluate(() => (document.elementFromPoint(400, 350) as HTMLElement).dataset.page)
+  assert.equal(await topmost(), 'outer')
+  assert.deepEqual(
+    (await listWindows(room.client.process)).map(({ page, focused, alwaysOnTop }) => [page, focused, alwaysOnTop]),
+    [
+      ['outer', false, true],
+      ['inner', true, false],
+    ],
+  )
+  await run(({ BrowserWindow }) => {
+    const lower = BrowserWindow.getAllWindows()[0]
+    lower?.setIgnoreMouseEvents(true, { forward: true })
+  })
+  const outer = await room.page('outer')
+  await outer.evaluate(() => addEventListener('mousemove', ({ screenX, screenY }) => (document.title = `${screenX} ${screenY}`)))
+  await room.screen.mouse.move(410, 360)
+  await outer.waitForFunction(() => document.title === '410 360')
+  assert.equal(await topmost(), 'inner')
+})
+
+test('a drag area moves its window, and a control in it does not', async () => {
+  const inner = await open('inner', { x: 100, y: 100, width: 400, height: 300, frame: false })
+  await inner.evaluate(() => {
+    document.body.innerHTML =
+      '<header style="-webkit-app-region: drag; height: 100px"><button style="-webkit-app-region: no-drag">x</button></header>'
+  })
+  const { mouse } = room.screen
+  const drag = async (x: number, y: number) => {
+    await mouse.move(x, y)
+    await mouse.down()
+    await mouse.move(x + 30, y + 10)
+    await mouse.move(x + 60, y + 20)
+    await mouse.up()
+    return run(() => opened.getBounds())
+  }
+  assert.deepEqual(await drag(300, 150), { x: 160, y: 120, width: 400, height: 300 })
+  assert.deepEqual(await drag(176, 138), { x: 160, y: 120, width: 400, height: 300 })
+})
+
+test('dialogs stand over their window and give the answer chosen', async () => {
+  await open('outer')
+  const asked = run(({ dialog }) => dialog.showMessageBox(opened, { message: '要退出吗？', buttons: ['确定', '取消'], cancelId: 1 }))
+  await room.screen.getByRole('alertdialog').getByRole('button', { name: '取消' }).click()
+  assert.equal((await asked).response, 1)
+
+  const file = join(room.userData, 'homework.txt')
+  const chosen = run(({ dialog }) => dialog.showOpenDialog(opened, { title: '选择文件' }))
+  await room.screen.getByRole('dialog', { name: '选择文件' }).waitFor()
+  await answerFileDialog(room.client.process, [file])
+  assert.deepEqual(await chosen, { canceled: false, filePaths: [file] })
+})
+
+test('the PC around the program: displays, power, tray, other programs, a page that crashes', async () => {
+  const client = room.client.process
+  await open('outer')
+  await run(({ screen, powerMonitor, Tray, Menu, nativeImage, shell }) => {
+    screen.on('display-added', (_event, { bounds }) => heard.push(`display at ${bounds.x}`))
+    powerMonitor.on('suspend', () => heard.push('suspend'))
+    opened.webContents.on('render-process-gone', (_event, { reason }) => heard.push(reason))
+    const tray = new Tray(nativeImage.createEmpty())
+    tray.setToolTip('Tavrel')
+    tray.on('click', () => heard.push('tray'))
+    tray.setContextMenu(Menu.buildFromTemplate([{ type: 'separator' }, { label: '退出程序', click: () => heard.push('menu') }]))
+    return shell.openExternal('https://school.example/')
+  })
+  const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
+  await setDisplays(client, [{ bounds }, { bounds: { ...bounds, x: -1920 } }])
+  await sendPowerEvent(client, 'suspend')
+  await clickTray(client, 'click')
+  await chooseInTray(client, '退出程序')
+  await crashPage(client, 'outer')
+  assert.deepEqual(await run(() => heard), ['display at -1920', 'suspend', 'tray', 'menu', 'crashed'])
+  assert.equal((await readTray(client))[0]?.tooltip, 'Tavrel')
+  assert.deepEqual(await listOpened(client), [{ how: 'openExternal', what: 'https://school.example/' }])
+  await setDisplays(client, [{ bounds }])
+})
+
+test('what the shell does not have fails with its name', async () => {
+  await open('inner')
+  await assert.rejects(
+    run(() => opened.setProgressBar(1)),
+    /browser-shell has no BrowserWindow\.setProgressBar/,
+  )
+  await assert.rejects(
+    run(({ autoUpdater }) => autoUpdater.checkForUpdates()),
+    /browser-shell has no electron\.autoUpdater/,
+  )
+})
+
+test('a second start hands its command line over and ends', async () => {
+  await run(({ app }) => {
+    Object.assign(globalThis, { heard: [] })
+    app.on('second-instance', (_event, commandLine) => heard.push(commandLine.slice(2)))
+  })
+  const second = startClient({ main, args: ['--show-main-window'], environment: { XDG_CONFIG_HOME: join(room.userData, '..') } })
+  assert.equal(await second.ended, 0)
+  assert.deepEqual(await run(() => new Promise((resolve) => setTimeout(() => resolve(heard), 50))), [['--show-main-window']])
+})
+
+test('only the classroom screen itself is let in, and only to files that were handed out', async () => {
+  await open('inner')
+  const { host, port } = new URL(room.screen.url())
+  const [cookie] = await room.screen.context().cookies()
+  const own = { host, cookie: `${cookie?.name}=${cookie?.value}` }
+  const status = (path: string, headers: Record<string, string>) =>
+    new Promise((resolve, reject) =>
+      request({ host: '127.0.0.1', port, path, headers }, (response) => resolve(response.resume().statusCode))
+        .on('error', reject)
+        .end(),
+    )
+  const page = `/files${pages.inner}`
+  const socket = {
+    connection: 'upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+  }
+  const attempts: [string, Record<string, string>, number][] = [
+    [page, own, 200],
+    [page, { host }, 403],
+    [page, { ...own, host: `localhost:${port}` }, 403],
+    [page, { ...own, origin: 'https://evil.example' }, 403],
+    ['/?token=wrong', { host }, 403],
+    ['/files/etc/passwd', own, 403],
+    ['/', { ...own, ...socket }, 403],
+    ['/', { ...own, ...socket, origin: 'https://evil.example' }, 403],
+  ]
+  for (const [path, headers, expected] of attempts)
+    assert.equal(await status(path, headers), expected, `${path} ${JSON.stringify(headers)}`)
+})
