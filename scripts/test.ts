@@ -59,5 +59,5 @@ async function runQuietly(name: string, program: string, ...args: string[]) {
   let output = ''
   for (const stream of [check.stdout, check.stderr]) stream.setEncoding('utf8').on('data', (text: string) => (output += text))
   const [code] = await once(check, 'close')
-  return code === 0 ? '' : `\nThe ${name} are wrong:\n${output}`
+  return code === 0 ? '' : `\nThe check of ${name} found:\n${output}`
 }
