@@ -5,6 +5,7 @@ import { createConnection } from './connection/main'
 import { createBroadcastFrames } from './connection/main/frame-dispatcher-broadcasts'
 import { createCore, createMainWindow } from './desktop/main'
 import { decideLogin } from './desktop/main/login-decision'
+import { runPackageCheck } from './desktop/main/package-check'
 import { prepareProcess } from './desktop/main/process'
 import { createQuitSequence } from './desktop/main/quit'
 import { normalWindowBounds } from './desktop/main/window-bounds'
@@ -26,7 +27,8 @@ try {
   app.exit(1)
 }
 
-function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepareProcess>>) {
+function startClient({ manifest, identity, userData }: NonNullable<ReturnType<typeof prepareProcess>>) {
+  const packageCheck = process.argv.includes('--v2-package-check')
   const quit = createQuitSequence({
     quit: () => app.quit(),
     restores: [],
@@ -58,7 +60,7 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
     mainWindow,
     loginWindow: {
       bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea, 'login'),
-      hidden: process.argv.includes('--v2-package-check'),
+      hidden: packageCheck,
       closeWelcomeWallpaperWindow: () => {},
       quit: () => app.quit(),
     },
@@ -113,6 +115,7 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
 
   void app.whenReady().then(async () => {
     connection.start()
+    if (packageCheck) core.clock.after(2000, () => app.exit(checkPackage()))
     await decideLogin({
       policy: startupPolicy,
       ignoreSavedLogin: process.argv.includes('--show-login-window'),
@@ -125,4 +128,17 @@ function startClient({ identity, userData }: NonNullable<ReturnType<typeof prepa
       random: Math.random,
     })
   })
+
+  const checkPackage = () =>
+    runPackageCheck(
+      {
+        ...core,
+        manifest,
+        name: core.displayName,
+        server: connection.server.getServerOrigin(),
+        gateway: connection.server.serverConfig.gatewayUrl,
+        resourcesFolder: process.resourcesPath,
+      },
+      process.env.V2_PACKAGE_CHECK_OUTPUT,
+    )
 }

@@ -22,7 +22,8 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
 
   installClientWindowAppearance({ app, allWindows: BrowserWindow.getAllWindows, menu: Menu, root: appFolder, platform })
 
-  const identity = readRuntimeIdentity({ manifest: fields(readJson(join(appFolder, 'package.json'))), environment })
+  const manifest = fields(readJson(join(appFolder, 'package.json')))
+  const identity = readRuntimeIdentity({ manifest, environment })
   if (platform === 'linux') for (const name of ['no-sandbox', 'disable-setuid-sandbox']) app.commandLine.appendSwitch(name)
   app.setName(identity.displayName)
   app.setPath('userData', join(app.getPath('appData'), identity.internalName))
@@ -33,5 +34,5 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   app.commandLine.appendSwitch('force-webrtc-ip-handling-policy', 'default_public_and_private_interfaces')
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   if (platform === 'win32' && process.windowsStore) app.disableHardwareAcceleration()
-  return { identity, userData: app.getPath('userData') }
+  return { manifest, identity, userData: app.getPath('userData') }
 }
