@@ -71,7 +71,7 @@ function prepareBrowser() {
     mayInstall &&
     install('the list of Debian packages', 'apt-get', ['update', '-qq']) &&
     install(packages.join(', '), 'apt-get', ['install', '-qq', '--no-install-recommends', ...packages])
-  if (installed) return
+  if (installed && findChromium()) return
 
   const advice = `Please install ${missing.map(({ what }) => what).join(' and ')}; on Debian: sudo apt-get install ${packages.join(' ')}`
   // The screen can be opened in any browser by its address, so a start goes on.
