@@ -74,47 +74,51 @@ export function createQrPanel(preferences: Preferences) {
     render(choice ? classList(choice) : code(), element('qr-panel'))
   }
 
-  const code = () => html`<div class="scan">
-    <div class="tabs">
-      ${(['wechat', 'app'] as const).map(
-        (name) => html`<button type="button" aria-pressed=${name === mode} @click=${() => chooseMode(name)}>${modes[name].name}</button>`,
-      )}
-    </div>
-    <div class="code">
-      ${
-        picture
-          ? html`<img src=${picture} alt="登录二维码" @error=${() => show({ text: '生成二维码失败', tone: 'bad', ended: true, cover: failed })}>`
-          : progress.cover
-            ? null
-            : html`<div class="waiting"><span class="spinner"></span>正在生成二维码...</div>`
-      }
-      ${
-        progress.cover &&
-        html`<div class="cover"><b>${progress.cover.text}</b><button type="button" class="button" @click=${makeCode}>${progress.cover.button}</button></div>`
-      }
-    </div>
-    <div>
-      <p class="status" role="status" data-tone=${progress.tone ?? 'normal'}>${progress.text}</p>
-      <p class="faint">${modes[mode].tip}</p>
-    </div></div>`
+  const code = () => html`
+    <div class="scan">
+      <div class="tabs">
+        ${(['wechat', 'app'] as const).map(
+          (name) => html`<button type="button" aria-pressed=${name === mode} @click=${() => chooseMode(name)}>${modes[name].name}</button>`,
+        )}
+      </div>
+      <div class="code">
+        ${
+          picture
+            ? html`<img src=${picture} alt="登录二维码" @error=${() => show({ ...progress, cover: failed })}>`
+            : progress.cover
+              ? null
+              : html`<div class="waiting"><span class="spinner"></span>正在生成二维码...</div>`
+        }
+        ${
+          progress.cover &&
+          html`<div class="cover"><b>${progress.cover.text}</b><button type="button" class="button" @click=${makeCode}>${progress.cover.button}</button></div>`
+        }
+      </div>
+      <div>
+        <p class="status" role="status" data-tone=${progress.tone ?? 'normal'}>${progress.text}</p>
+        <p class="faint">${modes[mode].tip}</p>
+      </div>
+    </div>`
 
-  const classList = ({ classes, teacher, submitting }: NonNullable<typeof choice>) => html`<div class="choice">
-    <div class="teacher">
-      <span class="avatar">
-        ${[...(teacher.teacherName || '师')][0]}
-        ${/^https?:\/\//i.test(teacher.teacherAvatar) ? html`<img src=${teacher.teacherAvatar} alt="">` : null}
-      </span>
-      <div><b>${teacher.teacherName || '老师'}</b><span class="faint">请选择要进入的班级</span></div>
-    </div>
-    <h2>请选择要登录的班级（${classes.length}）</h2>
-    <div class="classes scroll" role="group" aria-label="可登录班级" aria-busy=${submitting}>
-      ${classes.map(
-        (each) => html`
-          <button type="button" ?disabled=${submitting} @click=${() => chooseClass(each)}>
-            <b>${each.name || '未命名班级'}</b><span class="faint">${each.grade}</span>
-          </button>`,
-      )}
-    </div></div>`
+  const classList = ({ classes, teacher, submitting }: NonNullable<typeof choice>) => html`
+    <div class="choice">
+      <div class="teacher">
+        <span class="avatar">
+          ${[...(teacher.teacherName || '师')][0]}
+          ${/^https?:\/\//i.test(teacher.teacherAvatar) ? html`<img src=${teacher.teacherAvatar} alt="">` : null}
+        </span>
+        <div><b>${teacher.teacherName || '老师'}</b><span class="faint">请选择要进入的班级</span></div>
+      </div>
+      <h2>请选择要登录的班级（${classes.length}）</h2>
+      <div class="classes scroll" role="group" aria-label="可登录班级" aria-busy=${submitting}>
+        ${classes.map(
+          (each) => html`
+            <button type="button" ?disabled=${submitting} @click=${() => chooseClass(each)}>
+              <b>${each.name || '未命名班级'}</b><span class="faint">${each.grade}</span>
+            </button>`,
+        )}
+      </div>
+    </div>`
 
   draw()
 
