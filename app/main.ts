@@ -3,6 +3,7 @@ import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createConnection } from './connection/main'
 import { createBroadcastFrames } from './connection/main/frame-dispatcher-broadcasts'
+import { createDashboard } from './dashboard/main'
 import { createCore, createMainWindow } from './desktop/main'
 import { decideLogin } from './desktop/main/login-decision'
 import { runPackageCheck } from './desktop/main/package-check'
@@ -48,9 +49,10 @@ function startClient({ manifest, identity, userData }: NonNullable<ReturnType<ty
     widgets,
     displaySettings,
     isLocked: () => false,
-    onCreated: () => {},
+    onCreated: (window) => dashboard.observeWindow(window),
     tray: { randomCall: () => {}, quit: quitWithApproval },
   })
+  const dashboard = createDashboard(core, { mainWindow, isLocked: () => false, ...widgets })
   core.channels.hear('quit-app', core.senders.anyPage, quitWithApproval)
   core.channels.answer('get-welcome-quote-settings', core.senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
 

@@ -46,8 +46,17 @@ export function createAnnouncer({
   }
 }
 
+const waiting = new WeakMap<WebContents, (() => void)[]>()
+
 /** Runs `send` once the page has loaded: now, or after the load that is under way. */
-export function sendWhenLoaded(window: BrowserWindow, send: () => void): void {
-  if (window.webContents.isLoadingMainFrame()) window.webContents.once('did-finish-load', send)
-  else send()
+export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
+  if (!webContents.isLoadingMainFrame()) return send()
+  const queue = waiting.get(webContents)
+  if (queue) return void queue.push(send)
+  const sends = [send]
+  waiting.set(webContents, sends)
+  webContents.once('did-finish-load', () => {
+    waiting.delete(webContents)
+    for (const one of sends) one()
+  })
 }

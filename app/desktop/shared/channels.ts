@@ -1,6 +1,7 @@
 import type * as broadcast from '../../broadcast/shared/channels'
 import type * as classData from '../../class-data/shared/channels'
 import type * as connection from '../../connection/shared/channels'
+import type * as dashboard from '../../dashboard/shared/channels'
 import type * as media from '../../media/shared/channels'
 import type * as speech from '../../speech/shared/channels'
 import type * as wallpaper from '../../wallpaper/shared/channels'
@@ -10,6 +11,7 @@ import type * as desktop from './desktop-channels'
 // Every message channel of the client, joined from its features. A message carries at most one value.
 export type Requests = desktop.Requests &
   connection.Requests &
+  dashboard.Requests &
   wallpaper.Requests &
   widgets.Requests &
   classData.Requests &
@@ -18,6 +20,7 @@ export type Requests = desktop.Requests &
   speech.Requests
 export type Messages = desktop.Messages &
   connection.Messages &
+  dashboard.Messages &
   widgets.Messages &
   classData.Messages &
   broadcast.Messages &
@@ -25,6 +28,7 @@ export type Messages = desktop.Messages &
   speech.Messages
 export type Pushes = desktop.Pushes &
   connection.Pushes &
+  dashboard.Pushes &
   widgets.Pushes &
   classData.Pushes &
   broadcast.Pushes &

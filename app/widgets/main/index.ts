@@ -21,6 +21,7 @@ export function createWidgets({ settings, channels, senders }: Core) {
     },
     /** Called twice at some starts; opening what is open changes nothing. */
     createFloatingWindow() {},
+    hideFloatingIcon() {},
     hideFloatingWindow(_options: { preserveLeaveAttendance: boolean }) {},
   }
 }

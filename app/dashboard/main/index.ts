@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs'
+import type { BrowserWindow } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import { toolsMap } from '../shared/tools'
+import { observeDashboardWindowState, registerDashboardWindowControls } from './dashboard-window-controls'
+
+/** The main window's own page, and the ways in from other windows. */
+export function createDashboard(
+  { channels, senders, announcer, rendererPackFile }: Core,
+  {
+    mainWindow,
+    isLocked,
+    hideFloatingIcon,
+  }: {
+    mainWindow: MainWindowControl
+    /** While the app lock is on, the window's buttons do nothing. */
+    isLocked: () => boolean
+    hideFloatingIcon: () => void
+  },
+) {
+  const { anyPage } = senders
+  registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, isLocked })
+  channels.answer('get-dashboard-pages', senders.page('dashboard-shell'), () =>
+    Object.values(toolsMap).filter((page) => existsSync(rendererPackFile(`${page}.html`))),
+  )
+
+  for (const tool of ['attendance', 'homework', 'violations', 'points'] as const) {
+    channels.hear(`open-${tool}`, anyPage, () => {
+      mainWindow.openToolInDashboard(tool)
+      hideFloatingIcon()
+    })
+  }
+  channels.hear('open-quiz', anyPage, () => mainWindow.openToolInDashboard('quiz'))
+  channels.hear('open-seat-display', anyPage, () => mainWindow.openToolInDashboard('seats'))
+  channels.hear('open-seat-random-call', anyPage, mainWindow.triggerSeatRandomCallInDashboard)
+
+  return {
+    /** For each new main window. */
+    observeWindow: (window: BrowserWindow) => observeDashboardWindowState(window, announcer),
+  }
+}

@@ -1,0 +1,52 @@
+import { ask } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { brandingLines } from './branding'
+
+const COLLAPSED = 'tavrel_dashboard_sidebar_collapsed'
+
+export function startSidebar(): void {
+  const button = element('collapse')
+  let collapsed = false
+  try {
+    collapsed = localStorage.getItem(COLLAPSED) === '1'
+  } catch (error) {
+    console.error('[Dashboard] 读取侧边栏状态失败:', error)
+  }
+
+  function draw() {
+    document.body.classList.toggle('sidebar-collapsed', collapsed)
+    button.ariaExpanded = String(!collapsed)
+    button.ariaLabel = collapsed ? '展开一级导航' : '收起一级导航'
+    button.title = collapsed ? '展开侧边栏' : '收起侧边栏'
+  }
+
+  button.onclick = () => {
+    collapsed = !collapsed
+    draw()
+    localStorage.setItem(COLLAPSED, collapsed ? '1' : '0')
+  }
+  draw()
+
+  ask('get-app-branding').then(
+    (branding) => {
+      const { name, edition, version } = brandingLines(branding)
+      const lines = element('branding')
+      lines.ariaLabel = lines.title = `当前客户端版本 ${version}`
+      lines.textContent = [name, edition, version].filter(Boolean).join(' ')
+    },
+    (error) => console.error('[Dashboard] 加载应用标识失败:', error),
+  )
+}
+
+/** Whose classroom this is. Texts that are still to come leave what is shown. */
+export function showClassIdentity({ schoolName, className }: { schoolName: string; className: string }): void {
+  if (!className || className === '班级信息同步中') return
+  element('class-name').textContent = className
+  element('school-name').textContent = shortSchoolName(schoolName)
+  element('school-name').title = schoolName
+  element('class-identity').hidden = false
+  element('sidebar').classList.add('v3-has-class-identity')
+}
+
+/** Without the county that it begins with, when enough of a name is left. */
+const shortSchoolName = (name: string) => name.replace(/^.{2,8}?县(?=.{3})/, '')
