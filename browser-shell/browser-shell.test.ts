@@ -37,7 +37,10 @@ let room: Room
 before(async () => {
   room = await openClassroom({ main })
 })
-afterEach(() => run(({ BrowserWindow }) => BrowserWindow.getAllWindows().forEach((window) => void window.destroy())))
+afterEach(async () => {
+  if (room.client.process.connected)
+    await run(({ BrowserWindow }) => BrowserWindow.getAllWindows().forEach((window) => void window.destroy()))
+})
 
 let calls = 0
 /** Runs code in the program's main process, which sees none of this file. */
@@ -217,6 +220,47 @@ test('a drag area moves its window, and a control in it does not', async () => {
   assert.deepEqual(await drag(176, 138), { x: 160, y: 120, width: 400, height: 300 })
 })
 
+test('a page leads elsewhere only through the program', async () => {
+  const inner = await open('inner')
+  await run(() => {
+    opened.webContents.setWindowOpenHandler(({ url }) => {
+      heard.push(url)
+      return { action: url === 'about:blank' ? 'allow' : 'deny' }
+    })
+    opened.webContents.on('will-navigate', (event, url) => {
+      heard.push(url)
+      event.preventDefault()
+    })
+    opened.webContents.on('before-input-event', (event, { key }) => key === 'x' && event.preventDefault())
+  })
+  // What the opener writes into its empty window at once stays there.
+  await inner.evaluate(() => {
+    document.body.innerHTML =
+      '<a href="https://school.example/new" target="_blank">new</a> <a href="https://school.example/">there</a> <input>'
+    window.open('', '', 'width=300,height=200')?.document.write('<p>大图</p>')
+  })
+  await (await room.page('blank')).getByText('大图').waitFor()
+  await inner.getByText('new').click()
+  await inner.getByText('there').click()
+  await inner.locator('input').pressSequentially('axb')
+  assert.equal(await inner.locator('input').inputValue(), 'ab')
+  assert.deepEqual(await run(() => heard), ['about:blank', 'https://school.example/new', 'https://school.example/'])
+})
+
+test('an element in a tool that wants the full screen fills its window, and the window the screen', async () => {
+  const outer = await open('outer', { width: 600, height: 400 })
+  const [inner] = outer.childFrames()
+  const size = () => inner?.evaluate(() => [document.querySelector('main')?.clientWidth, document.querySelector('main')?.clientHeight])
+  const before = await size()
+  await inner?.evaluate(() => document.querySelector('main')?.requestFullscreen())
+  await inner?.waitForFunction(() => innerWidth === 1920 && innerHeight === 1080)
+  assert.deepEqual(await size(), [1920, 1080])
+  assert.equal(await run(() => opened.isFullScreen()), true)
+  await inner?.evaluate(() => document.exitFullscreen())
+  await inner?.waitForFunction(() => innerWidth < 600)
+  assert.deepEqual(await size(), before)
+})
+
 test('dialogs stand over their window and give the answer chosen', async () => {
   await open('outer')
   const asked = run(({ dialog }) => dialog.showMessageBox(opened, { message: '要退出吗？', buttons: ['确定', '取消'], cancelId: 1 }))
@@ -307,4 +351,14 @@ test('only the classroom screen itself is let in, and only to files that were ha
   ]
   for (const [path, headers, expected] of attempts)
     assert.equal(await status(path, headers), expected, `${path} ${JSON.stringify(headers)}`)
+})
+
+test('an open screen finds a restarted program by itself', async () => {
+  const { port } = new URL(room.screen.url())
+  await room.client.stop()
+  await room.screen.getByText('客户端未运行').waitFor()
+  const again = startClient({ main, environment: { XDG_CONFIG_HOME: join(room.userData, '..'), SCREEN_PORT: port } })
+  await again.screen
+  await room.screen.getByText('客户端未运行').waitFor({ state: 'hidden' })
+  await again.stop()
 })

@@ -1,4 +1,5 @@
 import { refuseUnknown } from '../unknown-members'
+import { fillPage, fullScreenStyle } from './full-screen'
 import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
 
 // Stands at the head of every page: ties it to the classroom's screen, runs the window's preload script, and keeps from
@@ -127,33 +128,28 @@ function coverFrame(relay: Relay, { isPage, look, close, open, fullScreen }: Ent
   window.close = close
 }
 
-/** An element's full screen is its window's: what stands above the window stays above it. */
 function coverFullScreen(fullScreen: (on: boolean) => void) {
   let shown: Element | null = null
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync(`[data-full-screen] {
-    position: fixed !important; inset: 0 !important; z-index: 2147483647 !important; box-sizing: border-box !important;
-    width: 100% !important; height: 100% !important; max-width: none !important; max-height: none !important;
-    margin: 0 !important; border: 0 !important; transform: none !important; object-fit: contain; background: #000;
-  }`)
+  sheet.replaceSync(fullScreenStyle)
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
   const change = (next: Element | null) => {
-    const target = next ?? shown
-    shown?.removeAttribute('data-full-screen')
-    next?.setAttribute('data-full-screen', '')
+    const changed = next ?? shown
+    if (shown) fillPage(shown, false)
+    if (next) fillPage(next, true)
     shown = next
     fullScreen(next !== null)
-    target?.dispatchEvent(new Event('fullscreenchange', { bubbles: true }))
+    changed?.dispatchEvent(new Event('fullscreenchange', { bubbles: true }))
   }
   Element.prototype.requestFullscreen = async function () {
-    change(this)
+    if (this !== shown) change(this)
   }
   document.exitFullscreen = async () => {
     if (shown) change(null)
   }
   answerWith(document, { fullscreenElement: () => shown, fullscreenEnabled: () => true })
-  addEventListener('keydown', (event) => {
-    if (event.key === 'Escape' && shown) change(null)
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape' && shown) change(null)
   })
 }
 

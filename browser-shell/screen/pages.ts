@@ -1,3 +1,4 @@
+import { fillPage } from './full-screen'
 import { askNow, hear, tell } from './line'
 import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
 import {
@@ -95,7 +96,12 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
       if (page) page.close = () => tell('closeRequest', opened as number)
       return page
     },
-    fullScreen: (on) => tell('fullScreen', view.id, on),
+    fullScreen(on) {
+      for (const { frameElement } of framesAround(view, page)) if (frameElement) fillPage(frameElement, on)
+      // A window that filled the screen before does so afterwards.
+      if (on) view.filledByPage = !view.look.covering
+      if (view.filledByPage) tell('fullScreen', view.id, on)
+    },
     drag: (at) => beginDrag(view, at),
     toggleMaximized: () => toggleMaximized(view),
     corner: () => cornerOf(view, page),
@@ -104,12 +110,17 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
 
 function cornerOf(view: View, page: Window): Point {
   const corner = frameCorner(view)
-  for (let inner = page; inner !== view.frame.contentWindow; inner = inner.parent) {
-    const { left, top } = inner.frameElement?.getBoundingClientRect() ?? { left: 0, top: 0 }
+  for (const { frameElement } of framesAround(view, page)) {
+    const { left, top } = frameElement?.getBoundingClientRect() ?? { left: 0, top: 0 }
     corner.x += left * view.look.zoom
     corner.y += top * view.look.zoom
   }
   return corner
+}
+
+/** A frame's page and those around it, as far as they are frames themselves. */
+function framesAround(view: View, page: Window): Window[] {
+  return page === view.frame.contentWindow ? [] : [page, ...framesAround(view, page.parent)]
 }
 
 function passOn({ id, view, page }: Frame, said: FromFrame) {
