@@ -21,3 +21,14 @@ contextBridge.exposeInMainWorld('desktop', {
     return () => void ipcRenderer.removeListener(name, listener)
   },
 })
+
+type Leaving = Event & { destination: { url: string } }
+
+// The main process can refuse where a window's page goes, but not where the frames in it go.
+const { navigation } = window as unknown as { navigation: EventTarget }
+navigation.addEventListener('navigate', (event) => {
+  const { url } = (event as Leaving).destination
+  if (window.parent === window || !/^https?:/i.test(url) || new URL(url).origin === location.origin) return
+  event.preventDefault()
+  window.open(url)
+})

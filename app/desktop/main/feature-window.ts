@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { BrowserWindow, type BrowserWindowConstructorOptions, shell } from 'electron'
+import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 
 export interface PageWindowRequest {
   /** The page's name, without its extension. */
@@ -30,11 +30,6 @@ export function createPageOpener({ appFolder, pageFile }: { appFolder: string; p
       },
     })
     window.removeMenu()
-    // A window of the client would give the site that it shows the client's channels.
-    window.webContents.setWindowOpenHandler(({ url }) => {
-      if (/^https?:/i.test(url)) shell.openExternal(url).catch((error) => console.error(`[windows] ${url} did not open:`, error))
-      return { action: 'deny' }
-    })
     if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
     // Closing the window before its page has come is no fault.
     window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {

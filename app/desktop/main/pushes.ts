@@ -50,13 +50,15 @@ const waiting = new WeakMap<WebContents, (() => void)[]>()
 
 /** Runs `send` once the page has loaded: now, or after the load that is under way. */
 export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
-  if (!webContents.isLoadingMainFrame()) return send()
   const queue = waiting.get(webContents)
-  if (queue) return void queue.push(send)
-  const sends = [send]
-  waiting.set(webContents, sends)
-  webContents.once('did-finish-load', () => {
-    waiting.delete(webContents)
-    for (const one of sends) one()
-  })
+  if (!webContents.isLoadingMainFrame()) send()
+  else if (queue) queue.push(send)
+  else {
+    const sends = [send]
+    waiting.set(webContents, sends)
+    webContents.once('did-finish-load', () => {
+      waiting.delete(webContents)
+      for (const one of sends) one()
+    })
+  }
 }

@@ -9,6 +9,7 @@ export interface Senders {
   page(...names: string[]): Sender
   /** Frames that show any page of the client. */
   anyPage: Sender
+  isOwnPage(url: string): boolean
 }
 
 export function createSenders({
@@ -24,6 +25,13 @@ export function createSenders({
     const way = relative(folder, path)
     return way !== '' && !way.startsWith('..') && !isAbsolute(way)
   }
+  const isOwnPage = (url: string) => {
+    const path = localPath(url)
+    if (path === null || !path.endsWith('.html')) return false
+    if (inside(installedPages, path)) return true
+    const name = path.slice(path.lastIndexOf('renderer') + 'renderer'.length)
+    return path === resolve(pageFile(name))
+  }
   return {
     page: (...names) => {
       return ({ url }) => {
@@ -34,13 +42,8 @@ export function createSenders({
         )
       }
     },
-    anyPage: ({ url }) => {
-      const path = localPath(url)
-      if (path === null || !path.endsWith('.html')) return false
-      if (inside(installedPages, path)) return true
-      const name = path.slice(path.lastIndexOf('renderer') + 'renderer'.length)
-      return path === resolve(pageFile(name))
-    },
+    anyPage: ({ url }) => isOwnPage(url),
+    isOwnPage,
   }
 }
 
