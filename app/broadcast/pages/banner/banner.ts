@@ -22,27 +22,29 @@ listen('banner-data', (message) => {
   element('confirm').hidden = !message.needsConfirmation
   element('confirm').onclick = () => tell('open-feedback-window', message)
   render(senderOf(message), element('sender'))
-  render(html`<p>${wordsOf(message)}</p>`, element('words'))
+  render(html`<p>${wordsOf(message)}</p>${failureOf(message)}`, element('words'))
   offerActions(message)
   passByWhenTooLong(element('words'), message.bannerRotationElapsedMs)
   if (message.type === 'text' && !message.bannerRotationReplay) setTimeout(() => speakInTime(message), SPEECH_DELAY)
 })
 
 function senderOf(message: BroadcastMessage) {
-  if (message.senderRole !== 'teacher') return html`<p class="one-line">${message.sender || '管理员'}：</p>`
+  if (message.senderRole !== 'teacher') return html`<p>${message.sender || '管理员'}：</p>`
   return html`<div class="teacher">${avatar(message)}<b class="one-line">${message.sender || '教师'}</b></div>`
 }
 
 function wordsOf(message: BroadcastMessage) {
-  const { type, content, textDescription, fileType, fileName, contentError } = message
+  const { type, content, textDescription, fileType, fileName } = message
   const description = textDescription.trim() && `${textDescription.trim()} `
   if (type === 'text') return content
   if (type === 'audio') return '语音消息'
   if (type === 'image_group') return html`${description}${signed(`🖼️ ${pictureCount(message)} 张图片`)}`
   if (type !== 'file') return plainTextOf(message)
-  const failure = contentError && html`<small>获取文件失败: ${contentError}</small>`
-  return html`${description}${signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)}${failure}`
+  return html`${description}${signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)}`
 }
+
+const failureOf = ({ type, contentError }: BroadcastMessage) =>
+  type === 'file' && contentError ? html`<small>获取文件失败: ${contentError}</small>` : null
 
 function offerActions(message: BroadcastMessage) {
   const { type, content, contentError, bannerRotationReplay } = message
