@@ -37,7 +37,7 @@ export function showUndelivered() {
 
 export const voicePlayer = (message: BroadcastMessage) => html`<audio controls autoplay src=${mediaAddress(message.content)}></audio>`
 
-/** Asks where to save the file. How that ends is told elsewhere. */
+/** The user chooses where the file goes, so it may lie there before the page could say so: the button only tells that it was heard. */
 export function downloadFile({ target }: Event, { content, fileName }: BroadcastMessage) {
   const button = target as HTMLButtonElement
   button.disabled = true
