@@ -353,7 +353,20 @@ test('only the classroom screen itself is let in, and only to files that were ha
     assert.equal(await status(path, headers), expected, `${path} ${JSON.stringify(headers)}`)
 })
 
-test('an open screen finds a restarted program by itself', async () => {
+test('windows come back on a screen that is loaded anew, and an open screen finds a restarted program', async () => {
+  await open('inner')
+  await run(() => {
+    opened.webContents.on('did-finish-load', () => heard.push(opened.webContents.getURL().replace(/.*#/, '')))
+    return opened.loadURL(`${opened.webContents.getURL()}#part`)
+  })
+  await room.screen.reload()
+  await (await room.page('inner')).getByText('Inner').waitFor()
+  const loads = await run(async () => {
+    if (heard.length < 2) await new Promise<void>((resolve) => void opened.webContents.once('did-finish-load', resolve))
+    return heard
+  })
+  assert.deepEqual(loads, ['part', 'part'])
+
   const { port } = new URL(room.screen.url())
   await room.client.stop()
   await room.screen.getByText('客户端未运行').waitFor()

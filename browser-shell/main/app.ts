@@ -115,6 +115,8 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
 }
 
 const events = new App()
+// Node.js does not know it: what an installer lays beside the program lies in the build here.
+Object.assign(process, { resourcesPath: appFolder })
 export const app = refuseUnknown('app', events)
 
 // Who listens for the start means to be started.

@@ -154,7 +154,13 @@ hear('load', (window, page, address, serial) => {
   view.loading = true
   frame.onload = loaded
   frame.removeAttribute('srcdoc')
-  frame.src = address
+  const [file, fragment] = address.split('#')
+  const here = frame.contentWindow?.location
+  if (here && fragment !== undefined && here.href.split('#')[0] === file) {
+    // The browser would only scroll to the fragment.
+    here.replace(address)
+    here.reload()
+  } else frame.src = address
 })
 
 hear('crash', (window) => {
