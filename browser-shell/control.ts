@@ -45,6 +45,8 @@ export type Controls = {
   clickTray(event: 'click' | 'double-click' | 'right-click'): void
   chooseInTray(label: string): void
   opened(): OpenedThing[]
+  passTime(ms: number): void
+  longestBlock(): number
 }
 
 export interface ControlCall {
@@ -103,3 +105,7 @@ export const clickTray = control('clickTray')
 export const chooseInTray = control('chooseInTray')
 /** What the client wanted to open outside of itself, since its start. */
 export const listOpened = control('opened')
+/** Moves the PC's clock on: what falls due meanwhile happens at once. Let the client's requests end before. */
+export const passTime = control('passTime')
+/** For how many milliseconds at a stretch the client did one thing only, at worst since the last call; the first one begins. */
+export const longestBlock = control('longestBlock')

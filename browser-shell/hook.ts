@@ -1,4 +1,5 @@
 import Module from 'node:module'
+import { ownTime } from './main/time'
 
 // Loaded with `node --require`: from then on, the client's import of `electron` is answered by this shell.
 
@@ -6,3 +7,6 @@ type Load = (request: string, parent: unknown, isMain: boolean) => unknown
 const loader = Module as unknown as { _load: Load }
 const load = loader._load
 loader._load = (request, parent, isMain) => (request === 'electron' ? require('./main/electron').electron : load(request, parent, isMain))
+
+// Only a test speaks to its client.
+if (process.send) ownTime()

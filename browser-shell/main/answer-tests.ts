@@ -5,6 +5,7 @@ import { crashContents, pageName } from './contents'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
 import { opened, powerMonitor } from './machine'
+import { longestBlock, passTime } from './time'
 import { chooseInTray, trayEvent, trayLooks } from './tray'
 import { BrowserWindow } from './windows'
 
@@ -41,6 +42,8 @@ const controls: Controls = {
     chooseInTray(tray.id, entry.path)
   },
   opened: () => opened,
+  passTime,
+  longestBlock,
 }
 
 function theTray() {
