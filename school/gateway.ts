@@ -18,8 +18,8 @@ export interface OnlineDevice {
 interface GatewayNeeds {
   now(): number
   classExists(classId: string): boolean
-  /** Every frame that came in, with the device that sent it when it is known. */
-  heard(frame: Frame, device: OnlineDevice | undefined): void
+  /** Every frame that came in, with the number of its connection, and the device that sent it when it is known. */
+  heard(frame: Frame, connection: number, device: OnlineDevice | undefined): void
   accepted(device: OnlineDevice): void
   /** What to say to a frame of an accepted device, if anything. */
   reply(frame: Frame, device: OnlineDevice): Frame | undefined
@@ -33,21 +33,23 @@ export const ALREADY_ONLINE_TEXT = '该班级桌面客户端已在另一台电�
 export function createGateway({ now, classExists, heard, accepted, reply, changed }: GatewayNeeds) {
   const sockets = new WebSocketServer({ noServer: true })
   const devices = new Map<WebSocket, OnlineDevice>()
+  let connections = 0
   let silent = false
   let refusal: { code: string; message: string } | null = null
 
   sockets.on('connection', (socket) => {
-    socket.on('message', (data) => hear(socket, data))
+    const connection = ++connections
+    socket.on('message', (data) => hear(socket, connection, data))
     socket.on('error', (error) => console.warn('[school] gateway:', error.message))
     socket.on('close', () => {
       if (devices.delete(socket)) changed()
     })
   })
 
-  function hear(socket: WebSocket, data: RawData) {
+  function hear(socket: WebSocket, connection: number, data: RawData) {
     const frame = readFrame(data)
     if (!frame) return
-    heard(frame, devices.get(socket))
+    heard(frame, connection, devices.get(socket))
     if (silent) return
     if (frame.type === 'identity') {
       identify(socket, frame)
@@ -94,6 +96,8 @@ export function createGateway({ now, classExists, heard, accepted, reply, change
   return {
     otherOnline,
     online: () => [...devices.values()],
+    /** Connections that are open now, those of unknown PCs included. */
+    open: () => sockets.clients.size,
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
       sockets.handleUpgrade(request, socket, head, (client) => sockets.emit('connection', client, request))
     },

@@ -14,6 +14,8 @@ export interface ReceivedRequest {
 
 export interface ReceivedFrame {
   at: number
+  /** Counts the gateway's connections from 1. */
+  connection: number
   /** Who sent it; empty before its identity was accepted. */
   deviceUid: string
   frame: Frame

@@ -55,8 +55,8 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
         updatedAt: new Date(now()).toISOString(),
       }
     },
-    heard(frame, device) {
-      add('frames', { deviceUid: device?.deviceUid ?? '', frame })
+    heard(frame, connection, device) {
+      add('frames', { connection, deviceUid: device?.deviceUid ?? '', frame })
       if (frame.type === 'broadcast.delivery.ack') {
         add('acknowledgements', {
           messageId: text(frame.messageId),
@@ -150,6 +150,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     waitFor,
     watch,
     online: gateway.online,
+    openConnections: gateway.open,
     /** Waits until a PC of the class is connected and accepted. */
     connected: (classId: string | number = ownClass.id) =>
       waitFor(() => gateway.online().find((device) => device.classId === String(classId)), `a PC of class ${classId}`),

@@ -21,7 +21,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
   const login = createCurrentLogin({
     ...connection,
     announcer: createAnnouncer({ allWindows: () => [], allContents: () => [], stateWindows: () => [] }),
-    senders: { page: () => () => false, anyPage: () => true },
+    senders: { page: () => () => false },
     serverConfig: connection.server.serverConfig,
     mainWindow: {
       current: () => window,

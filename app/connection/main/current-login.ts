@@ -45,7 +45,7 @@ export function createCurrentLogin({
 }: {
   clock: Clock
   announcer: Announcer
-  senders: Senders
+  senders: Pick<Senders, 'page'>
   authSession: AuthSession
   readAuthData: () => AuthData | null
   serverConfig: ServerConfig

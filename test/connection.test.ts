@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { WebSocket } from 'ws'
+import { type PowerEvent, passTime, sendPowerEvent } from '../browser-shell/control'
+import { classSession } from '../school/credentials'
+import { openClassroom } from './classroom'
+import type { Room } from './room'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+declare const desktop: { tell(name: string): void }
+
+/** Lets minutes of the client go by. What it asks the school meanwhile is answered in between. */
+async function letPass(room: Room, ms: number, until = () => false): Promise<void> {
+  const step = 2.5 * SECOND
+  for (let passed = 0; passed < ms && !until(); passed += step) {
+    await passTime(room.client.process, step)
+    await wait(40)
+  }
+}
+
+async function logIn(room: Room, passPhrase: string) {
+  const page = await room.page('login')
+  for (const key of [...passPhrase, '登录']) await page.getByRole('button', { name: key, exact: true }).click()
+  await room.screen.locator('iframe[data-page="login"]').waitFor({ state: 'detached' })
+}
+
+test('whatever cuts the connection, the class is back in time, once, and has missed nothing', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { school } = room
+  const { frames, acknowledgements, heartbeats } = school.received
+  const identities = () => frames.filter(({ frame }) => frame.type === 'identity').map(({ connection }) => connection)
+  const power = (event: PowerEvent) => sendPowerEvent(room.client.process, event)
+  await school.connected()
+
+  const cuts: { what: string; backWithin: number; cut(): unknown; mend?(): unknown }[] = [
+    { what: 'a cable is pulled and put back', backWithin: 45 * SECOND, cut: () => school.dropConnections() },
+    {
+      what: 'the server is gone for two minutes',
+      backWithin: 45 * SECOND,
+      async cut() {
+        await school.stop()
+        await letPass(room, 2 * MINUTE)
+      },
+      mend: school.start,
+    },
+    {
+      what: 'the server has gone silent',
+      backWithin: 2 * MINUTE,
+      async cut() {
+        school.goSilent()
+        await letPass(room, 2.5 * MINUTE)
+      },
+      mend: school.recover,
+    },
+    {
+      what: 'an identity is never accepted',
+      backWithin: 2 * MINUTE,
+      async cut() {
+        const { length } = identities()
+        school.goSilent()
+        school.dropConnections()
+        await letPass(room, MINUTE, () => identities().length > length)
+      },
+      mend: school.recover,
+    },
+    {
+      what: 'the PC has slept, and its connection went unnoticed',
+      backWithin: 22 * SECOND,
+      async cut() {
+        await power('suspend')
+        school.goSilent()
+      },
+      async mend() {
+        school.recover()
+        await power('resume')
+        await power('unlock-screen')
+      },
+    },
+    {
+      what: 'the school has forgotten the PC, and registering it fails at first',
+      backWithin: 3 * MINUTE,
+      async cut() {
+        school.refuseIdentity('DEVICE_NOT_REGISTERED')
+        school.dropConnections()
+        const { length } = identities()
+        await letPass(room, MINUTE, () => identities().length > length)
+      },
+      mend() {
+        school.recover()
+        school.fail('devices/register', { status: 503, times: 1 })
+      },
+    },
+  ]
+  for (const { what, backWithin, cut, mend } of cuts) {
+    const last = identities().at(-1) ?? 0
+    await cut()
+    const missed = school.broadcast({ content: what })
+    await mend?.()
+    const isBack = () => school.online().length === 1 && (identities().at(-1) ?? 0) > last
+    await letPass(room, backWithin, isBack)
+    assert.ok(isBack(), what)
+    await school.acknowledged(missed)
+  }
+
+  // Long enough for a second connection, ping or heartbeat of an earlier cut to show itself.
+  const [{ length: known }, { length: said }] = [identities(), frames]
+  await letPass(room, 3 * MINUTE)
+  assert.equal(identities().length, known, 'the connection stands')
+  assert.equal(school.openConnections(), 1)
+  assert.equal(frames.slice(said).filter(({ frame }) => frame.type === 'ping').length, 3)
+  assert.equal(new Set(identities()).size, known, 'one identity for each connection')
+  assert.equal(new Set(acknowledgements.map(({ messageId }) => messageId)).size, acknowledgements.length)
+  assert.equal(heartbeats.length, 1)
+})
+
+test('a class that another PC has taken over says so, and can be taken back', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { school } = room
+  await school.connected()
+
+  school.dropConnections()
+  const other = new WebSocket(school.gatewayUrl)
+  const identity = { type: 'identity', classId: String(school.classId), deviceUid: 'other', token: school.deviceToken('other') }
+  other.on('open', () => other.send(JSON.stringify(identity)))
+  await school.connected()
+  await letPass(room, 45 * SECOND)
+  await room.screen.getByText('该班级账号已在另一台电脑登录').waitFor()
+  await room.screen.getByRole('button', { name: '知道了' }).click()
+
+  other.close()
+  await school.waitFor(() => !school.online().length, 'the other PC to leave')
+  await logIn(room, school.passPhrase)
+  assert.notEqual((await school.connected()).deviceUid, 'other')
+})
+
+test('a class stays logged in through a power cut, and its credentials stay secret, until another class logs in', async () => {
+  const room = await openClassroom({ environment: { DESKTOP_BROADCAST_DEBUG: 'true' } })
+  const { school } = room
+  const [, otherClass] = school.classes
+  await logIn(room, school.passPhrase)
+  const { deviceUid } = await school.connected()
+
+  room.client.process.kill('SIGKILL')
+  await room.client.ended
+  await school.waitFor(() => !school.online().length, 'the power cut')
+  await room.restart()
+  assert.equal((await school.connected()).deviceUid, deviceUid)
+
+  const secrets = [school.passPhrase, classSession(school.classId), school.deviceToken(deviceUid)]
+  const kept = Object.entries({ 'the log': room.log(), ...readAll(dirname(room.userData)) })
+  assert.ok(kept.some(([file]) => file.endsWith('auth.json')))
+  for (const [place, content] of kept) {
+    // Digits of a pass phrase also turn up within longer numbers.
+    for (const secret of secrets) assert.doesNotMatch(content, new RegExp(`(?<!\\w)${secret}(?!\\w)`), place)
+  }
+
+  const shell = await room.page('dashboard-shell')
+  await shell.evaluate(() => desktop.tell('logout'))
+  const login = await room.page('login')
+  await login.getByRole('tab', { name: '扫码登录' }).click()
+  await login.getByRole('button', { name: 'APP 扫码' }).click()
+  const desk = await room.screen.context().newPage()
+  await desk.goto(school.deskUrl)
+  await desk.getByRole('button', { name: '确认登录' }).click()
+  await login.getByRole('button', { name: otherClass?.name }).click()
+  await school.connected(otherClass?.id)
+  assert.equal(school.online().length, 1)
+})
+
+/** All files below a folder, by their paths. */
+const readAll = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .map((name) => join(folder, name))
+      .filter((path) => statSync(path).isFile())
+      .map((path) => [path, readFileSync(path, 'latin1')]),
+  )
