@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
-import { firstText } from '../../desktop/shared/read'
+import { fields, firstText } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { AuthSession } from './auth-session'
 import { resolveInstallationDeviceUid, shortStableHash } from './device-registration-policy'
@@ -20,14 +20,14 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
   /** The login as it is to be used with the server, its UID settled here, in the settings and in the saved login. */
   function prepareStableDesktopDeviceIdentity(authData: AuthData) {
     const scope = authSession.capture(authData)
-    const classKey = `desktopDevice.uid.${firstText(authData, 'classId', 'class_id') || 'unknown'}`
+    const knownUids = fields(settings.getSync('desktopDevice.uid'))
+    const ownClass = firstText(authData, 'classId', 'class_id') || 'unknown'
     const { deviceUid, migrated, resetDeviceCredentials, legacyDeviceUid } = resolveInstallationDeviceUid({
       authDeviceUid: firstText(authData, 'deviceUid', 'device_uid'),
-      globalDeviceUid: settings.getSync('desktopDevice.uid.stable'),
-      classDeviceUid: settings.getSync(classKey),
+      globalDeviceUid: knownUids.stable,
+      classDeviceUid: knownUids[ownClass],
     })
-    settings.setSync('desktopDevice.uid.stable', deviceUid)
-    settings.setSync(classKey, deviceUid)
+    settings.setSync('desktopDevice.uid', { ...knownUids, stable: deviceUid, [ownClass]: deviceUid })
     if (migrated) noteMigration(legacyDeviceUid)
 
     const changes = { deviceUid, device_uid: deviceUid, ...(resetDeviceCredentials && NO_DEVICE) }

@@ -41,10 +41,15 @@ export class HttpError extends Error {
 /** More than this is no answer that a feature waits for, unless it says so. */
 const MAX_BYTES = 64 * 2 ** 20
 
+const loadAxios = () => import('axios')
+
+/** Loads what requests need, which takes a while, before somebody waits for the first one. */
+export const prepareHttp = () => void loadAxios().catch((error) => console.error('[http]', error))
+
 export function createHttp({ secureAgent }: { secureAgent: Agent }): Http {
   return async ({ method = 'GET', url, headers, body, timeoutMs, read = 'json', maxBytes = MAX_BYTES, noRedirects, signal }) => {
-    // Loaded with the first request: the windows need not wait for it.
-    const { default: axios } = await import('axios')
+    // Not loaded at the start: the windows need not wait for it.
+    const { default: axios } = await loadAxios()
     const { content, type } = encode(body)
     const end = new AbortController()
     const cancel = () => end.abort()

@@ -19,7 +19,7 @@ import { createGateway, type Gateway } from './gateway'
 import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat, type HeartbeatNeeds } from './heartbeat'
-import { createHttp } from './http'
+import { createHttp, prepareHttp } from './http'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, type LoginChoices, type LoginWindowNeeds, loginChannels } from './login-window'
 import { createLogout, logoutChannels } from './logout'
@@ -101,6 +101,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     openPage: core.openPage,
     displayName: core.displayName,
     hasMainWindow: () => mainWindow.current() !== null,
+    onLoaded: prepareHttp,
   })
   const flows = createLoginFlows({ ...school, ...login, isActiveLoginSender: loginWindow.isActiveLoginSender })
   const logout = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })

@@ -24,6 +24,8 @@ export interface LoginWindowNeeds {
   closeWelcomeWallpaperWindow: () => void
   hasMainWindow: () => boolean
   quit: () => void
+  /** The page is there, and a login is likely to follow. */
+  onLoaded: () => void
 }
 
 export function createLoginWindow(needs: LoginWindowNeeds) {
@@ -41,6 +43,7 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
         title: `${needs.displayName} - 登录`,
         show: !needs.hidden,
       },
+      onLoaded: needs.onLoaded,
     })
     created.webContents.on('render-process-gone', (_event, details) => console.error('[login] the page has ended:', details))
     // A login opens the main window first, so only leaving the login ends the client.
