@@ -10,3 +10,9 @@ export function hearShell(type: string, hear: (payload: Fields) => void): () => 
   window.addEventListener('message', listener)
   return () => window.removeEventListener('message', listener)
 }
+
+/** Tells the main window's page something from the tool that it shows. */
+export function tellShell(type: string, payload: unknown): void {
+  // Pages from files have no origin that could be named.
+  if (window.parent !== window) window.parent.postMessage({ type, payload }, '*')
+}

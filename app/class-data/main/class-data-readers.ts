@@ -11,6 +11,7 @@ const GENERAL_READERS = ['welcome', 'course-display-unified', 'class-cadres', 'd
 /** What each page may read. */
 const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
   ['duty-schedule', ['weeklyDuty']],
+  ['class-cadres', ['cadres']],
   ['homework', ['students', 'seatLayout', 'studentGroups']],
   ['points', ['students', 'seatLayout', 'studentGroups']],
   ['violations', ['students', 'seatLayout', 'studentGroups']],

@@ -1,0 +1,41 @@
+import { html, render } from 'lit-html'
+import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import { text } from '../../../desktop/shared/read'
+import { classToolData } from '../../../page-kit/class-tool-data'
+import { element } from '../../../page-kit/element'
+import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
+import { followClassData, insteadOfContent, type ToolClass, write } from '../class-tool'
+
+const NONE = '当前班级还没有设置班干部。'
+
+followClassData({
+  modules: ['cadres'],
+  read: (classId, options) => classToolData.read('cadres', { classId, ...options }),
+  begin,
+  show: showCadres,
+  fail: showMessage,
+  withoutClass: NONE,
+  failed: '加载班干部失败',
+})
+
+function begin({ className, schoolName }: ToolClass): void {
+  write({ 'school-name': `学校：${schoolName || '待同步'}`, 'class-name': `班级：${className || '待同步'}` })
+  showMessage('正在加载班干部数据...')
+}
+
+function showCadres(answer: ClassToolReadResult): void {
+  if (!answer.success) throw new Error(text(answer.message))
+  const cadres = cadreRecords(answer)
+  if (cadres.length) renderCadres(cadres)
+  else showMessage(NONE)
+}
+
+function renderCadres(cadres: readonly CadreRecord[]): void {
+  const card = ({ role, student, scope }: CadreRecord) =>
+    html`<li class="card"><span class="pill">${role}</span><b>${student}</b><p>${scope}</p></li>`
+  render(html`<ul>${cadres.map(card)}</ul>`, element('cadres'))
+}
+
+function showMessage(message: string): void {
+  render(insteadOfContent('people', message), element('cadres'))
+}

@@ -1,0 +1,74 @@
+import { html, nothing, render } from 'lit-html'
+import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
+import { text } from '../../../desktop/shared/read'
+import { classToolData } from '../../../page-kit/class-tool-data'
+import { element } from '../../../page-kit/element'
+import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
+import { followClassData, insteadOfContent, say, showWorking, type ToolClass, write } from '../class-tool'
+
+const roster = element('roster')
+
+const { refresh } = followClassData({
+  modules: ['weeklyDuty'],
+  read: (classId, options) => classToolData.read('weeklyDuty', { classId, ...options }),
+  begin,
+  working: showWorking,
+  show: showDuty,
+  fail: renderError,
+  withoutClass: '缺少班级认证信息，暂时无法加载值日生表。',
+  failed: '值日生数据加载失败',
+})
+element('refresh').onclick = refresh
+
+function begin({ classId, className }: ToolClass): void {
+  write({ 'class-name': `班级：${className || classId || '待同步'}`, 'class-id': `班级ID：${classId || '待同步'}` })
+  updateSummary([])
+  render(insteadOfContent('broom', '正在加载值日生数据...'), roster)
+}
+
+function showDuty(answer: ClassToolReadResult): void {
+  if (!answer.success) throw new Error(text(answer.message) || '值日表暂未同步')
+  const rows = weeklyDutyRows(answer)
+  renderDutyTable(rows)
+  updateSummary(rows)
+  write({ refreshed: `刷新：${chinaDateTime(answer.cachedAt ?? Date.now())}` })
+  if (answer.stale) say('status', '使用本地值日生表')
+  else say('status', '值日生表已同步', 'good')
+}
+
+function renderDutyTable(rows: readonly WeeklyDutyRow[]): void {
+  if (!rows.length) {
+    render(insteadOfContent('broom', '当前班级暂无值日生安排。'), roster)
+    return
+  }
+  const today = chinaWeekday(Date.now())
+  const byDay = WEEKDAYS.map((_, index) => rows.filter(({ weekday }) => weekday === index + 1))
+  const column = (label: string, index: number) => {
+    const own = byDay[index] ?? []
+    const isToday = index + 1 === today
+    return html`<section class=${own.length ? '' : 'free'} aria-current=${isToday ? 'date' : nothing}>
+      <h3>${label}${isToday ? ' 今天' : ''} <small>${own.length} 人</small></h3>
+      ${own.length ? html`<ul>${own.map(({ student, area }) => html`<li><b>${student}</b><span>${area}</span></li>`)}</ul>` : html`<p>未安排</p>`}
+    </section>`
+  }
+  const most = Math.max(4, ...byDay.map(({ length }) => length))
+  render(html`<div class="week" style=${`--most: ${most}`}>${WEEKDAYS.map(column)}</div>`, roster)
+}
+
+function updateSummary(rows: readonly WeeklyDutyRow[]): void {
+  const today = rows.filter(({ weekday }) => weekday === chinaWeekday(Date.now()))
+  const days = new Set(rows.map(({ weekday }) => weekday).filter(Boolean))
+  write({
+    'week-count': `${rows.length} 人次`,
+    'week-days': `覆盖 ${days.size} 天`,
+    'today-names': today.map(({ student }) => student).join('、') || '未安排',
+    'today-areas': [...new Set(today.map(({ area }) => area))].join('、') || '今天暂无值日范围',
+  })
+}
+
+function renderError(message: string): void {
+  render(insteadOfContent('offline', message), roster)
+  updateSummary([])
+  say('status', '加载失败', 'warn')
+}

@@ -1,0 +1,44 @@
+import { type Fields, fields, firstPresent, isFields, list, number, text } from '../../desktop/shared/read'
+
+/** One pupil's duty on one weekday; 0 stands for none of the week. */
+export type WeeklyDutyRow = { id: number; weekday: number; student: string; area: string }
+
+/** A post in the class and who holds it. */
+export type CadreRecord = { role: string; student: string; scope: string }
+
+/** The duty of the week from the school's answer, by weekday and then as the school ordered it. */
+export function weeklyDutyRows(envelope: unknown): WeeklyDutyRow[] {
+  return list(firstPresent(envelope, 'data', 'schedules'))
+    .filter(isFields)
+    .map((row) => ({ id: number(row.id) || 0, weekday: getDutyDay(row), student: getDutyStudentName(row), area: getDutyArea(row) }))
+    .sort((one, other) => one.weekday - other.weekday || one.id - other.id)
+}
+
+export function cadreRecords(envelope: unknown): CadreRecord[] {
+  const { data } = fields(envelope)
+  return list(fields(data).cadres ?? data)
+    .filter(isFields)
+    .map((row) => ({
+      role: filled(row, 'role_name', 'roleName') || '班干部',
+      student: filled(row, 'student_name', 'name', 'cadre_name') || '未命名',
+      scope: filled(row, 'duty_scope', 'description') || '已设置岗位，等待更多说明。',
+    }))
+}
+
+function getDutyDay(row: Fields): number {
+  const day = Number(filled(row, 'day_of_week', 'dayOfWeek', 'weekday'))
+  return Number.isInteger(day) && day >= 1 && day <= 7 ? day : 0
+}
+
+function getDutyStudentName(row: Fields): string {
+  return filled(row, 'student_name', 'studentName', 'name') || '未指定学生'
+}
+
+function getDutyArea(row: Fields): string {
+  return filled(row, 'duty_area', 'duty_area_name', 'dutyAreaName', 'area') || '未设置区域'
+}
+
+/** The first of the named fields that says something; servers write 0 and blanks for nothing. */
+function filled(row: Fields, ...names: string[]): string {
+  return names.map((name) => text(row[name])).find((value) => value && value !== '0') ?? ''
+}
