@@ -309,6 +309,10 @@ test('what the shell does not have fails with its name', async () => {
     run(({ autoUpdater }) => autoUpdater.checkForUpdates()),
     /browser-shell has no electron\.autoUpdater/,
   )
+  await assert.rejects(
+    run(() => void opened.on('unresponsive', () => {})),
+    /browser-shell has no event unresponsive of BrowserWindow/,
+  )
 })
 
 test('a second start hands its command line over and ends', async () => {

@@ -5,7 +5,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import type * as Electron from 'electron'
 import { followViewport } from './displays'
-import { cancellable, type Offered, refuseUnknown } from './offered'
+import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { link } from './screen-link'
 import { takeLock } from './single-instance'
 import { recall, remember } from './store'
@@ -115,6 +115,10 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
 }
 
 const events = new App()
+refuseUnknownEvents('app', events, [
+  ...['ready', 'activate', 'second-instance', 'browser-window-created', 'web-contents-created'],
+  ...['window-all-closed', 'before-quit', 'will-quit', 'quit'],
+])
 // Node.js does not know it: what an installer lays beside the program lies in the build here.
 Object.assign(process, { resourcesPath: appFolder })
 export const app = refuseUnknown('app', events)

@@ -34,6 +34,10 @@ interface PageState {
   settle: ((failure?: Error) => void) | undefined
 }
 
+const events = [
+  ...['did-start-loading', 'dom-ready', 'did-finish-load', 'did-fail-load', 'did-stop-loading', 'will-navigate'],
+  ...['before-input-event', 'console-message', 'render-process-gone', 'destroyed'],
+]
 const all = new Map<number, WebContents>()
 
 /** A frame as the client's sender tests see it: by its `file:` address. */
@@ -63,7 +67,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   [own]: PageState
 
   constructor(host: Host, preferences: Electron.WebPreferences) {
-    super('WebContents')
+    super('WebContents', events)
     this.id = host.id
     this.mainFrame = new WebFrameMain(host.id, 0, null)
     this[own] = {

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 import type { DisplayPlan } from '../control'
 import type { DisplayLook } from '../wire'
-import { cancellable, type Offered, refuseUnknown } from './offered'
+import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { link } from './screen-link'
 
 const taskbarHeight = 48
@@ -35,6 +35,7 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, ke
 const displaysAsked = { getPrimaryDisplay: 0, getAllDisplays: 0, getDisplayNearestPoint: 0, getDisplayMatching: 0 }
 
 const events = new Screen()
+refuseUnknownEvents('screen', events, ['display-added', 'display-removed', 'display-metrics-changed'])
 export const screen = refuseUnknown('screen', events)
 
 export const primary = () => displays[0] as Display

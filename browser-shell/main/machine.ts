@@ -1,12 +1,14 @@
 import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 import type { OpenedThing } from '../control'
-import { type Offered, refuseUnknown } from './offered'
+import { type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { link } from './screen-link'
 
 // The PC around the client: power, protected storage, other programs. Nothing here pretends to have done what it did not.
 
-export const powerMonitor = refuseUnknown('powerMonitor', new EventEmitter())
+const power = new EventEmitter()
+refuseUnknownEvents('powerMonitor', power, ['suspend', 'resume', 'lock-screen', 'unlock-screen'])
+export const powerMonitor = refuseUnknown('powerMonitor', power)
 
 const blockers = new Set<number>()
 let nextBlocker = 0

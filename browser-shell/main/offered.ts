@@ -12,6 +12,14 @@ export type Offered<Ours, Theirs, Apart extends string = never> = Pick<
   Exclude<keyof Ours & keyof Theirs, keyof EventEmitter | Apart>
 >
 
+/** Nobody waits for what never happens here. */
+export function refuseUnknownEvents(name: string, emitter: EventEmitter, events: string[]) {
+  const known = new Set<string | symbol>(['newListener', ...events])
+  emitter.on('newListener', (event) => {
+    if (!known.has(event)) throw new Error(`browser-shell has no event ${String(event)} of ${name}`)
+  })
+}
+
 /** Set on a window or page once it is destroyed. */
 export const gone = Symbol('gone')
 
@@ -21,8 +29,9 @@ const survives = new Set(['id', 'isDestroyed', ...Object.getOwnPropertyNames(Eve
 /** An Electron object that has events. */
 export class ShellObject extends EventEmitter {
   [gone] = false
-  constructor(name: string) {
+  constructor(name: string, events: string[]) {
     super()
+    refuseUnknownEvents(name, this, events)
     // biome-ignore lint/correctness/noConstructorReturn: the guard has to stand before whoever uses the object.
     return refuseUnknown(name, this, (member) => this[gone] && !survives.has(member) && !member.startsWith('_'))
   }

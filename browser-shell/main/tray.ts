@@ -45,7 +45,7 @@ const look = Symbol('look')
 export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
   [look]: { id: number; icon: string; tooltip: string; menu: Menu | null }
   constructor(icon: string | Electron.NativeImage) {
-    super('Tray')
+    super('Tray', ['click', 'double-click', 'right-click'])
     this[look] = { id: nextId++, icon: iconAddress(icon), tooltip: '', menu: null }
     trays.set(this[look].id, this)
     draw(this)
@@ -67,7 +67,6 @@ export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
   }
   displayBalloon({ title, content, iconType = 'custom' }: Electron.DisplayBalloonOptions) {
     link.tell('balloon', this[look].id, title, content, iconType)
-    this.emit('balloon-show')
   }
   destroy() {
     trays.delete(this[look].id)

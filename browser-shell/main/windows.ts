@@ -40,6 +40,10 @@ export const windowEvents = {
   kept: () => {},
 }
 
+const events = [
+  ...['show', 'hide', 'focus', 'blur', 'minimize', 'restore', 'maximize', 'unmaximize', 'enter-full-screen', 'leave-full-screen'],
+  ...['move', 'moved', 'resize', 'resized', 'always-on-top-changed', 'page-title-updated', 'ready-to-show', 'close', 'closed'],
+]
 const windows = new Map<number, BrowserWindow>()
 /** From the lowest to the highest, levels left aside. */
 let order: BrowserWindow[] = []
@@ -60,7 +64,7 @@ export class BrowserWindow
   static fromWebContents = (contents: { id: number }) => windows.get(contents.id) ?? null
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
-    super('BrowserWindow')
+    super('BrowserWindow', events)
     this.id = nextId++
     const { workArea } = primary()
     const { width = 800, height = 600 } = options

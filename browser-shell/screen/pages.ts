@@ -41,7 +41,7 @@ export const relay: Relay = {
     const parent = [...frames.values()].find(({ page }) => page === outer)
     frames.set(frame.id, frame)
     port1.onmessage = ({ data }) => passOn(frame, data)
-    tell('frame', view.id, frame.id, parent?.id ?? 0, page.location.href)
+    tell('frame', view.id, frame.id, parent?.id ?? 0, addressOf(page))
     if (isPage) page.addEventListener('DOMContentLoaded', () => tell('domReady', view.id, view.serial))
     return enteredOf(frame, port2, isPage)
   },
@@ -123,8 +123,11 @@ function framesAround(view: View, page: Window): Window[] {
   return page === view.frame.contentWindow ? [] : [page, ...framesAround(view, page.parent)]
 }
 
+/** As the main process knows it. */
+const addressOf = ({ location }: Window) => location.href.replace(`${location.origin}/files/`, 'file:///')
+
 function passOn({ id, view, page }: Frame, said: FromFrame) {
-  const address = page.location.href
+  const address = addressOf(page)
   if (said.kind === 'ask') tell('ask', view.id, id, address, said.call, said.channel, said.args)
   else if (said.kind === 'tell') tell('tell', view.id, id, address, said.channel, said.args)
   else if (said.kind === 'ran') tell('ran', said.call, said.failure, said.value)
