@@ -10,7 +10,11 @@ const NORMAL = {
 
 /** Where the main or the login window stands by default: centred, with some of the desktop left around it. */
 export function normalWindowBounds(workArea: Rectangle, kind: keyof typeof NORMAL = 'main'): NormalBounds {
-  const { width, height, minWidth, minHeight, x = 0, y = 0 } = fitContentWindowOptions(NORMAL[kind], workArea)
+  const normal = NORMAL[kind]
+  // On a large board without display scaling the main window grows, and its page with it.
+  const scale = kind === 'main' ? Math.max(1, Math.min(workArea.width / 1920, workArea.height / 1040)) : 1
+  const wanted = { ...normal, width: normal.width * scale, height: normal.height * scale }
+  const { width, height, minWidth, minHeight, x = 0, y = 0 } = fitContentWindowOptions(wanted, workArea)
   return { x, y, width, height, minWidth, minHeight }
 }
 
