@@ -1,5 +1,8 @@
 import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
+import { broadcast } from './bench/broadcast'
+import { frames } from './bench/frames'
+import { login } from './bench/login'
 import { memory } from './bench/memory'
 import { request } from './bench/request'
 import { start } from './bench/start'
@@ -16,14 +19,14 @@ export interface Row {
 }
 
 // Each feature that people wait for adds its own.
-const measures: ((browser: Browser) => Promise<Row>)[] = [start, request, memory]
+const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, request, frames, memory]
 
 /** Prints medians, one after another so that none disturbs the next. */
 export async function run() {
   await buildClient()
   const browser = await openScreenBrowser()
   const rows: Row[] = []
-  for (const measure of measures) rows.push(await measure(browser))
+  for (const measure of measures) rows.push(...[await measure(browser)].flat())
   await browser.close()
   const width = Math.max(...rows.map(({ name }) => name.length))
   const line = (name: string, client: string, floor: string, against: string) =>
