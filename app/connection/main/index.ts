@@ -23,6 +23,7 @@ import { createHttp, prepareHttp } from './http'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, type LoginChoices, type LoginWindowNeeds, loginChannels } from './login-window'
 import { createLogout, logoutChannels } from './logout'
+import { createManualReconnect } from './manual-reconnect'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
 import { createSchoolServer } from './server-config'
@@ -123,9 +124,16 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     sendDeviceHeartbeat: () => void heartbeat.sendDesktopDeviceHeartbeat(),
   })
 
+  const manualReconnect = createManualReconnect({
+    clock,
+    start: gateway.restart,
+    publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),
+  })
+
   login.on('left', heartbeat.resetDesktopHeartbeat)
   login.on('entered', () => needs.applyLoginChoices(loginWindow.takeLoginChoices()))
 
+  gateway.on('status', manualReconnect.observe)
   gateway.on('status', (status) => mainWindow.postDashboardWindowMessage('dashboard-gateway-status', status))
   gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
 
@@ -143,6 +151,12 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   logoutChannels({ channels, senders, logout, requestTeacherApprovalBeforeExit: needs.requestTeacherApprovalBeforeExit })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
   channels.answer('get-realtime-gateway-status', senders.anyPage, gateway.getRealtimeGatewayStatus)
+  channels.answer('get-desktop-manual-reconnect-status', senders.anyPage, manualReconnect.state)
+  channels.answer('desktop-manual-reconnect', senders.anyPage, () =>
+    core.isQuiting()
+      ? { accepted: false, busy: false, phase: 'failed', message: '正在退出，请稍候。', retryAt: 0 }
+      : manualReconnect.request(),
+  )
   channels.answer('gateway-send', senders.anyPage, (frame) => {
     if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
     try {
@@ -188,6 +202,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     stop() {
       gateway.stopRealtimeGatewayConnection()
       watch.stop()
+      manualReconnect.dispose()
     },
   }
 }

@@ -1,10 +1,19 @@
 import type { AuthDataPayload } from './auth'
-import type { CameraControlCommand, GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
+import type {
+  CameraControlCommand,
+  GatewayFrame,
+  GatewaySendResult,
+  ManualReconnectState,
+  PublishedGatewayStatus,
+  RealtimeGatewayStatus,
+} from './gateway'
 import type * as login from './login-channels'
 
 export type Requests = login.Requests & {
   'get-server-url': () => string
   'get-realtime-gateway-status': () => RealtimeGatewayStatus
+  'get-desktop-manual-reconnect-status': () => ManualReconnectState
+  'desktop-manual-reconnect': () => ManualReconnectState & { accepted: boolean }
   'gateway-send': (frame: GatewayFrame) => GatewaySendResult
 }
 
@@ -15,6 +24,7 @@ export type Messages = login.Messages & {
 
 export type Pushes = login.Pushes & {
   'auth-data': (auth: AuthDataPayload) => void
+  'desktop-manual-reconnect-status': (state: ManualReconnectState) => void
   'realtime-gateway-status': (status: PublishedGatewayStatus) => void
   /** `auth`: another class may be logged in. */
   'paper-grading-state-changed': (change: { kind: 'auth' | 'records' }) => void

@@ -34,6 +34,14 @@ export type RealtimeGatewayStatus = {
 /** A status as it is announced, with what brought it about. */
 export type PublishedGatewayStatus = RealtimeGatewayStatus & { reason: string; updatedAt: string }
 
+/** A reconnect that a person asked for. No other one is accepted before `retryAt`. */
+export type ManualReconnectState = {
+  busy: boolean
+  phase: 'idle' | 'connecting' | 'connected' | 'failed'
+  message: string
+  retryAt: number
+}
+
 /** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
 export type CameraControlCommand = {
   type: 'camera-control'

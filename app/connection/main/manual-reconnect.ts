@@ -1,0 +1,54 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { ManualReconnectState, RealtimeGatewayStatus } from '../shared/gateway'
+
+const COOLDOWN_MS = 15_000
+const TIMEOUT_MS = 25_000
+
+export interface ManualReconnectNeeds {
+  clock: Clock
+  /** False when nobody is logged in. */
+  start: () => boolean
+  publish: (state: ManualReconnectState) => void
+}
+
+/** Connects anew at a person's request, and says how it went. The client keeps trying by itself either way. */
+export function createManualReconnect({ clock, start, publish }: ManualReconnectNeeds) {
+  let state: ManualReconnectState = { busy: false, phase: 'idle', message: '', retryAt: 0 }
+  let stopWaiting = () => {}
+
+  function enter(change: Partial<ManualReconnectState>) {
+    state = { ...state, ...change }
+    publish(state)
+  }
+
+  function end(phase: 'connected' | 'failed', message: string) {
+    stopWaiting()
+    enter({ busy: false, phase, message })
+  }
+
+  function tryStart() {
+    try {
+      if (!start()) end('failed', '当前登录状态不可用，请重新登录。')
+    } catch (error) {
+      end('failed', (error instanceof Error && error.message) || '连接失败，请稍后重试。')
+    }
+  }
+
+  return {
+    state: () => state,
+    request(): ManualReconnectState & { accepted: boolean } {
+      if (state.busy || clock.now() < state.retryAt) return { ...state, accepted: false }
+      enter({ busy: true, phase: 'connecting', message: '正在重新连接服务器…', retryAt: clock.now() + COOLDOWN_MS })
+      stopWaiting = clock.after(TIMEOUT_MS, () => end('failed', '连接尚未恢复，请检查网络。客户端会继续自动重连。'))
+      tryStart()
+      return { ...state, accepted: true }
+    },
+    /** Is told each status of the connection. */
+    observe({ authenticated, registration }: Pick<RealtimeGatewayStatus, 'authenticated' | 'registration'>): void {
+      if (authenticated && (state.busy || state.phase === 'failed')) end('connected', '已重新连接服务器。')
+      else if (state.busy && registration.requiresLogin) end('failed', registration.message)
+    },
+    /** At quitting. */
+    dispose: () => stopWaiting(),
+  }
+}
