@@ -70,6 +70,7 @@ async function open(page: keyof typeof pages, options: Electron.BrowserWindowCon
   return room.page(page)
 }
 declare const opened: Electron.BrowserWindow
+declare const child: Electron.BrowserWindow
 
 test('a page and the frames in it ask, tell and hear, each under its own file address', async () => {
   const outer = await open('outer')
@@ -196,6 +197,7 @@ test('windows stand by level, then by who came last; a page is used through a wi
   })
   const outer = await room.page('outer')
   await outer.evaluate(() => addEventListener('mousemove', ({ screenX, screenY }) => (document.title = `${screenX} ${screenY}`)))
+  await room.screen.locator('.window.passed').waitFor()
   await room.screen.mouse.move(410, 360)
   await outer.waitForFunction(() => document.title === '410 360')
   assert.equal(await topmost(), 'inner')
@@ -214,6 +216,8 @@ test('a drag area moves its window, and a control in it does not', async () => {
     await mouse.move(x + 30, y + 10)
     await mouse.move(x + 60, y + 20)
     await mouse.up()
+    // Comes after all that the screen has said of the window.
+    await inner.evaluate(() => desktop.ask('nothing').catch(() => {}))
     return run(() => opened.getBounds())
   }
   assert.deepEqual(await drag(300, 150), { x: 160, y: 120, width: 400, height: 300 })
@@ -259,6 +263,24 @@ test('an element in a tool that wants the full screen fills its window, and the 
   await inner?.evaluate(() => document.exitFullscreen())
   await inner?.waitForFunction(() => innerWidth < 600)
   assert.deepEqual(await size(), before)
+})
+
+test('a modal window has to be closed before its parent is used', async () => {
+  const outer = await open('outer', { x: 0, y: 0, width: 800, height: 600 })
+  await outer.evaluate(() => addEventListener('click', () => (document.title = 'used')))
+  await run(({ BrowserWindow }) => {
+    const child = new BrowserWindow({ x: 300, y: 300, width: 100, height: 100, parent: opened, modal: true })
+    child.on('focus', () => heard.push('child'))
+    opened.on('focus', () => heard.push('parent'))
+    opened.focus()
+    Object.assign(globalThis, { heard: [], child })
+  })
+  await room.screen.locator('.window.blocked').waitFor()
+  await room.screen.mouse.click(600, 500)
+  assert.deepEqual([await outer.title(), await run(() => heard)], ['Outer', ['child']])
+  await run(() => child.destroy())
+  await outer.locator('body').click()
+  assert.equal(await outer.title(), 'used')
 })
 
 test('dialogs stand over their window and give the answer chosen', async () => {

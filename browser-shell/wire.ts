@@ -45,7 +45,7 @@ export interface DisplayLook {
 }
 
 export interface MenuEntry {
-  /** Empty for what cannot be chosen. */
+  /** The places of the entry and of those it hangs under. */
   path: number[]
   kind: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
   label: string

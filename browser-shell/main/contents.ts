@@ -9,7 +9,6 @@ export interface Host {
   close(): void
   /** Something about the page changed that the screen draws. */
   changed(): void
-  titled(title: string): void
 }
 
 /** Held by the shell, not by the client. */

@@ -14,7 +14,10 @@ let planned = false
 let pointer: Electron.Point = { x: 0, y: 0 }
 const fitters: ((before: Electron.Rectangle | null) => void)[] = []
 
-class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, keyof typeof displaysAsked> {
+/** These give displays with the fields that the client reads. */
+type GivesDisplay = 'getPrimaryDisplay' | 'getAllDisplays' | 'getDisplayNearestPoint' | 'getDisplayMatching'
+
+class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, GivesDisplay> {
   getPrimaryDisplay(): Display {
     return copy(primary())
   }
@@ -31,8 +34,6 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, ke
     return copy(displayMatching(rectangle))
   }
 }
-/** These give displays with the fields that the client reads. */
-const displaysAsked = { getPrimaryDisplay: 0, getAllDisplays: 0, getDisplayNearestPoint: 0, getDisplayMatching: 0 }
 
 const events = new Screen()
 refuseUnknownEvents('screen', events, ['display-added', 'display-removed', 'display-metrics-changed'])

@@ -93,7 +93,6 @@ export class BrowserWindow
         load: (address) => load(this, address),
         close: () => this.close(),
         changed: () => changed(this),
-        titled: (title) => this.setTitle(title),
       },
       options.webPreferences ?? {},
     )
@@ -393,6 +392,9 @@ export class BrowserWindow
     this.emit('closed')
     if (wasFocused) focusNext()
     stackChanged()
+    // It may have been modal.
+    const { parent } = this[own]
+    if (parent) changed(parent)
     windowEvents.closed()
   }
 }
