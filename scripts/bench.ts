@@ -1,6 +1,7 @@
 import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
 import { broadcast } from './bench/broadcast'
+import { classData } from './bench/class-data'
 import { frames } from './bench/frames'
 import { login } from './bench/login'
 import { memory } from './bench/memory'
@@ -19,7 +20,7 @@ export interface Row {
 }
 
 // Each feature that people wait for adds its own.
-const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, request, frames, memory]
+const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, classData, request, frames, memory]
 
 /** Prints medians, one after another so that none disturbs the next. */
 export async function run() {

@@ -1,0 +1,51 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+import type { Room } from './room'
+
+const openRoom = () => openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+
+test('what the teacher changes at the desk changes before the class', async () => {
+  const room = await openRoom()
+  await room.school.connected()
+
+  const timetable = await openClassTool(room, '课程表')
+  await timetable.getByText('道德与法治').first().waitFor()
+  room.school.changeTimetable(2, '第五节', '天文观测')
+  await timetable.getByRole('cell', { name: '天文观测' }).waitFor()
+
+  const duty = await openClassTool(room, '值日生表')
+  await duty.getByText('图书角').first().waitFor()
+  room.school.changeDuty(6, '浇花', '丁诺')
+  await duty.getByRole('listitem').filter({ hasText: '丁诺浇花' }).waitFor()
+})
+
+test('without the school’s server the class still sees its day, and from when that is', async () => {
+  const room = await openRoom()
+  const tools = { 课程表: '道德与法治', 值日生表: '图书角', 班干部: '学习委员' }
+  for (const [label, content] of Object.entries(tools)) await (await openClassTool(room, label)).getByText(content).first().waitFor()
+
+  await room.stop()
+  await room.school.stop()
+  aDayPasses(room)
+  await room.restart()
+  for (const [label, content] of Object.entries(tools)) {
+    const page = await openClassTool(room, label)
+    await page.getByText(content).first().waitFor()
+    await page.getByText(/先看\d+月\d+日保存的/).waitFor()
+  }
+
+  await room.school.start()
+  const timetable = await openClassTool(room, '课程表')
+  await timetable.getByRole('button', { name: '立即刷新' }).click()
+  await timetable.getByText(/先看/).waitFor({ state: 'hidden' })
+})
+
+/** What the PC keeps of its class is a day older than it was. */
+function aDayPasses({ userData }: Room) {
+  const path = join(userData, 'class-data.json')
+  const age = (key: string, value: unknown) => (key === 'at' ? Number(value) - 86_400_000 : value)
+  writeFileSync(path, JSON.stringify(JSON.parse(readFileSync(path, 'utf8'), age)))
+}
