@@ -17,3 +17,20 @@ export const tell = <Name extends keyof Messages>(name: Name, ...said: Parameter
 /** Returns its own undo. */
 export const listen = <Name extends keyof Pushes>(name: Name, hear: (...news: Parameters<Pushes[Name]>) => void) =>
   desktop.listen(name, hear)
+
+/** Shows something as it is now and at each change. An answer that comes after a change is out of date. */
+export function follow<State, Name extends keyof Pushes>(
+  now: Promise<State>,
+  changes: Name,
+  show: (state: State | Parameters<Pushes[Name]>[0]) => void,
+): void {
+  let changed = false
+  listen(changes, (...[state]) => {
+    changed = true
+    show(state)
+  })
+  now.then(
+    (state) => changed || show(state),
+    (error) => console.warn(`[${changes}]`, error),
+  )
+}

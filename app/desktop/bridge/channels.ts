@@ -22,6 +22,16 @@ contextBridge.exposeInMainWorld('desktop', {
   },
 })
 
+// Known before anything is painted: a tool in the main window leaves out its own heading (base.css).
+if (window.parent !== window) {
+  const mark = () => document.documentElement?.classList.add('framed')
+  mark()
+  new MutationObserver((_changes, observer) => {
+    mark()
+    observer.disconnect()
+  }).observe(document, { childList: true })
+}
+
 type Leaving = Event & { destination: { url: string } }
 
 // The main process can refuse where a window's page goes, but not where the frames in it go.

@@ -2,7 +2,7 @@ import { fields, firstText, text } from '../../../desktop/shared/read'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { V3NavigationConfig } from '../../shared/navigation-config'
-import { createConnectionRow } from './connection-row'
+import { startConnectionRow } from './connection-row'
 import { startExitMenu } from './exit-menu'
 import { createFrames } from './frames'
 import { append } from './home-shortcuts'
@@ -17,7 +17,7 @@ startSidebar()
 startWindowButtons()
 startExitMenu()
 startUpdateCard()
-const connection = createConnectionRow()
+startConnectionRow()
 
 // Whatever comes before the frames know their pages waits, in its order.
 const frames = ask('get-dashboard-pages').then(createFrames)
@@ -45,7 +45,6 @@ listen('auth-data', (auth) => {
 
 // News for the tool that is shown. The home page gets what changes on it; nothing is kept for later, a page reads when it comes.
 listen('dashboard-message', ({ type, payload }) => {
-  if (type === 'dashboard-gateway-status') connection.show(fields(payload))
   withFrames((shown) => shown.tell(type, payload, type === 'dashboard-client-class-data-updated' ? undefined : 'welcome'))
 })
 

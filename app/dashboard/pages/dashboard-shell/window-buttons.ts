@@ -1,13 +1,11 @@
 import { html, render } from 'lit-html'
-import { ask, listen, tell } from '../../../page-kit/channels'
+import { ask, follow, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { type IconName, icon } from '../../../page-kit/icons'
 import type { DashboardWindowState, WindowAction } from '../../shared/channels'
 
 /** The window has no frame of the system's, so its page brings the buttons. */
 export function startWindowButtons(): void {
-  let heard = false
-
   function draw({ maximized, fullScreen }: Partial<DashboardWindowState>) {
     const button = (action: WindowAction, name: IconName, text: string) => html`
       <button class="window-button ${action}" data-action=${action} title="${text}主窗口" aria-label="${text}主窗口"
@@ -23,12 +21,5 @@ export function startWindowButtons(): void {
   }
 
   draw({})
-  listen('dashboard-window-state', (state) => {
-    heard = true
-    draw(state)
-  })
-  ask('get-dashboard-window-visibility-state').then(
-    (state) => heard || draw(state),
-    (error) => console.warn('[Dashboard] window state:', error),
-  )
+  follow(ask('get-dashboard-window-visibility-state'), 'dashboard-window-state', draw)
 }
