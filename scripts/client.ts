@@ -11,7 +11,8 @@ export async function run(args: string[]) {
 
 /** Lets a program stand for this one: its output, its signals, its exit code. */
 export function runAs(program: string, args: string[]) {
-  const child = spawn(program, args, { stdio: 'inherit' })
+  // The client notices by the channel when this process was killed, and ends too.
+  const child = spawn(program, args, { stdio: ['inherit', 'inherit', 'inherit', 'ipc'] })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
   child.once('exit', (code, signal) => process.exit(code ?? 128 + (signal ? constants.signals[signal] : 0)))
 }
