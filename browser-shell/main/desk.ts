@@ -1,0 +1,203 @@
+import { readFileSync } from 'node:fs'
+import type * as Electron from 'electron'
+import type { WindowLook } from '../wire'
+import { own } from './contents'
+import { gone } from './offered'
+import { link } from './screen-link'
+import { boundsOf } from './window-places'
+import type { BrowserWindow } from './windows'
+
+// Which windows there are, how they stand, and what the screen is told of them.
+
+export interface WindowState {
+  /** Where it is when it fills nothing. */
+  place: Electron.Rectangle
+  fill: '' | 'maximized' | 'fullscreen' | 'kiosk'
+  shown: boolean
+  minimized: boolean
+  everHidden: boolean
+  /** 0: among the others; 1: above them; 2: above the taskbar too. */
+  tier: 0 | 1 | 2
+  sublevel: number
+  options: Electron.BrowserWindowConstructorOptions
+  title: string
+  icon: string
+  opacity: number
+  mouse: WindowLook['mouse']
+  parent: BrowserWindow | null
+  /** Asked to close and waiting for its page. */
+  closing: boolean
+  announced: boolean
+}
+
+/** In the order of their creation. */
+export const windows = new Map<number, BrowserWindow>()
+/** From the lowest to the highest, levels left aside. */
+let order: BrowserWindow[] = []
+let focused: BrowserWindow | null = null
+
+export const focusedWindow = () => focused
+export const childrenOf = (parent: BrowserWindow) => order.filter((window) => window[own].parent === parent)
+
+export function addWindow(window: BrowserWindow) {
+  windows.set(window.id, window)
+  order.push(window)
+  changed(window)
+}
+
+export function removeWindow(window: BrowserWindow) {
+  windows.delete(window.id)
+  order = order.filter((other) => other !== window)
+  dirty.delete(window)
+  if (focused === window) focusNext()
+  stackChanged()
+  // It may have been modal.
+  const { parent } = window[own]
+  if (parent) changed(parent)
+}
+
+/** Takes its parent along, which it stands upon. */
+export function raise(window: BrowserWindow) {
+  const { parent } = window[own]
+  if (parent && !parent[gone]) raise(parent)
+  order = order.filter((other) => other !== window)
+  order.push(window)
+  stackChanged()
+}
+
+function tierOf(window: BrowserWindow): number {
+  const { tier, parent } = window[own]
+  return parent && !parent[gone] ? Math.max(tier, tierOf(parent)) : tier
+}
+
+/** From the lowest to the highest. A window stands right above its parent unless its own level lifts it further. */
+function stacked(): BrowserWindow[] {
+  const parentOf = ({ [own]: { parent, tier } }: BrowserWindow) => (parent && !parent[gone] && tier <= tierOf(parent) ? parent : null)
+  const withChildren = (window: BrowserWindow): BrowserWindow[] => [
+    window,
+    ...order.filter((child) => parentOf(child) === window).flatMap(withChildren),
+  ]
+  return order
+    .filter((window) => !parentOf(window))
+    .sort((one, other) => tierOf(one) - tierOf(other) || one[own].sublevel - other[own].sublevel)
+    .flatMap(withChildren)
+}
+
+export function modalAbove(window: BrowserWindow) {
+  return order.find(({ [own]: { parent, options, shown } }) => parent === window && options.modal && shown)
+}
+
+export function focusOn(next: BrowserWindow | null) {
+  const before = focused
+  if (before === next) return
+  focused = next
+  stackChanged()
+  if (before && !before[gone]) before.emit('blur')
+  next?.emit('focus')
+}
+
+export function focusNext() {
+  const usable = stacked().filter(({ [own]: { shown, minimized, options } }) => shown && !minimized && options.focusable !== false)
+  focusOn(usable[usable.length - 1] ?? null)
+}
+
+// What the windows look like, gathered until something else is said or the running code has ended.
+
+const dirty = new Set<BrowserWindow>()
+const knownPreloads = new Set<string>()
+let stackIsNew = false
+let flushing = false
+
+export function changed(window: BrowserWindow) {
+  if (window[gone]) return
+  dirty.add(window)
+  const { parent, options } = window[own]
+  if (parent && options.modal && !parent[gone]) dirty.add(parent)
+  flushSoon()
+}
+
+export function stackChanged() {
+  stackIsNew = true
+  flushSoon()
+}
+
+function flushSoon() {
+  if (flushing) return
+  flushing = true
+  queueMicrotask(flush)
+}
+
+function flush() {
+  flushing = false
+  const drawn = [...dirty]
+  dirty.clear()
+  for (const window of drawn) {
+    tellPreload(window.webContents[own].preload)
+    link.tell('window', lookOf(window))
+  }
+  if (!stackIsNew) return
+  stackIsNew = false
+  const stack = stacked()
+  const above = stack.findIndex((window) => tierOf(window) === 2)
+  link.tell(
+    'stack',
+    stack.map(({ id }) => id),
+    above < 0 ? stack.length : above,
+    focused?.id ?? 0,
+  )
+}
+link.onFlush(flush)
+
+function tellPreload(path: string) {
+  if (!path || knownPreloads.has(path) || !link.isConnected()) return
+  knownPreloads.add(path)
+  try {
+    link.tell('preload', path, readFileSync(path, 'utf8'))
+  } catch (error) {
+    console.error(`Unable to load preload script: ${path}`, error)
+  }
+}
+
+function lookOf(window: BrowserWindow): WindowLook {
+  const { options, fill, shown, minimized, everHidden, title, icon, opacity, mouse } = window[own]
+  const contents = window.webContents
+  const page = contents[own]
+  return {
+    id: window.id,
+    bounds: boundsOf(window),
+    shown: shown && !minimized,
+    // A page that was never shown believes itself visible, as under Electron.
+    pageVisible: !page.throttled || !(minimized || (everHidden && !shown)),
+    frame: options.frame !== false && options.titleBarStyle !== 'hidden' && !window.isFullScreen(),
+    title,
+    icon,
+    background: options.backgroundColor ?? (options.transparent ? 'transparent' : '#fff'),
+    opacity,
+    shadow: options.hasShadow !== false && !options.transparent && !fill,
+    movable: window.isMovable(),
+    resizable: window.isResizable(),
+    minimizable: window.isMinimizable(),
+    maximizable: window.isMaximizable(),
+    closable: window.isClosable(),
+    filling: fill !== '',
+    covering: window.isFullScreen(),
+    minWidth: options.minWidth ?? 0,
+    minHeight: options.minHeight ?? 0,
+    mouse,
+    blocked: modalAbove(window) !== undefined,
+    taskbar: !options.skipTaskbar && (shown || minimized),
+    minimized,
+    zoom: page.zoom,
+    preload: page.preload,
+    preloadInFrames: page.preloadInFrames,
+    hearsConsole: contents.listenerCount('console-message') > 0,
+    hearsKeys: contents.listenerCount('before-input-event') > 0,
+  }
+}
+
+link.hear('hello', () => {
+  knownPreloads.clear()
+  for (const window of windows.values()) dirty.add(window)
+  stackIsNew = true
+  flush()
+})
