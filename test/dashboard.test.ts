@@ -3,9 +3,11 @@ import { before, test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { V3NavigationConfig } from '../app/dashboard/shared/navigation-config'
 import { toolsMap } from '../app/dashboard/shared/tools'
-import { listOpened } from '../browser-shell/control'
+import { listOpened, listWindows } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
+
+declare const desktop: { tell(name: string, said?: unknown): void }
 
 let room: Room
 let shell: Frame
@@ -26,12 +28,14 @@ async function tool(page: string) {
   return frame
 }
 
+const area = (name: string) => shell.locator('#v3-primary').getByRole('button', { name })
+
 test('every entry of the navigation shows a page under its own title', async () => {
   await shell.getByText('三年级二班').waitFor()
-  for (const area of V3NavigationConfig) {
-    if (area.id === 'call') continue
-    await shell.locator('#v3-primary').getByRole('button', { name: area.label }).click()
-    for (const entry of area.items) {
+  for (const { id, label, items } of V3NavigationConfig) {
+    if (id === 'call') continue
+    await area(label).click()
+    for (const entry of items) {
       await shell.getByRole('tab', { name: entry.label, exact: true }).click()
       assert.equal(await shell.getByRole('heading', { level: 1 }).innerText(), entry.label)
       const page = await tool('tool' in entry ? toolsMap[entry.tool] : '')
@@ -42,7 +46,6 @@ test('every entry of the navigation shows a page under its own title', async () 
 })
 
 test('the arrow keys go through an area, which remembers where it was left', async () => {
-  const area = (name: string) => shell.locator('#v3-primary').getByRole('button', { name })
   await area('班级工具').click()
   await shell.getByRole('tab', { name: '收作业' }).click()
   await shell.getByRole('tab', { name: '收作业' }).press('ArrowLeft')
@@ -52,7 +55,7 @@ test('the arrow keys go through an area, which remembers where it was left', asy
 })
 
 test('a tool gets the login, and a link in it opens in the system’s browser', async () => {
-  await shell.locator('#v3-primary').getByRole('button', { name: '班级工具' }).click()
+  await area('班级工具').click()
   await shell.getByRole('tab', { name: '课程表' }).click()
   const timetable = await tool('electronic-schedule')
   await timetable.getByText('三年级二班').first().waitFor()
@@ -67,4 +70,55 @@ test('a tool gets the login, and a link in it opens in the system’s browser', 
     ['https://school.example/lesson'],
   )
   await timetable.getByText('查看课文').waitFor()
+})
+
+test('only the window’s own buttons move it, not a tool in it', async () => {
+  const mainWindow = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
+  await shell.getByRole('button', { name: '最大化主窗口' }).click()
+  await shell.getByRole('button', { name: '还原主窗口' }).waitFor()
+  const inTool = await tool('electronic-schedule')
+  await inTool.evaluate(() => desktop.tell('dashboard-window-action', 'close'))
+  await shell.getByRole('button', { name: '还原主窗口' }).click()
+  await shell.getByRole('button', { name: '最大化主窗口' }).waitFor()
+  assert.equal((await mainWindow())?.visible, true)
+  await shell.getByRole('button', { name: '关闭主窗口' }).click()
+  await shell
+    .page()
+    .waitForFunction(() => !document.querySelector('iframe[data-page="dashboard-shell"]')?.checkVisibility({ visibilityProperty: true }))
+  assert.equal((await mainWindow())?.visible, false)
+})
+
+test('another window brings the main window forward with a tool', async () => {
+  await shell.evaluate(() => desktop.tell('open-seat-display'))
+  await shell.getByRole('heading', { name: '座位表' }).waitFor()
+  assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.focused, true)
+})
+
+test('the settings show their own tabs at the foot of the window', async () => {
+  await area('设置中心').click()
+  const settings = await tool('settings')
+  const chosen = settings.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener('message', ({ data }) => data.type === 'v3-subtab-chosen' && resolve(data.payload.id))
+        const tabs = [
+          { id: 'basic', label: '基础设置', selected: true },
+          { id: 'modules', label: '壁纸模块', selected: false },
+        ]
+        parent.postMessage({ type: 'v3-subtabs', payload: { label: '动态壁纸', tabs } }, '*')
+      }),
+  )
+  await shell.getByRole('heading', { name: '动态壁纸' }).waitFor()
+  await shell.getByRole('tab', { name: '壁纸模块' }).click()
+  assert.equal(await chosen, 'modules')
+})
+
+test('the home page says when the school is out of reach, and connects again when asked', async () => {
+  await area('教室首页').click()
+  await shell.getByText('已连接服务器').waitFor()
+  await room.school.stop()
+  await shell.getByText('未连接服务器').waitFor()
+  await room.school.start()
+  await shell.getByRole('button', { name: '重新连接' }).click()
+  await shell.getByText('已重新连接服务器。').waitFor()
 })

@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs'
 import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { toolsMap } from '../shared/tools'
 import { observeDashboardWindowState, registerDashboardWindowControls } from './dashboard-window-controls'
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
-  { channels, senders, announcer, rendererPackFile }: Core,
+  { channels, senders, announcer, openPage, rendererPackFile }: Core,
   {
     mainWindow,
     isLocked,
@@ -34,6 +35,12 @@ export function createDashboard(
   channels.hear('open-quiz', anyPage, () => mainWindow.openToolInDashboard('quiz'))
   channels.hear('open-seat-display', anyPage, () => mainWindow.openToolInDashboard('seats'))
   channels.hear('open-seat-random-call', anyPage, mainWindow.triggerSeatRandomCallInDashboard)
+
+  // Until the client can call teachers, it says so.
+  const call = createFeatureWindow(() =>
+    openPage({ page: 'coming-tool', query: { tool: '拨打老师' }, options: { width: 640, height: 360, title: '拨打老师' } }),
+  )
+  channels.hear('open-voice-call', anyPage, () => void call.open())
 
   return {
     /** For each new main window. */

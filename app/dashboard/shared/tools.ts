@@ -22,5 +22,3 @@ export const toolsMap = {
 } as const
 
 export type ToolId = keyof typeof toolsMap
-
-export const isTool = (id: unknown): id is ToolId => Object.keys(toolsMap).includes(id as string)

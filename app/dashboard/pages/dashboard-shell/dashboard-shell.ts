@@ -2,6 +2,7 @@ import { fields, firstText, text } from '../../../desktop/shared/read'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { V3NavigationConfig } from '../../shared/navigation-config'
+import { readSubTabs } from '../../shared/sub-tabs'
 import { startConnectionRow } from './connection-row'
 import { startExitMenu } from './exit-menu'
 import { createFrames } from './frames'
@@ -22,7 +23,10 @@ startConnectionRow()
 // Whatever comes before the frames know their pages waits, in its order.
 const frames = ask('get-dashboard-pages').then(createFrames)
 const withFrames = (act: (shown: Awaited<typeof frames>) => void) => void frames.then(act)
-const navigation = createNavigation({ show: (entry) => withFrames(({ show }) => show(entry)) })
+const navigation = createNavigation({
+  show: (entry) => withFrames((shown) => shown.show(entry)),
+  chooseSubTab: (id) => withFrames((shown) => shown.tell('v3-subtab-chosen', { id })),
+})
 const { navigate, switchTool } = navigation
 
 function triggerSeatRandomCall() {
@@ -50,6 +54,7 @@ listen('dashboard-message', ({ type, payload }) => {
 
 const fromTool: Record<string, (payload: unknown) => void> = {
   'dashboard-switch-tool': (wanted) => switchTool(text(wanted) || firstText(wanted, 'toolId')),
+  'v3-subtabs': (told) => navigation.showSubTabs(readSubTabs(told)),
   'v3-open-recurring'(wanted) {
     const group = firstText(wanted, 'group')
     if (['custom', 'builtin', 'tasks'].includes(group)) navigate('recurring', group)

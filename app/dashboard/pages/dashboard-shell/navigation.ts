@@ -3,16 +3,19 @@ import { chooseByKey } from '../../../page-kit/arrow-keys'
 import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { type IconName, icon } from '../../../page-kit/icons'
-import { type NavigationEntry, type ToolEntry, V3NavigationConfig } from '../../shared/navigation-config'
-import { createNavigationState } from '../../shared/navigation-state'
+import { type ToolEntry, V3NavigationConfig } from '../../shared/navigation-config'
+import { createNavigationState, type Place } from '../../shared/navigation-state'
+import type { SubTabs } from '../../shared/sub-tabs'
 import { append as appendShortcuts } from './home-shortcuts'
 
 /** The eight areas at the side, the entries of the current one at the foot, and the title above its tool. */
-export function createNavigation({ show }: { show: (entry: ToolEntry) => void }) {
+export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEntry) => void; chooseSubTab: (id: string) => void }) {
   const state = createNavigationState()
+  /** The settings', while they are shown. */
+  let subTabs: SubTabs | undefined
 
-  function go(place: ReturnType<typeof state.place>, opens: Partial<ToolEntry> = {}) {
-    if (!place) return
+  function go(place: Place, opens: Partial<ToolEntry> = {}) {
+    subTabs = undefined
     draw()
     show({ ...place.entry, ...opens })
   }
@@ -26,6 +29,12 @@ export function createNavigation({ show }: { show: (entry: ToolEntry) => void })
     else go(state.enter({ area, entry }), opens)
   }
 
+  /** What stands at the foot: the area's entries, or the tabs that the settings have told. */
+  function tabsOf({ area, entry }: Place) {
+    if (subTabs) return subTabs.tabs.map((tab) => ({ ...tab, choose: () => chooseSubTab(tab.id) }))
+    return area.items.map(({ id, label }) => ({ id, label, selected: id === entry.id, choose: () => navigate(area.id, id) }))
+  }
+
   function draw() {
     const place = state.place()
     if (!place) return
@@ -33,7 +42,7 @@ export function createNavigation({ show }: { show: (entry: ToolEntry) => void })
     document.body.classList.toggle('exam-shell-active', entry.tool === 'exam')
     element('v3-section').textContent = area.label === entry.label ? '' : area.label
     // Replaced even when it reads the same: this is how others see that the tool may have changed.
-    element('v3-page-title').replaceChildren(entry.label)
+    element('v3-page-title').replaceChildren(subTabs?.label || entry.label)
     element('connection').hidden = entry.tool !== 'welcome'
     element('v3-contact-call').hidden = entry.tool !== 'contact'
 
@@ -49,10 +58,13 @@ export function createNavigation({ show }: { show: (entry: ToolEntry) => void })
     const tabs = element('v3-subtabs')
     tabs.setAttribute('role', area.id === 'overview' ? 'toolbar' : 'tablist')
     tabs.ariaLabel = `${area.label}功能`
-    const tab = ({ id, label }: NavigationEntry) =>
-      html`<button role="tab" data-v3-entry=${id} aria-selected=${id === entry.id} tabindex=${id === entry.id ? 0 : -1}
-        @click=${() => navigate(area.id, id)}>${label}</button>`
-    render(area.items.map(tab), tabs)
+    render(
+      tabsOf(place).map(
+        ({ id, label, selected, choose }) =>
+          html`<button role="tab" data-v3-entry=${id} aria-selected=${selected} tabindex=${selected ? 0 : -1} @click=${choose}>${label}</button>`,
+      ),
+      tabs,
+    )
     tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
     const shortcuts = element('home-shortcuts')
@@ -70,6 +82,11 @@ export function createNavigation({ show }: { show: (entry: ToolEntry) => void })
       const place = state.enterTool(tool)
       if (place) go(place)
       else console.warn('[Dashboard] unknown tool:', tool)
+    },
+    showSubTabs(told: SubTabs) {
+      if (state.place()?.area.id !== 'settings') return
+      subTabs = told
+      draw()
     },
     getState() {
       const place = state.place()
