@@ -42,3 +42,12 @@ test('a second start leaves the running client alone, and a taken port is named'
   assert.match(other.output(), /Port \d+ is taken: set SCREEN_PORT/)
   await asksForLogin(room)
 })
+
+test('a page is refused on a channel that is not its own, and goes on', async () => {
+  const page = await (await openClassroom()).page('login')
+  const ask = (channel: string) =>
+    page.evaluate((name) => (window as unknown as { desktop: { ask(name: string): Promise<unknown> } }).desktop.ask(name), channel)
+
+  await assert.rejects(ask('get-dashboard-pages'), /此页面不能使用该功能/)
+  assert.equal(((await ask('get-app-branding')) as { displayName: string }).displayName, 'Tavrel')
+})
