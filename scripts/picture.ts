@@ -1,3 +1,4 @@
+import { openClassTool } from '../test/main-window'
 import { prepareRoom } from '../test/room'
 import { openScreenBrowser } from '../test/screen-browser'
 import { buildClient } from './build'
@@ -6,16 +7,12 @@ import { buildClient } from './build'
 export async function run() {
   await buildClient()
   const browser = await openScreenBrowser()
-  const room = await prepareRoom(browser, { loggedIn: true })
+  const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
   await room.show()
   await room.school.connected()
-
-  const show = async (displayMode: 'banner' | 'popup', content: string) => {
-    await room.school.broadcast({ displayMode, content, needsConfirmation: true })
-    await (await room.page(displayMode)).getByText(content).first().waitFor()
-  }
-  await show('popup', '周五去植物园，请带好水壶和帽子，早上八点在操场集合。')
-  await show('banner', '下午第三节课后大扫除，请值日生带好抹布。')
+  await (await openClassTool(room, '课程表')).getByRole('cell').first().waitFor()
+  await room.school.broadcast({ displayMode: 'banner', content: '下午第三节课后大扫除，请值日生带好抹布。', needsConfirmation: true })
+  await (await room.page('banner')).getByText('大扫除').first().waitFor()
   await room.screen.screenshot({ path: 'docs/screen.png' })
 
   await room.close()
