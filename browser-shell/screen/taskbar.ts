@@ -9,8 +9,10 @@ const bar = document.getElementById('taskbar') as HTMLElement
 const above = document.getElementById('notices') as HTMLElement
 const trays = new Map<number, TrayLook>()
 let menu: TrayLook | null = null
-/** The classroom's, wherever this browser runs. */
+/** The classroom's, wherever this browser runs. Making a format takes longer than all the rest of the bar. */
 const timeZone = 'Asia/Shanghai'
+const clockText = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit', timeZone })
+const dateText = new Intl.DateTimeFormat('zh-CN', { timeZone })
 let notices: { title: string; text: string }[] = []
 
 function draw() {
@@ -40,7 +42,7 @@ function draw() {
         @contextmenu=${(event: Event) => openMenu(event, tray)}>
         ${tray.icon ? html`<img src=${tray.icon} alt=${tray.tooltip}>` : '●'}</button>`,
     )}
-    <time>${time.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', timeZone })}<small>${time.toLocaleDateString('zh-CN', { timeZone })}</small></time>`,
+    <time>${clockText.format(time)}<small>${dateText.format(time)}</small></time>`,
     bar,
   )
   render(

@@ -184,6 +184,8 @@ hear('displays', (all, followsViewport) => {
   const top = Math.min(...all.map(({ bounds }) => bounds.y))
   origin = { x: left, y: top }
   document.documentElement.classList.toggle('planned', !followsViewport)
+  const icons = document.getElementById('icons') as HTMLElement
+  icons.style.translate = `${-left}px ${-top}px`
   const walls = document.getElementById('displays') as HTMLElement
   walls.replaceChildren(
     ...all.map(({ bounds }) => {
