@@ -8,7 +8,7 @@ const GBK = Buffer.from('d6d0b9fa41', 'hex') // 中国A
 function start(environment: NodeJS.ProcessEnv, terminal = false) {
   const stdout = Object.assign(new PassThrough(), { isTTY: terminal })
   const stderr = new PassThrough()
-  const outputs = { log: () => {}, warn: () => {}, error: () => {} } as Pick<Console, 'log' | 'warn' | 'error'>
+  const outputs = {} as Pick<Console, 'log' | 'info' | 'debug' | 'warn' | 'error'>
   const timed = installConsole({ platform: 'win32', environment, stdout, stderr, console: outputs, now: () => 0 })
   const said = (stream: PassThrough) => (stream.read() as Buffer | null)?.toString('latin1') ?? ''
   return { ...outputs, ...timed, said: () => [said(stdout), said(stderr)], stdout }
@@ -17,6 +17,7 @@ function start(environment: NodeJS.ProcessEnv, terminal = false) {
 test('errors are always written, the rest only in debug mode', () => {
   const quiet = start({ DESKTOP_BROADCAST_DEBUG: 'TRUE' })
   quiet.log('a')
+  quiet.info('a')
   quiet.warn('b')
   quiet.logError('c %s', 'd', { e: 1 })
   assert.deepEqual(quiet.said(), ['', '1970-01-01T00:00:00.000Z c %s d { e: 1 }\n'])

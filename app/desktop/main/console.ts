@@ -24,7 +24,7 @@ export function installConsole({
   stdout: Output
   stderr: Output
   /** Whose outputs are replaced. */
-  console: Pick<Console, 'log' | 'warn' | 'error'>
+  console: Pick<Console, 'log' | 'info' | 'debug' | 'warn' | 'error'>
   now: () => number
 }) {
   const encoding = consoleEncoding(platform, environment, stdout)
@@ -37,7 +37,7 @@ export function installConsole({
 
   const silent = () => {}
   const debug = isDebugMode(environment)
-  console.log = debug ? writeTo(stdout) : silent
+  console.log = console.info = console.debug = debug ? writeTo(stdout) : silent
   console.warn = debug ? writeTo(stderr) : silent
   console.error = writeTo(stderr)
   const time = () => new Date(now()).toISOString()

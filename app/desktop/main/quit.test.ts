@@ -7,7 +7,14 @@ test('the desktop is given back before the services stop, and only once', async 
   let finish = () => {}
   const sequence = createQuitSequence({
     quit: () => told.push('quit again'),
-    restores: [() => undefined, () => new Promise<void>((resolve) => (finish = resolve)), () => Promise.reject(new Error('no desktop'))],
+    restores: [
+      () => undefined,
+      () => {
+        throw new Error('broken')
+      },
+      () => new Promise<void>((resolve) => (finish = resolve)),
+      () => Promise.reject(new Error('no desktop')),
+    ],
     cleanUps: [
       () => {
         told.push('first')

@@ -23,7 +23,7 @@ export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
     if (restoring === 'not yet') {
       // Closing the last window may ask to quit once more while the restore starts.
       restoring = 'under way'
-      const pending = restores.flatMap((restore) => restore() ?? [])
+      const pending = restores.flatMap((restore) => attempt(restore) ?? [])
       if (pending.length)
         void Promise.allSettled(pending).then(() => {
           restoring = 'done'
@@ -44,13 +44,17 @@ export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
     },
     onNotice(notice: { preventDefault(): void }) {
       if (waitForDesktopRestoreBeforeQuit(notice)) return
-      for (const cleanUp of cleanUps) {
-        try {
-          cleanUp()
-        } catch (error) {
-          console.error('[quit]', error)
-        }
-      }
+      for (const cleanUp of cleanUps) attempt(cleanUp)
     },
+  }
+}
+
+/** Nothing that fails on the way out may keep the client from ending. */
+function attempt<Result>(run: () => Result): Result | undefined {
+  try {
+    return run()
+  } catch (error) {
+    console.error('[quit]', error)
+    return undefined
   }
 }
