@@ -16,12 +16,13 @@ interface ClassTool<Answer> {
   /** The tool follows their changes. */
   modules: ClassDataModule[]
   read: (classId: string, options: { forceRefresh: boolean }) => Promise<Answer>
-  /** Nothing is known of this class yet; whatever the page shows is another's. */
+  /** Nothing is known of this class yet, and whatever the page shows is another's. */
   begin: (own: ToolClass) => void
   /** A read begins or has ended. */
   working?: (isWorking: boolean) => void
   show: (answer: Answer) => void
   fail: (message: string) => void
+  /** Said while nobody is logged in. */
   withoutClass: string
   /** Said when a failure has no text for people. */
   failed: string
@@ -36,9 +37,9 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
   async function load(forceRefresh = false): Promise<void> {
     const ticket = ++newest
     const ifNewest = (run: () => void) => void (ticket === newest && run())
-    if (!own.classId || !own.token) return tool.fail(tool.withoutClass)
     tool.working?.(true)
     try {
+      if (!own.classId || !own.token) throw new Error(tool.withoutClass)
       const answer = await tool.read(own.classId, { forceRefresh })
       ifNewest(() => {
         tool.show(answer)
@@ -47,7 +48,10 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
       })
     } catch (error) {
       console.warn('[class-tool]', error)
-      ifNewest(() => tool.fail(textForPeople(error) || tool.failed))
+      ifNewest(() => {
+        tool.fail(textForPeople(error) || tool.failed)
+        old.hidden = true
+      })
     }
     ifNewest(() => tool.working?.(false))
   }

@@ -22,7 +22,12 @@ const { refresh } = followClassData({
 element('refresh').onclick = refresh
 
 function begin({ classId, className }: ToolClass): void {
-  write({ 'class-name': `班级：${className || classId || '待同步'}`, 'class-id': `班级ID：${classId || '待同步'}` })
+  write({
+    'class-name': `班级：${className || classId || '待同步'}`,
+    'class-id': `班级ID：${classId || '待同步'}`,
+    refreshed: '刷新：待同步',
+  })
+  say('status', '等待同步')
   updateSummary([])
   render(insteadOfContent('broom', '正在加载值日生数据...'), roster)
 }

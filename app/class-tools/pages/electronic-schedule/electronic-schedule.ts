@@ -47,7 +47,20 @@ async function readSchedule(classId: string, { forceRefresh }: { forceRefresh: b
 }
 
 function begin({ classId, className }: ToolClass): void {
-  write({ 'class-name': `班级：${className || (classId && `班级 ${classId}`) || '待同步'}` })
+  write({
+    'class-name': `班级：${className || (classId && `班级 ${classId}`) || '待同步'}`,
+    refreshed: '刷新：待执行',
+    'current-title': '等待数据',
+    'current-time': '--',
+    'next-title': '等待数据',
+    'next-time': '--',
+    'week-title': '0 节',
+    'week-line': '课程数据尚未加载',
+  })
+  say('status', '等待同步')
+  say('current-status', '尚未同步到当前课程')
+  say('next-status', '尚未同步到下一节课程')
+  say('week-status', '等待整周课程同步')
   render(insteadOfContent('calendar', '正在加载整周课程数据...'), table)
 }
 
@@ -101,6 +114,7 @@ function renderTable(rows: readonly WeeklyTimetableRow[], marks: Marks): void {
   )
 }
 
+/** What the table's heads tell the eye is written into the cell only for those who hear it. */
 function renderCell(
   { subjectName, courses }: TimetableCell,
   { lesson, day, isToday, marks }: { lesson: WeeklyTimetableRow; day: number; isToday: boolean; marks: Marks },
