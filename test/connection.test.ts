@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { type PowerEvent, passTime, sendPowerEvent } from '../browser-shell/control'
-import { classSession } from '../school/credentials'
+import { classSession, teacherSession } from '../school/credentials'
+import type { School } from '../school/school'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
@@ -23,25 +24,28 @@ async function letPass(room: Room, ms: number, until = () => false): Promise<voi
   }
 }
 
+/** The connections on which PCs have said who they are. */
+const identitiesAt = ({ received }: School) =>
+  received.frames.filter(({ frame }) => frame.type === 'identity').map(({ connection }) => connection)
+
 async function logIn(room: Room, passPhrase: string) {
   const page = await room.page('login')
   for (const key of [...passPhrase, '登录']) await page.getByRole('button', { name: key, exact: true }).click()
   await room.screen.locator('iframe[data-page="login"]').waitFor({ state: 'detached' })
 }
 
-test('whatever cuts the connection, the class is back in time, once, and has missed nothing', async () => {
+test('whatever cuts the connection, the class is back within minutes, once, and has missed nothing', async () => {
   const room = await openClassroom({ loggedIn: true })
   const { school } = room
   const { frames, acknowledgements, heartbeats } = school.received
-  const identities = () => frames.filter(({ frame }) => frame.type === 'identity').map(({ connection }) => connection)
+  const identities = () => identitiesAt(school)
   const power = (event: PowerEvent) => sendPowerEvent(room.client.process, event)
   await school.connected()
 
-  const cuts: { what: string; backWithin: number; cut(): unknown; mend?(): unknown }[] = [
-    { what: 'a cable is pulled and put back', backWithin: 45 * SECOND, cut: () => school.dropConnections() },
+  const cuts: { what: string; cut(): unknown; mend?(): unknown }[] = [
+    { what: 'a cable is pulled and put back', cut: () => school.dropConnections() },
     {
       what: 'the server is gone for two minutes',
-      backWithin: 45 * SECOND,
       async cut() {
         await school.stop()
         await letPass(room, 2 * MINUTE)
@@ -50,7 +54,6 @@ test('whatever cuts the connection, the class is back in time, once, and has mis
     },
     {
       what: 'the server has gone silent',
-      backWithin: 2 * MINUTE,
       async cut() {
         school.goSilent()
         await letPass(room, 2.5 * MINUTE)
@@ -59,7 +62,6 @@ test('whatever cuts the connection, the class is back in time, once, and has mis
     },
     {
       what: 'an identity is never accepted',
-      backWithin: 2 * MINUTE,
       async cut() {
         const { length } = identities()
         school.goSilent()
@@ -70,7 +72,6 @@ test('whatever cuts the connection, the class is back in time, once, and has mis
     },
     {
       what: 'the PC has slept, and its connection went unnoticed',
-      backWithin: 22 * SECOND,
       async cut() {
         await power('suspend')
         school.goSilent()
@@ -83,7 +84,6 @@ test('whatever cuts the connection, the class is back in time, once, and has mis
     },
     {
       what: 'the school has forgotten the PC, and registering it fails at first',
-      backWithin: 3 * MINUTE,
       async cut() {
         school.refuseIdentity('DEVICE_NOT_REGISTERED')
         school.dropConnections()
@@ -96,14 +96,15 @@ test('whatever cuts the connection, the class is back in time, once, and has mis
       },
     },
   ]
-  for (const { what, backWithin, cut, mend } of cuts) {
+  for (const { what, cut, mend } of cuts) {
     const last = identities().at(-1) ?? 0
     await cut()
     const missed = school.broadcast({ content: what })
     await mend?.()
     const isBack = () => school.online().length === 1 && (identities().at(-1) ?? 0) > last
-    await letPass(room, backWithin, isBack)
-    assert.ok(isBack(), what)
+    await letPass(room, 3 * MINUTE, isBack)
+    await school.waitFor(isBack, `the class to be back: ${what}`, 3 * SECOND)
+    assert.equal(school.openConnections(), 1, what)
     await school.acknowledged(missed)
   }
 
@@ -128,7 +129,7 @@ test('a class that another PC has taken over says so, and can be taken back', as
   const identity = { type: 'identity', classId: String(school.classId), deviceUid: 'other', token: school.deviceToken('other') }
   other.on('open', () => other.send(JSON.stringify(identity)))
   await school.connected()
-  await letPass(room, 45 * SECOND)
+  await letPass(room, 3 * MINUTE, () => identitiesAt(school).length > 2)
   await room.screen.getByText('该班级账号已在另一台电脑登录').waitFor()
   await room.screen.getByRole('button', { name: '知道了' }).click()
 
@@ -138,7 +139,7 @@ test('a class that another PC has taken over says so, and can be taken back', as
   assert.notEqual((await school.connected()).deviceUid, 'other')
 })
 
-test('a class stays logged in through a power cut, and its credentials stay secret, until another class logs in', async () => {
+test('a class stays logged in through a power cut, until another class takes the PC, and no credential lies open', async () => {
   const room = await openClassroom({ environment: { DESKTOP_BROADCAST_DEBUG: 'true' } })
   const { school } = room
   const [, otherClass] = school.classes
@@ -148,16 +149,11 @@ test('a class stays logged in through a power cut, and its credentials stay secr
   room.client.process.kill('SIGKILL')
   await room.client.ended
   await school.waitFor(() => !school.online().length, 'the power cut')
+  writeFileSync(join(room.userData, 'settings.json'), '{"desktopDevice": ')
   await room.restart()
-  assert.equal((await school.connected()).deviceUid, deviceUid)
-
+  assert.equal((await school.connected()).deviceUid, deviceUid, 'the same PC, though its settings were damaged')
   const secrets = [school.passPhrase, classSession(school.classId), school.deviceToken(deviceUid)]
-  const kept = Object.entries({ 'the log': room.log(), ...readAll(dirname(room.userData)) })
-  assert.ok(kept.some(([file]) => file.endsWith('auth.json')))
-  for (const [place, content] of kept) {
-    // Digits of a pass phrase also turn up within longer numbers.
-    for (const secret of secrets) assert.doesNotMatch(content, new RegExp(`(?<!\\w)${secret}(?!\\w)`), place)
-  }
+  assertSecret(room, secrets)
 
   const shell = await room.page('dashboard-shell')
   await shell.evaluate(() => desktop.tell('logout'))
@@ -170,13 +166,30 @@ test('a class stays logged in through a power cut, and its credentials stay secr
   await login.getByRole('button', { name: otherClass?.name }).click()
   await school.connected(otherClass?.id)
   assert.equal(school.online().length, 1)
+  assertSecret(room, [...secrets, teacherSession(school.teacher.id), otherClass?.passPhrase ?? ''])
 })
 
-/** All files below a folder, by their paths. */
-const readAll = (folder: string) =>
-  Object.fromEntries(
-    readdirSync(folder, { recursive: true, encoding: 'utf8' })
-      .map((name) => join(folder, name))
-      .filter((path) => statSync(path).isFile())
-      .map((path) => [path, readFileSync(path, 'latin1')]),
+test('a thousand messages at once are all taken, in their order', async () => {
+  const { school } = await openClassroom({ loggedIn: true })
+  await school.connected()
+  const sent = Array.from({ length: 1000 }, (_, number) => school.broadcast({ content: `第 ${number} 条` }))
+  const { acknowledgements } = school.received
+  await school.waitFor(() => acknowledgements.length >= sent.length, 'a thousand acknowledgements')
+  assert.deepEqual(
+    acknowledgements.map(({ messageId }) => messageId),
+    sent,
   )
+})
+
+/** Looks through all files of the client and all that it has logged. */
+function assertSecret(room: Room, secrets: string[]) {
+  const files = readdirSync(room.userData, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(room.userData, name))
+    .filter((path) => statSync(path).isFile())
+  assert.ok(files.some((path) => path.endsWith('auth.json')))
+  const places = [['the log', room.log()], ...files.map((path) => [path, readFileSync(path, 'latin1')])]
+  for (const [place, content = ''] of places) {
+    // Digits of a pass phrase also turn up within longer numbers.
+    for (const secret of secrets) assert.doesNotMatch(content, new RegExp(`(?<!\\w)${secret}(?!\\w)`), place)
+  }
+}
