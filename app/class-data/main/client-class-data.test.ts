@@ -205,6 +205,7 @@ test('of what the school sends whole, the newest stays', async (context) => {
   assert.equal(store.snapshot(sent('studentGroups', 4, groups)), false)
   assert.equal(store.snapshot(sent('studentGroups', 0, groups)), false)
   assert.equal(store.snapshot(sent('studentGroups', 6, undefined)), false)
+  assert.equal(store.snapshot(sent('studentGroups', 6, 'busy')), false)
   assert.equal(store.snapshot(sent('schoolRanking', 1, null, { available: false, message: '未开通' })), true)
   assert.deepEqual(store.read('schoolRanking').data, { success: false, available: false, data: null, message: '未开通', version: 1 })
 

@@ -172,7 +172,8 @@ export function createClientClassDataService({ clock, connection, getSettings, l
 
   function takePassive(own: Bound, module: PassiveModule, payload: Fields): boolean {
     const version = number(payload.version)
-    if (payload.data === undefined || !Number.isSafeInteger(version) || version <= 0) return false
+    // Null is an answer: the school has nothing to show there.
+    if (typeof payload.data !== 'object' || !Number.isSafeInteger(version) || version <= 0) return false
     const old = entryOf(own, module)
     const updatedAt = module === 'seatLayout' ? parseTime(payload.updatedAt) : Number.NaN
     if (updatedAt < (old.seatUpdatedAt ?? 0)) return false
