@@ -5,7 +5,7 @@ import { fields, text } from '../../desktop/shared/read'
 /** What features keep for a class beyond its login. */
 export type ClassDataCacheName = 'students' | 'dutyToday' | 'desktopQuestions' | 'teacherPaper'
 
-export const CLASS_DATA_CACHE_TTL_MS = 180 * 24 * 3_600_000
+const CLASS_DATA_CACHE_TTL_MS = 180 * 24 * 3_600_000
 
 /** Keeps single values for a class through logouts. Without a disk it is empty and never fails. */
 export function createClassDataCache({ settings, clock }: { settings: Settings; clock: Clock }) {

@@ -6,7 +6,7 @@ import { type Fields, firstText, list, text } from '../../desktop/shared/read'
 import { DAY_MODULES } from '../shared/class-data'
 import { isDayModule } from './client-class-data'
 
-export const CLASS_DATA_SYNC_TIMEOUT_MS = 8000
+const CLASS_DATA_SYNC_TIMEOUT_MS = 8000
 
 type Completion = Outcome<{ classId?: unknown; modules?: unknown; updatedAt?: unknown }>
 
@@ -21,12 +21,8 @@ export function createClassDataSync({
   const waiting = new Map<string, (completion: Completion) => void>()
   let ready = false
 
-  /** False when nobody waits for it any more. */
-  function finishClassDataSyncRequest(clientRequestId: unknown, completion: Completion): boolean {
-    const settle = waiting.get(text(clientRequestId))
-    settle?.(completion)
-    return !!settle
-  }
+  /** Nobody may wait for it any more. */
+  const finishClassDataSyncRequest = (clientRequestId: unknown, completion: Completion) => waiting.get(text(clientRequestId))?.(completion)
 
   connection.onFrame('identity:accepted', () => {
     ready = true

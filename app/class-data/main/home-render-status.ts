@@ -3,7 +3,7 @@ import type { Channels } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
 import { writeJson } from '../../desktop/main/files'
 import type { Senders } from '../../desktop/main/senders'
-import { fields, number, text } from '../../desktop/shared/read'
+import { between, fields, number, text } from '../../desktop/shared/read'
 
 /** Writes down what the welcome page shows, for whoever sets up a PC from afar. */
 export function homeRenderStatus({
@@ -20,7 +20,7 @@ export function homeRenderStatus({
   accepts: (record: object) => boolean
 }): void {
   let written = ''
-  const count = (value: unknown, most: number) => Math.min(most, Math.max(0, number(value) || 0))
+  const count = (value: unknown, most: number) => between(number(value) || 0, 0, most)
 
   channels.hear('v3-home-render-status', senders.page('welcome'), (said) => {
     const { classId, day, coursesReady, courseRows, dutyNames } = fields(said)

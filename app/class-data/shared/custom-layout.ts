@@ -1,4 +1,4 @@
-import { fields, isFields, number } from '../../desktop/shared/read'
+import { between, fields, isFields, number } from '../../desktop/shared/read'
 import { type CanvasModuleId, CUSTOM_CANVAS_MODULES, TOP_BAR_MODULES } from './desktop-modules'
 
 /** A place on the wallpaper in fractions of it, so that it holds on any screen. */
@@ -145,10 +145,6 @@ function isTopBar(id: CanvasModuleId): boolean {
 
 function finite(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : fallback
-}
-
-function between(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value))
 }
 
 function decimals(value: number): number {

@@ -1,4 +1,4 @@
-import { type Fields, fields, number } from '../../desktop/shared/read'
+import { between, type Fields, fields, number } from '../../desktop/shared/read'
 import { type DynamicDesktopBigText, normalizeBigText } from './big-text'
 import { type DynamicDesktopCustomLayout, normalizeCustomLayout } from './custom-layout'
 import { MODULES, type ModuleId, PAGED_MODULES, type PagedModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
@@ -122,7 +122,7 @@ function fontScale(stored: unknown): number {
 /** Widths from before version 2 left the icons too little. */
 function iconGutter({ layoutVersion, iconGutter: stored }: Fields): number {
   const percent = layoutVersion === 2 ? number(stored) : Number.NaN
-  return Number.isFinite(percent) ? Math.min(60, Math.max(0, percent)) : 40
+  return Number.isFinite(percent) ? between(percent, 0, 60) : 40
 }
 
 function realDate(stored: unknown): string {
@@ -132,7 +132,7 @@ function realDate(stored: unknown): string {
 }
 
 function whole(stored: unknown, fallback: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, Math.trunc(number(stored) || fallback)))
+  return between(Math.trunc(number(stored) || fallback), lowest, highest)
 }
 
 /** One of the accepted words, the first of which is the default. */

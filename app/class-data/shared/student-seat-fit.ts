@@ -1,3 +1,5 @@
+import { between } from '../../desktop/shared/read'
+
 type SeatBoard = {
   /** The box to fill, in CSS pixels like every length here. */
   width: number
@@ -67,8 +69,4 @@ function isCount(value: number): boolean {
 
 function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0)
-}
-
-function between(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value))
 }

@@ -1,4 +1,4 @@
-import { number, text } from '../../desktop/shared/read'
+import { between, number, text } from '../../desktop/shared/read'
 
 /** The colours that can be read on a surface. */
 export type SurfacePalette = {
@@ -30,5 +30,5 @@ export function colour(value: unknown, fallback = '#ffffff'): string {
 /** A whole percent. */
 export function opacity(value: unknown): number {
   const percent = number(value)
-  return Number.isFinite(percent) ? Math.min(100, Math.max(0, Math.round(percent))) : 90
+  return Number.isFinite(percent) ? between(Math.round(percent), 0, 100) : 90
 }

@@ -53,6 +53,11 @@ export function number(value: unknown): number {
   return typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
 }
 
+/** `value`, or the limit that it passes. */
+export function between(value: number, lowest: number, highest: number): number {
+  return Math.min(highest, Math.max(lowest, value))
+}
+
 /** The rows of a server's reply or of a stored envelope, whichever of the known names holds them. */
 export function rows(response: unknown): readonly unknown[] {
   const data = fields(response).data ?? response

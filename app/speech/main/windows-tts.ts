@@ -1,5 +1,5 @@
 import type { RunCommand } from '../../desktop/main/run-command'
-import { firstText } from '../../desktop/shared/read'
+import { between, firstText } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import { loudness } from '../shared/voices'
 import { execPowerShellEncoded } from './power-shell'
@@ -137,7 +137,7 @@ export function createWindowsTTS({
       current = speech
       try {
         await endSpeechServers()
-        const pace = Math.max(-10, Math.min(10, rate || 0))
+        const pace = between(rate || 0, -10, 10)
         await run(speakScript(gender === 'male' ? 'Male' : 'Female', pace, loudness(volume)), text, speech.signal)
       } catch (error) {
         throw speech.signal.aborted ? new SpeechStopped() : error

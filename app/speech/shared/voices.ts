@@ -1,4 +1,4 @@
-import { text } from '../../desktop/shared/read'
+import { between, text } from '../../desktop/shared/read'
 
 const TTS_VOICE_KEYS = ['female-lively', 'female-gentle', 'female-mature', 'male-lively', 'male-news', 'male-deep', 'child-cute'] as const
 
@@ -14,4 +14,4 @@ export function normalizeTtsVoiceKey(voiceType: unknown): TtsVoiceKey {
 export const genderOf = (voice: TtsVoiceKey) => (voice.startsWith('male-') ? 'male' : 'female')
 
 /** 0 to 100; nothing given, and 0 too, is full loudness. */
-export const loudness = (volume: number) => Math.max(0, Math.min(100, volume || 100))
+export const loudness = (volume: number) => between(volume || 100, 0, 100)
