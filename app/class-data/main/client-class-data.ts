@@ -58,7 +58,7 @@ export interface ClientClassDataNeeds {
   clock: Clock
   connection: Pick<Connection, 'http' | 'server' | 'readAuthData'>
   getSettings: () => WelcomeQuoteSettings
-  /** What `save` last got for this login, in whatever state the disk is. */
+  /** What the disk holds of this login; it may be damaged. */
   load: (identity: string) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
