@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { join } from 'node:path'
-import { dialog, powerMonitor, powerSaveBlocker } from 'electron'
+import { app, dialog, powerMonitor, powerSaveBlocker, screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
 import type { RuntimeIdentity } from '../../desktop/main/runtime-identity'
+import { normalWindowBounds } from '../../desktop/main/window-bounds'
 import { isFields, text } from '../../desktop/shared/read'
 import type { RequestTeacherApprovalBeforeExit } from '../../remote-control/main/exit-flow'
 import { createAuthSession } from './auth-session'
@@ -32,11 +34,13 @@ import { createSingleRoute } from './service-routes'
 import { createSystemInfo } from './system-info'
 import { createTrustingAgent, systemRoots } from './trusted-roots'
 
-export interface ConnectionNeeds extends Pick<HeartbeatNeeds, 'remoteShutdown' | 'remoteClassroom'> {
+export interface ConnectionNeeds
+  extends Pick<HeartbeatNeeds, 'remoteShutdown' | 'remoteClassroom'>,
+    Pick<LoginWindowNeeds, 'closeWelcomeWallpaperWindow'> {
   identity: RuntimeIdentity
   environment: NodeJS.ProcessEnv
+  switches: ClientStart['switches']
   mainWindow: MainWindowControl
-  loginWindow: Pick<LoginWindowNeeds, 'bounds' | 'hidden' | 'closeWelcomeWallpaperWindow' | 'quit'>
   /** What the class chose on the login page, once it is logged in. */
   applyLoginChoices: (choices: LoginChoices) => void
   requestTeacherApprovalBeforeExit: RequestTeacherApprovalBeforeExit
@@ -98,9 +102,11 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   })
 
   const loginWindow = createLoginWindow({
-    ...needs.loginWindow,
-    openPage: core.openPage,
-    displayName: core.displayName,
+    ...needs,
+    ...core,
+    bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea, 'login'),
+    hidden: needs.switches.packageCheck,
+    quit: () => app.quit(),
     hasMainWindow: () => mainWindow.current() !== null,
     onLoaded: prepareHttp,
   })

@@ -15,7 +15,15 @@ export interface PageWindowRequest {
 export type OpenPage = (request: PageWindowRequest) => BrowserWindow
 
 /** Opens windows that show a page of the client. Bridges always come from the installed program. */
-export function createPageOpener({ appFolder, pageFile }: { appFolder: string; pageFile: (name: string) => string }): OpenPage {
+export function createPageOpener({
+  appFolder,
+  pageFile,
+  debug,
+}: {
+  appFolder: string
+  pageFile: (name: string) => string
+  debug: boolean
+}): OpenPage {
   return ({ page, query, options, bridge, onLoaded }) => {
     const window = new BrowserWindow({
       ...options,
@@ -27,9 +35,12 @@ export function createPageOpener({ appFolder, pageFile }: { appFolder: string; p
         // The main window's tools are frames of its page and speak for themselves.
         nodeIntegrationInSubFrames: !bridge,
         sandbox: true,
+        devTools: debug,
       },
     })
     window.removeMenu()
+    // The page's own title would take the place of the one that names this build.
+    if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
     if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
     // Closing the window before its page has come is no fault.
     window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {

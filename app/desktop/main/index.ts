@@ -9,6 +9,7 @@ import type { Core } from './core'
 import { createPageOpener } from './feature-window'
 import { createMainWindowControl } from './main-window'
 import { guardNavigation } from './navigation-guard'
+import type { ClientStart } from './process'
 import { createProtectedText } from './protected-text'
 import { createAnnouncer } from './pushes'
 import { createRendererPacks } from './renderer-pack'
@@ -17,7 +18,7 @@ import type { RuntimeIdentity } from './runtime-identity'
 import { createSenders } from './senders'
 import { createCompactSettings, initializeV3Defaults, settingsFile } from './settings'
 import { createStartupPolicy } from './startup-policy'
-import { createTray, type TrayNeeds } from './tray'
+import { createTray } from './tray'
 import { createWindowPlacement, normalWindowBounds } from './window-bounds'
 import { blockDeveloperTools, windowChannels } from './window-channels'
 
@@ -26,12 +27,10 @@ export function createCore({
   identity,
   userData,
   appFolder,
+  environment,
   stateWindows,
   isQuiting,
-}: {
-  identity: RuntimeIdentity
-  userData: string
-  appFolder: string
+}: ClientStart & {
   stateWindows: () => (BrowserWindow | null)[]
   isQuiting: () => boolean
 }): Core {
@@ -43,17 +42,23 @@ export function createCore({
     appVersion: identity.version,
     minimumPackAppVersion: '2.0.6',
   })
+  try {
+    packs.init()
+  } catch (error) {
+    console.error('[renderer-pack] init failed, using bundled renderer:', error)
+  }
   const installedPages = join(appFolder, 'renderer')
   const rendererPackFile = (name: string) => (identity.disableUpdates ? join(installedPages, name) : packs.resolveFile(name))
   const senders = createSenders({ pageFile: rendererPackFile, installedPages })
   guardNavigation({ app, shell, ...senders })
+  const debug = isDebugMode(environment)
   return {
     clock: systemClock,
     settings,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     senders,
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents, stateWindows }),
-    openPage: createPageOpener({ appFolder, pageFile: rendererPackFile }),
+    openPage: createPageOpener({ appFolder, pageFile: rendererPackFile, debug }),
     rendererPackFile,
     protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),
     runCommand,
@@ -62,7 +67,7 @@ export function createCore({
     platform: process.platform,
     version: identity.version,
     displayName: identity.displayName,
-    debug: isDebugMode(process.env),
+    debug,
     isQuiting,
   }
 }
@@ -72,11 +77,13 @@ export function createMainWindow(
   core: Core,
   needs: {
     identity: RuntimeIdentity
+    switches: ClientStart['switches']
     widgets: Widgets
     displaySettings: DisplaySettings
     isLocked: () => boolean
     onCreated: (window: BrowserWindow) => void
-    tray: Pick<TrayNeeds, 'randomCall' | 'quit'>
+    randomCall: () => void
+    quitWithApproval: () => void
   },
 ) {
   const { clock, settings, displayName } = core
@@ -89,20 +96,20 @@ export function createMainWindow(
     getDefaultMinimized: () => readDisplaySettings().mainWindowManualExpandOnly,
   })
   const tray = createTray({
-    ...needs.tray,
     appFolder: core.appFolder,
     displayName,
-    hasMainWindow: () => mainWindow.current() !== null,
     showMainWindow: () => mainWindow.reveal(),
     showMainWindowUnlocked: () => mainWindow.reveal({ lock: false }),
+    randomCall: needs.randomCall,
     showAiIcon: widgets.showAiIcon,
+    quit: needs.quitWithApproval,
   })
   const mainWindow = createMainWindowControl({
     ...core,
     ...widgets,
     bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea),
     title: displayName,
-    showMainWindowSwitch: process.argv.includes('--show-main-window'),
+    showMainWindowSwitch: needs.switches.showMainWindow,
     startMinimized: () => startupPolicy.get().startMinimized,
     showWelcomeOnStartup: () => readDisplaySettings().showWelcomeOnStartup,
     isLocked: needs.isLocked,

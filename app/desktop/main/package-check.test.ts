@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { runPackageCheck } from './package-check'
+import { type PackageCheckNeeds, runPackageCheck } from './package-check'
 
 const PAGE = 'renderer/classroom-mode.html'
 const SCRIPT = 'renderer/classroom-mode.js'
@@ -28,7 +28,8 @@ test('a package passes only with all that belongs into it, and nothing that does
       mkdirSync(dirname(join(appFolder, file)), { recursive: true })
       writeFileSync(join(appFolder, file), '')
     }
-    const about = { version: '2.1.1', name: 'Tavrel', userData: folder, server: '', gateway: '', resourcesFolder: undefined }
+    const server = { getServerOrigin: () => '', serverConfig: {} } as PackageCheckNeeds['server']
+    const about = { version: '2.1.1', displayName: 'Tavrel', userData: folder, server, resourcesFolder: undefined }
     const rendererPackFile = (name: string) => join(appFolder, 'renderer', name)
     const reportFile = join(appFolder, 'report.json')
     assert.equal(

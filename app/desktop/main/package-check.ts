@@ -1,33 +1,29 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { SchoolServer } from '../../connection/main/server-config'
 import { type Fields, fields } from '../shared/read'
+import type { Core } from './core'
 import { writeJson } from './files'
 
-export interface PackageCheckNeeds {
+export interface PackageCheckNeeds extends Pick<Core, 'version' | 'displayName' | 'userData' | 'appFolder' | 'rendererPackFile'> {
   /** The manifest as it was shipped: its flags count only when they are exactly true. */
   manifest: Fields
-  version: string
-  name: string
-  userData: string
-  server: string
-  gateway: string
-  appFolder: string
+  server: Pick<SchoolServer, 'getServerOrigin' | 'serverConfig'>
   /** Where the installer puts what is too large for the program's own folder. */
   resourcesFolder: string | undefined
-  rendererPackFile: (name: string) => string
 }
 
 /** Whether a finished package holds all that it should, for the build that made it. */
-export function checkPackage({ manifest, appFolder, resourcesFolder, rendererPackFile, ...needs }: PackageCheckNeeds) {
+export function checkPackage({ manifest, appFolder, resourcesFolder, rendererPackFile, server, ...needs }: PackageCheckNeeds) {
   const runtime = fields(manifest.desktopRuntime)
   const resource = (...path: string[]) =>
     [appFolder, resourcesFolder].some((folder) => folder !== undefined && existsSync(join(folder, ...path)))
   const report = {
     version: needs.version,
-    name: needs.name,
+    name: needs.displayName,
     userData: needs.userData,
-    server: needs.server,
-    gateway: needs.gateway,
+    server: server.getServerOrigin(),
+    gateway: server.serverConfig.gatewayUrl,
     updatesDisabled: runtime.disableUpdates === true,
     modelPresent: resource('models', 'smart_attendance_people_1280x640.onnx'),
     workerPresent: resource('ai-runtime', 'person_count_worker', 'person_count_worker.exe'),

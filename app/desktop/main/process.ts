@@ -6,6 +6,8 @@ import { readJson } from './files'
 import { readRuntimeIdentity } from './runtime-identity'
 import { installClientWindowAppearance } from './window-appearance'
 
+export type ClientStart = NonNullable<ReturnType<typeof prepareProcess>>
+
 /**
  * What has to stand before anything else of the client: language and time zone, the log, the build's names and the folder
  * of its files. Null when the client already runs for this folder; the running one has been told.
@@ -14,7 +16,7 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   process.env.LANG = 'zh_CN.UTF-8'
   process.env.TZ = 'Asia/Shanghai'
 
-  const { platform, env: environment, stdout, stderr } = process
+  const { platform, env: environment, argv, stdout, stderr } = process
   const { logError } = installConsole({ platform, environment, stdout, stderr, console, now: Date.now })
   // The classroom's screen must not go dark because one feature failed.
   process.on('uncaughtException', (error) => logError('未捕获的异常：', error))
@@ -34,5 +36,13 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   app.commandLine.appendSwitch('force-webrtc-ip-handling-policy', 'default_public_and_private_interfaces')
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   if (platform === 'win32' && process.windowsStore) app.disableHardwareAcceleration()
-  return { manifest, identity, userData: app.getPath('userData') }
+  const switches = {
+    /** The saved login is not used this time. */
+    showLoginWindow: argv.includes('--show-login-window'),
+    /** The PC is being set up: the main window opens whatever the settings say. */
+    showMainWindow: argv.includes('--show-main-window'),
+    /** The build looks whether the finished package is complete. */
+    packageCheck: argv.includes('--v2-package-check'),
+  }
+  return { appFolder, userData: app.getPath('userData'), manifest, identity, environment, switches }
 }

@@ -38,9 +38,10 @@ export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
 
   return {
     isQuiting: () => quiting,
-    /** Every way out of the client says so before it asks the platform to quit. */
-    begin() {
+    /** Says so first: the windows would otherwise take their closing for a person's and stay. */
+    quitProgram() {
       quiting = true
+      quit()
     },
     onNotice(notice: { preventDefault(): void }) {
       if (waitForDesktopRestoreBeforeQuit(notice)) return
@@ -48,6 +49,8 @@ export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
     },
   }
 }
+
+export type QuitSequence = ReturnType<typeof createQuitSequence>
 
 /** Nothing that fails on the way out may keep the client from ending. */
 function attempt<Result>(run: () => Result): Result | undefined {

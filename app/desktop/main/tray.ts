@@ -5,7 +5,6 @@ import { Menu, Tray } from 'electron'
 export interface TrayNeeds {
   appFolder: string
   displayName: string
-  hasMainWindow: () => boolean
   showMainWindow: () => void
   /** The menu's entry leaves the welcome page free to put the window away again; a click on the icon does not. */
   showMainWindowUnlocked: () => void
@@ -20,7 +19,7 @@ export function createTray(needs: TrayNeeds) {
 
   function menu() {
     return Menu.buildFromTemplate([
-      ...(needs.hasMainWindow() ? [{ label: '显示主窗口', click: needs.showMainWindowUnlocked }] : []),
+      { label: '显示主窗口', click: needs.showMainWindowUnlocked },
       { label: '随机点名', click: needs.randomCall },
       { label: '显示 AI 助手入口', click: needs.showAiIcon },
       { type: 'separator' as const },

@@ -1,0 +1,69 @@
+import { app, BrowserWindow } from 'electron'
+import type { createConnection } from '../../connection/main'
+import type { Core } from './core'
+import { decideLogin, savedCredential } from './login-decision'
+import type { MainWindowControl } from './main-window'
+import { runPackageCheck } from './package-check'
+import type { ClientStart } from './process'
+import type { QuitSequence } from './quit'
+import type { StartupPolicy } from './startup-policy'
+
+/** Once all features stand: what the client does when the platform is ready, when it is started again, and at its end. */
+export function runClient(
+  core: Core,
+  { manifest, switches, environment }: ClientStart,
+  {
+    quit,
+    mainWindow,
+    startupPolicy,
+    connection,
+  }: { quit: QuitSequence; mainWindow: MainWindowControl; startupPolicy: StartupPolicy; connection: ReturnType<typeof createConnection> },
+): void {
+  app.on('second-instance', (_event, commandLine) => {
+    // A fallback start at logon must not disturb a running classroom.
+    if (commandLine.includes('--tvr-unattended-startup')) return
+    console.log('[startup] started again: showing what is there')
+    if (!mainWindow.showMainWindowAndHideFloating()) connection.showLoginWindow()
+  })
+  app.on('window-all-closed', () => {
+    connection.stop()
+    if (core.platform !== 'darwin') app.quit()
+  })
+  app.on('before-quit', quit.onNotice)
+
+  async function whenReady() {
+    connection.start()
+    if (switches.packageCheck) core.clock.after(2000, () => app.exit(checkPackage()))
+    await decideLogin({
+      policy: startupPolicy,
+      ignoreSavedLogin: switches.showLoginWindow,
+      authSession: connection.authSession,
+      readAuthData: connection.readAuthData,
+      refreshSchool: connection.refreshCachedAuthSchoolForSelectedClass,
+      openLoginWindow: connection.createLoginWindow,
+      openMainWindowWithAuth: connection.login.openMainWindowWithAuth,
+      verifyCredential: connection.verifyToken,
+      random: Math.random,
+    })
+    // macOS keeps a program without windows, and its icon brings it back.
+    app.on('activate', () => {
+      if (BrowserWindow.getAllWindows().length) return
+      if (savedCredential(connection.readAuthData())) connection.login.openMainWindowWithAuth()
+      else connection.createLoginWindow()
+    })
+  }
+
+  const checkPackage = () =>
+    runPackageCheck(
+      { ...core, manifest, server: connection.server, resourcesFolder: process.resourcesPath },
+      environment.V2_PACKAGE_CHECK_OUTPUT,
+    )
+
+  app.whenReady().then(whenReady).catch(giveUp)
+}
+
+/** Half a client would hold the single-instance lock and show nothing; a new start then could not help. */
+export function giveUp(error: unknown): void {
+  console.error('[startup]', error)
+  app.exit(1)
+}
