@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { type PowerEvent, passTime, sendPowerEvent } from '../browser-shell/control'
 import { classSession, teacherSession } from '../school/credentials'
 import type { School } from '../school/school'
+import { startClient } from '../scripts/client-process'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
@@ -179,6 +180,20 @@ test('a thousand messages at once are all taken, in their order', async () => {
     acknowledgements.map(({ messageId }) => messageId),
     sent,
   )
+})
+
+test('a second start shows the class its main window, but not the one that the PC makes by itself', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.school.connected()
+  const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
+  await mainWindow.waitFor({ state: 'attached' })
+  const startAgain = (...args: string[]) => startClient({ args, environment: { XDG_CONFIG_HOME: dirname(room.userData) } }).ended
+
+  assert.equal(await startAgain('--tvr-unattended-startup'), 0)
+  assert.equal(await mainWindow.isVisible(), false)
+  assert.equal(await startAgain(), 0)
+  await mainWindow.waitFor({ state: 'visible' })
+  assert.equal(identitiesAt(room.school).length, 1)
 })
 
 /** Looks through all files of the client and all that it has logged. */
