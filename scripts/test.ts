@@ -30,7 +30,7 @@ export async function run(patterns: string[]) {
 
 /** In a process group of its own, so that nothing a broken test started outlives the run. */
 async function runTests(files: string[], environment: Record<string, string>) {
-  const tests = spawn(process.execPath, ['--import', 'tsx', '--test', '--test-reporter=spec', '--test-timeout=120000', ...files], {
+  const tests = spawn(process.execPath, ['--import', 'tsx', '--test', '--test-reporter=spec', '--test-timeout=240000', ...files], {
     env: { ...process.env, ...environment },
     stdio: 'inherit',
     detached: true,

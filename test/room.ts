@@ -46,6 +46,8 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
       main,
       environment: {
         XDG_CONFIG_HOME: home,
+        // Its desktop receives the files that teachers send.
+        HOME: home,
         // The pages' storage belongs to the port, so a restarted client takes the same one.
         SCREEN_PORT: port,
         DESKTOP_BROADCAST_SERVER_URL: school.origin,
@@ -131,7 +133,7 @@ async function saveLogin(school: School, userData: string) {
   })
   const { data } = (await reply.json()) as { data: object }
   // Tests look at what the client itself asked.
-  school.received.requests.length = 0
+  school.received.requests.pop()
   mkdirSync(userData, { recursive: true })
   writeFileSync(join(userData, 'auth.json'), JSON.stringify({ token: school.passPhrase, ...data, loginTime: new Date().toISOString() }))
 }
