@@ -116,7 +116,7 @@ export function createBroadcastWindows({
       if (shown.get(page) === broadcast) shown.delete(page)
     })
     if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
-    reinforceWindowTopmost(window, { focus: !message.bannerRotationReplay })
+    reinforceWindowTopmost(window, { focus: page !== 'banner' || !message.bannerRotationReplay })
     guardLoad(window, page)
     window.webContents.once('did-finish-load', () => {
       if (window.isDestroyed()) return

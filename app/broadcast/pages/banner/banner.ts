@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import type { BroadcastMessage } from '../../shared/broadcast-message'
 import { fileTypeIcon, isPicture, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
@@ -56,7 +57,10 @@ function offerActions(message: BroadcastMessage) {
     const voice = new Audio(mediaAddress(content))
     const play = () => {
       voice.currentTime = 0
-      voice.play().catch((error) => console.warn('[banner] The voice message does not play:', error))
+      voice.play().catch((error) => {
+        console.warn('[banner] The voice message does not play:', error)
+        showToast('语音无法播放', { danger: true })
+      })
     }
     render(html`<button class="button" @click=${play}>播放语音</button>`, place)
     if (!bannerRotationReplay) play()
