@@ -45,7 +45,6 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
       },
       onLoaded: needs.onLoaded,
     })
-    created.webContents.on('render-process-gone', (_event, details) => console.error('[login] the page has ended:', details))
     // A login opens the main window first, so only leaving the login ends the client.
     created.once('closed', () => {
       if (!needs.hasMainWindow()) needs.quit()

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+import type { Clock } from './clock'
 
 export interface PageWindowRequest {
   /** The page's name, without its extension. */
@@ -14,12 +15,16 @@ export interface PageWindowRequest {
 
 export type OpenPage = (request: PageWindowRequest) => BrowserWindow
 
+const REVIVAL_DELAY_MS = 3000
+
 /** Opens windows that show a page of the client. Bridges always come from the installed program. */
 export function createPageOpener({
+  clock,
   appFolder,
   pageFile,
   debug,
 }: {
+  clock: Clock
   appFolder: string
   pageFile: (name: string) => string
   debug: boolean
@@ -42,6 +47,13 @@ export function createPageOpener({
     // The page's own title would take the place of the one that names this build.
     if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
     if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
+    // Nobody in a classroom can repair a blank window.
+    window.webContents.on('render-process-gone', (_event, { reason }) => {
+      if (reason !== 'clean-exit') console.error(`[windows] ${page} has ended:`, reason)
+      clock.after(REVIVAL_DELAY_MS, () => {
+        if (!window.isDestroyed()) window.reload()
+      })
+    })
     // Closing the window before its page has come is no fault.
     window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {
       if (!window.isDestroyed()) console.error(`[windows] ${page} did not load:`, error)

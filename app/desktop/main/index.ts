@@ -58,7 +58,7 @@ export function createCore({
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     senders,
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents, stateWindows }),
-    openPage: createPageOpener({ appFolder, pageFile: rendererPackFile, debug }),
+    openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug }),
     rendererPackFile,
     protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),
     runCommand,

@@ -1,4 +1,4 @@
-import { isAbsolute, relative, resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { BrowserWindow } from 'electron'
 import type { Sender } from './channels'
@@ -21,27 +21,18 @@ export function createSenders({
   /** The folder of the installed pages. */
   installedPages: string
 }): Senders {
-  const inside = (folder: string, path: string) => {
-    const way = relative(folder, path)
-    return way !== '' && !way.startsWith('..') && !isAbsolute(way)
-  }
+  const shows = (path: string, file: string) => path === resolve(installedPages, file) || path === resolve(pageFile(file))
   const isOwnPage = (url: string) => {
     const path = localPath(url)
-    if (path === null || !path.endsWith('.html')) return false
-    if (inside(installedPages, path)) return true
-    const name = path.slice(path.lastIndexOf('renderer') + 'renderer'.length)
-    return path === resolve(pageFile(name))
+    return path.endsWith('.html') && shows(path, basename(path))
   }
   return {
-    page: (...names) => {
-      return ({ url }) => {
+    page:
+      (...names) =>
+      ({ url }) => {
         const path = localPath(url)
-        return (
-          path !== null &&
-          names.some((name) => path === resolve(pageFile(`${name}.html`)) || path === resolve(installedPages, `${name}.html`))
-        )
-      }
-    },
+        return names.some((name) => shows(path, `${name}.html`))
+      },
     anyPage: ({ url }) => isOwnPage(url),
     isOwnPage,
   }
@@ -61,15 +52,15 @@ export function fromTopFrame(window: () => BrowserWindow | null | undefined): Se
   return (speaker) => speaker.isTopFrame && sameWindow(speaker)
 }
 
-/** The file behind a page's address, without query and fragment; null for anything but a local file. */
-function localPath(url: string): string | null {
+/** The file behind a page's address, without query and fragment; empty for anything but a local file. */
+function localPath(url: string): string {
   try {
     const address = new URL(url)
-    if (address.protocol !== 'file:') return null
+    if (address.protocol !== 'file:') return ''
     address.search = ''
     address.hash = ''
     return resolve(fileURLToPath(address))
   } catch {
-    return null
+    return ''
   }
 }
