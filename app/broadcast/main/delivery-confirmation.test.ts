@@ -9,10 +9,10 @@ import { createDeliveryConfirmation } from './delivery-confirmation'
 const ANSWER: BroadcastFeedback = { message_id: 42, class_id: 7, feedback_type: '', feedback_text: '' }
 
 test('an answer that the school accepts closes its banner, whichever page sent it', async (context) => {
-  const { confirm, closed, confirmed, requests } = openAnswered(context, { body: { success: true, message: '已确认' } })
+  const { confirm, closed, withdrawn, confirmed, requests } = openAnswered(context, { body: { success: true, message: '已确认' } })
   assert.deepEqual(await confirm(ANSWER), { success: true, message: '已确认' })
   assert.deepEqual(closed, ['banner'])
-  assert.deepEqual(confirmed, ['42'])
+  assert.deepEqual([withdrawn, confirmed], [['42'], ['42']])
   assert.equal(requests[0]?.url, 'http://school.test:80/api/v2/message-delivery/confirm')
   assert.deepEqual(JSON.parse(JSON.stringify(requests[0]?.body)), {
     message_id: 42,
@@ -29,7 +29,7 @@ test('an answer that did not arrive leaves the message on the screen and says so
   const failures: [FakeAnswer, string][] = [
     [{ body: { success: false, message: '消息已撤回' } }, '消息已撤回'],
     [{ status: 502, body: '' }, '确认没有送达，请再试一次'],
-    [new Error('线路中断'), '线路中断'],
+    [new Error('connect ECONNREFUSED'), '确认没有送达，请再试一次'],
   ]
   for (const [answer, message] of failures) {
     const { confirm, closed, confirmed, told } = openAnswered(context, answer)
@@ -62,9 +62,11 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     window: {} as BrowserWindow,
   })
   const told: unknown[] = []
+  const withdrawn: string[] = []
   const confirm = createDeliveryConfirmation({
     announcer: { pushToWindow: (_window, _name, ...news) => void told.push(...news) },
     connection: { ...school, http, classId: () => 7 },
+    queue: { withdraw: (id) => void withdrawn.push(id) },
     windows: { open: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
     markConfirmed: (ids) => confirmed.push(...ids),
   })
@@ -74,6 +76,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     told,
     requests,
     authSession: school.authSession,
-    confirm: (feedback: BroadcastFeedback) => confirm(feedback, null),
+    withdrawn,
+    confirm,
   }
 }

@@ -6,6 +6,7 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import { first, firstText, text } from '../../desktop/shared/read'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindows } from './broadcast-windows'
+import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
 
 const NOT_DELIVERED = '确认没有送达，请再试一次'
 
@@ -13,23 +14,20 @@ export interface DeliveryConfirmationNeeds {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData' | 'classId'>
   announcer: Pick<Announcer, 'pushToWindow'>
   windows: Pick<BroadcastWindows, 'open' | 'close'>
+  queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
   /** The class's own notice list shows these as answered. */
   markConfirmed: (messageIds: string[]) => void
 }
 
 /** Brings a class's answer to the school. The message leaves the screen once the school has it. */
-export function createDeliveryConfirmation({ connection, announcer, windows, markConfirmed }: DeliveryConfirmationNeeds) {
+export function createDeliveryConfirmation({ connection, announcer, windows, queue, markConfirmed }: DeliveryConfirmationNeeds) {
   const { http, server, authSession, readAuthData } = connection
 
-  /** The banner or the popup that was answered, in its own page or in the feedback window. */
-  const answeredWindow = (messageId: string, askingWindow: BrowserWindow | null) =>
-    windows
-      .open()
-      .filter(({ page }) => page === 'popup' || page === 'banner')
-      .find((one) => one.window === askingWindow || one.messageId === messageId)
+  const answeredWindow = (messageId: string) =>
+    windows.open().find((one) => (one.page === 'popup' || one.page === 'banner') && one.messageId === messageId)
 
-  async function submit(feedback: BroadcastFeedback, classId: unknown) {
-    const reply = await http({
+  const submit = (feedback: BroadcastFeedback, classId: unknown) =>
+    http({
       method: 'POST',
       url: `${server.getServerOrigin()}/api/v2/message-delivery/confirm`,
       timeoutMs: 8000,
@@ -44,30 +42,28 @@ export function createDeliveryConfirmation({ connection, announcer, windows, mar
         sender_account_id: first(feedback, 'sender_account_id'),
       },
     })
-    if (!notRefused(reply)) throw new Error(failureText(reply, NOT_DELIVERED))
-    return reply
-  }
 
-  return async (feedback: BroadcastFeedback, askingWindow: BrowserWindow | null): Promise<Outcome> => {
+  return async (feedback: BroadcastFeedback): Promise<Outcome> => {
     const messageId = text(feedback.message_id)
     if (!messageId) return { success: false, message: '缺少消息编号，无法提交确认' }
     const scope = authSession.capture()
     const classId = first(feedback, 'class_id') ?? connection.classId()
-    const answered = answeredWindow(messageId, askingWindow)
-    try {
-      const reply = await submit(feedback, classId)
-      if (authSession.isCurrent(scope)) {
-        const isOwnClass = text(classId) === firstText(readAuthData(), 'classId', 'class_id')
-        if (succeeded(reply) && isOwnClass) markConfirmed([messageId])
-        if (answered) windows.close(answered)
-      }
-      return { success: true, message: firstText(reply.body, 'message') }
-    } catch (error) {
-      console.warn('[broadcast] confirmation failed:', error)
-      const outcome: Outcome = { success: false, message: failureText(error, NOT_DELIVERED) }
+    const reply = await submit(feedback, classId).catch((error: Error) => error)
+    if (reply instanceof Error || !notRefused(reply)) {
+      console.warn('[broadcast] confirmation failed:', reply)
+      const message = reply instanceof Error ? NOT_DELIVERED : failureText(reply, NOT_DELIVERED)
+      const outcome: Outcome = { success: false, message }
       // The feedback window has closed by now; the message it was about is still there to say so.
-      if (answered && answered.window !== askingWindow) announcer.pushToWindow(answered.window, 'confirm-message-result', outcome)
+      announcer.pushToWindow(answeredWindow(messageId)?.window, 'confirm-message-result', outcome)
       return outcome
     }
+    if (authSession.isCurrent(scope)) {
+      const isOwnClass = text(classId) === firstText(readAuthData(), 'classId', 'class_id')
+      if (succeeded(reply) && isOwnClass) markConfirmed([messageId])
+      queue.withdraw(messageId)
+      const answered = answeredWindow(messageId)
+      if (answered) windows.close(answered)
+    }
+    return { success: true, message: firstText(reply.body, 'message') }
   }
 }

@@ -48,6 +48,16 @@ test('a banner that expires while it waits gives its turn back', async () => {
   assert.deepEqual(screen.log, ['0 A', '60000 -A'])
 })
 
+test('a banner that was answered during the turn of another does not come back', async () => {
+  const screen = openScreen()
+  screen.send('A', { messageId: 1 })
+  screen.send('B', { popupDuration: 40 })
+  await screen.clock.advance(31_000)
+  screen.queue.withdraw('1')
+  await screen.clock.advance(60_000)
+  assert.deepEqual(screen.log, ['0 A', '30000 -A', '30000 B', '70000 -B'])
+})
+
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
   const screen = openScreen()
   screen.send('banner')

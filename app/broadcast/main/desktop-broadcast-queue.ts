@@ -1,5 +1,6 @@
 import {
   type BroadcastMessage,
+  broadcastMessageId,
   displayWord,
   expiryOf,
   isDailySafetyFullscreenMode,
@@ -155,6 +156,12 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     },
 
     refreshBanner,
+
+    /** A banner that was answered during another's turn does not come back. */
+    withdraw(messageId: string) {
+      lanes.banner.pending = lanes.banner.pending.filter(({ message }) => broadcastMessageId(message) !== messageId)
+      refreshBanner()
+    },
 
     /** Drops everything and destroys what is on screen. */
     clear() {

@@ -14,7 +14,7 @@ export function createFeedbackWindow({
   core: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'senders'>
   placement: () => WindowPlacement
   reinforceWindowTopmost: ReinforceWindowTopmost
-}): void {
+}) {
   let answered: BroadcastMessage | undefined
 
   const tellPage = () => {
@@ -36,4 +36,6 @@ export function createFeedbackWindow({
     reinforceWindowTopmost(window, { focus: true })
   })
   channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
+
+  return { close: feedbackWindow.close }
 }

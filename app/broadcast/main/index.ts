@@ -3,7 +3,6 @@ import type { Connection } from '../../connection/main/connection'
 import { windowPlacement } from '../../desktop/main'
 import type { Core } from '../../desktop/main/core'
 import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
-import { fromWindow } from '../../desktop/main/senders'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
@@ -67,10 +66,10 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   const processed = createProcessedBroadcasts(settings)
   const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, settings })
-  createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
-  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, announcer, windows })
-  channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window, reply }) =>
-    reply('confirm-message-result', await confirmDelivery(feedback, window)),
+  const feedbackWindow = createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
+  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, announcer, windows, queue })
+  channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { reply }) =>
+    reply('confirm-message-result', await confirmDelivery(feedback)),
   )
 
   const displayPreferences = createDisplayPreferences(core)
@@ -89,24 +88,19 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     const record = { ...fields(message), metadata: { ...broadcastMetadata(message), ...fields(message) } }
     display.processMessageData(normalizeGatewayMessage(record, { classId: connection.classId(), now: clock.now() }))
   })
-  for (const page of ['banner', 'popup'] as const) {
-    const asking = () => windows.open().find((one) => one.page === page)
-    channels.hear(
-      'open-image-viewer',
-      fromWindow(() => asking()?.window),
-      (message) => {
-        queue.enqueue({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' }, { next: true })
-        const window = asking()
-        if (window) windows.close(window)
-      },
-    )
-  }
+  channels.hear('open-image-viewer', senders.page('banner', 'popup'), (message, { window }) => {
+    const asking = windows.open().find((one) => one.window === window)
+    if (!asking) return
+    queue.enqueue({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' }, { next: true })
+    windows.close(asking)
+  })
 
   /** Empties the screen, so that nothing of one login is seen by the next. */
   function clearBroadcastDisplay() {
     display.clear()
     queue.clear()
     windows.closeLowPriorityBroadcastWindows()
+    feedbackWindow.close()
   }
 
   connection.onLogin('left', clearBroadcastDisplay)
