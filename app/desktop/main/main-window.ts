@@ -99,17 +99,14 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       needs.balloon(entryShown ? '程序已最小化，桌面悬浮入口已显示' : '程序已最小化到托盘')
     }) as () => void)
     created.on('close', (event) => {
-      if (closeForGood) {
+      // A locked client can still be quit: it is locked again at its next start.
+      if (closeForGood || needs.isQuiting()) {
         closeForGood = false
         return
       }
-      if (needs.isLocked()) {
-        event.preventDefault()
-        raise(created)
-      } else if (!needs.isQuiting()) {
-        event.preventDefault()
-        hideMainWindowAndRestoreFloating()
-      }
+      event.preventDefault()
+      if (needs.isLocked()) raise(created)
+      else hideMainWindowAndRestoreFloating()
     })
     created.once('closed', () => {
       if (window === created) window = null
