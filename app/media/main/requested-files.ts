@@ -22,24 +22,24 @@ export function createRequestedFiles({
   desktopFolder: () => string
   downloadsFolder: () => string
   /** The path that the user chooses, or nothing. */
-  askWhere: (name: string) => Promise<string | undefined>
+  askWhere: (name: string, window: Speaker['window']) => Promise<string | undefined>
 }) {
-  async function target({ autoSave, saveToDesktop }: FileDownloadRequest, name: string) {
+  async function target({ autoSave, saveToDesktop }: FileDownloadRequest, name: string, window: Speaker['window']) {
     if (autoSave) {
       const folder = saveToDesktop ? desktopFolder() : downloadsFolder()
       return { folder, place: (size: number) => placeFor(folder, name, size).path }
     }
-    const chosen = await askWhere(name)
+    const chosen = await askWhere(name, window)
     return chosen ? { folder: dirname(chosen), place: () => chosen } : null
   }
 
-  return async (request: FileDownloadRequest, { reply }: Pick<Speaker, 'reply'>): Promise<void> => {
+  return async (request: FileDownloadRequest, { reply, window }: Speaker): Promise<void> => {
     const { url, fileName, printOptions } = request
     const report = (progress: FileDownloadProgress) => reply('file-download-progress', { ...progress, fileName })
     const name = safeFileName(text(fileName) || nameInAddress(url)) || `download_${clock.now()}`
     let path: string
     try {
-      const chosen = await target(request, name)
+      const chosen = await target(request, name, window)
       if (!chosen) return
       path = await downloadFile({ url, ...chosen, report })
     } catch (error) {
