@@ -52,8 +52,13 @@ export function createChannels({
       window: windowOf(sender),
       reply(name, ...news) {
         if (sender.isDestroyed()) return
-        if (senderFrame) senderFrame.send(name, ...news)
-        else sender.send(name, ...news)
+        try {
+          if (senderFrame) senderFrame.send(name, ...news)
+          else sender.send(name, ...news)
+        } catch (error) {
+          // The page was left or has ended meanwhile; what it had asked for goes on.
+          console.warn(`[channels] ${name} reached nobody:`, error)
+        }
       },
     }
   }

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { app, BrowserWindow, Menu } from 'electron'
 import { fields } from '../shared/read'
@@ -28,7 +29,10 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   const identity = readRuntimeIdentity({ manifest, environment })
   if (platform === 'linux') for (const name of ['no-sandbox', 'disable-setuid-sandbox']) app.commandLine.appendSwitch(name)
   app.setName(identity.displayName)
-  app.setPath('userData', join(app.getPath('appData'), identity.internalName))
+  const userData = join(app.getPath('appData'), identity.internalName)
+  // The platform refuses a folder that is not there yet.
+  mkdirSync(userData, { recursive: true })
+  app.setPath('userData', userData)
   if (!app.requestSingleInstanceLock()) return null
 
   // Viewers on the school's own network reach this PC by its real address, and broadcasts sound without a click.
@@ -44,5 +48,5 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
     /** The build looks whether the finished package is complete. */
     packageCheck: argv.includes('--v2-package-check'),
   }
-  return { appFolder, userData: app.getPath('userData'), manifest, identity, environment, switches }
+  return { appFolder, userData, manifest, identity, environment, switches }
 }
