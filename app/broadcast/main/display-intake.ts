@@ -1,14 +1,18 @@
 import type { Clock } from '../../desktop/main/clock'
 import { fields, firstText, isTrue, text } from '../../desktop/shared/read'
 import type { ReceivedFile } from '../../media/main/received-files'
-import { type BroadcastMessage, getPopupDurationSeconds, type ImageGroupEntry, isLocalRecurringMessage } from '../shared/broadcast-message'
+import {
+  type BroadcastMessage,
+  getPopupDurationSeconds,
+  type ImageGroupEntry,
+  isImageFile,
+  isLocalRecurringMessage,
+} from '../shared/broadcast-message'
 
 /** Pictures join one group while each comes within this time of the one before. */
 const IMAGE_BUFFER_DELAY = 1500
 /** The window comes first; files can wait a moment. */
 const DOWNLOAD_DELAY = 500
-
-const PICTURE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i
 
 /** The one way of a message to the screen, for what people send and for the reminders of this PC. */
 export function createDisplayIntake({
@@ -104,10 +108,6 @@ export function createDisplayIntake({
     /** Forgets the pictures that wait. */
     clear: () => void takePictures(),
   }
-}
-
-export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
-  return type === 'file' && (/image/i.test(fileType) || PICTURE_NAME.test(fileName))
 }
 
 /** One group holds what one sender sent in one go, to be shown in one way. */

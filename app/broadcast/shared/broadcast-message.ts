@@ -147,6 +147,11 @@ export function expiryOf(record: unknown): number {
   return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time
 }
 
+/** A picture that came as a file: its type says so, or its name where the sender gave no type. */
+export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
+  return type === 'file' && (/image/i.test(fileType) || /\.(jpe?g|png|gif|webp|bmp)$/i.test(fileName))
+}
+
 export function isDailySafetyMessage(message: unknown): boolean {
   const said = first(message, 'dailySafety', 'daily_safety', 'dailySafetyId')
   return ['daily_safety', 'daily-safety'].includes(sourceWord(message)) || !!said

@@ -19,8 +19,6 @@ export const plainTextOf = (message: BroadcastMessage) => message.textDescriptio
 
 export const pictureCount = (message: BroadcastMessage) => message.totalImages || message.imageGroup.length || 1
 
-export const isPicture = ({ fileType }: { fileType: string }) => fileType.toLowerCase().includes('image')
-
 const FILE_TYPE_ICONS: [icon: string, ...words: string[]][] = [
   ['🖼️', 'image'],
   ['📕', 'pdf'],

@@ -2,8 +2,8 @@ import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
-import type { BroadcastMessage } from '../../shared/broadcast-message'
-import { fileTypeIcon, isPicture, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
+import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
+import { fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
 import { applyBroadcastTheme, avatar, showUndelivered, signed, speak } from '../display'
 import { createFileButtons } from './file-buttons'
@@ -65,7 +65,7 @@ function offerActions(message: BroadcastMessage) {
     render(html`<button class="button" @click=${play}>播放语音</button>`, place)
     if (!bannerRotationReplay) play()
   } else if (type === 'image_group') render(view, place)
-  else if (type === 'file' && !contentError) createFileButtons({ place, message, before: isPicture(message) ? view : null })
+  else if (type === 'file' && !contentError) createFileButtons({ place, message, before: isImageFile(message) ? view : null })
 }
 
 function speakInTime(message: BroadcastMessage) {

@@ -1,17 +1,8 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import type { BroadcastMessage } from '../../shared/broadcast-message'
-import {
-  fileSizeText,
-  fileTypeIcon,
-  isPicture,
-  mediaAddress,
-  pictureCount,
-  plainTextOf,
-  screenScale,
-  speechOf,
-} from '../../shared/display-text'
+import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
+import { fileSizeText, fileTypeIcon, mediaAddress, pictureCount, plainTextOf, screenScale, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
 import { applyBroadcastTheme, avatar, downloadFile, showUndelivered, sign, speak, voicePlayer } from '../display'
 import { followFontSize } from '../font-size'
@@ -67,7 +58,7 @@ function bodyOf(message: BroadcastMessage) {
   const text = message.textDescription.trim()
   const description = text && html`<p class="description text">${text}</p>`
   if (type === 'file') {
-    return html`${description}${fileRow(message)}${isPicture(message) ? preview(message, content, '点击放大查看') : null}`
+    return html`${description}${fileRow(message)}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}`
   }
   const count = pictureCount(message)
   return html`${description}${preview(message, imageGroup[0]?.url || content, `点击查看全部 ${count} 张图片`)}
