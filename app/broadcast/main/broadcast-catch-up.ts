@@ -1,24 +1,31 @@
 import type { Connection } from '../../connection/main/connection'
 import { bearer, failureText, isAccepted, payloadOf } from '../../connection/main/envelope'
+import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, firstText, isTrue, list, text } from '../../desktop/shared/read'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 
 const MOST_PAGES = 10
 const PAGE_SIZE = 100
+/** Doubles with each failure, up to the second. */
+const RETRY_MS = { first: 30_000, longest: 600_000 }
 
 /** Fetches what the class missed while the line was down. Each class remembers how far it has come. */
 export function createBroadcastCatchUp({
   connection: { http, server, authSession, readAuthData },
+  clock,
   settings,
   processGatewayBroadcast,
 }: {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
+  clock: Clock
   settings: Settings
   processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
 }) {
   let running = false
   let wanted = false
+  let retryMs = RETRY_MS.first
+  let cancelRetry = () => {}
 
   async function catchUp() {
     const auth = readAuthData()
@@ -62,10 +69,15 @@ export function createBroadcastCatchUp({
     running = true
     while (wanted) {
       wanted = false
+      cancelRetry()
       try {
         await catchUp()
+        retryMs = RETRY_MS.first
       } catch (error) {
         console.warn('[gateway] one-time broadcast catch-up failed:', error instanceof Error ? error.message : error)
+        // The line may now hold all day, and what was missed is still to be shown.
+        cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())
+        retryMs = Math.min(retryMs * 2, RETRY_MS.longest)
       }
     }
     running = false

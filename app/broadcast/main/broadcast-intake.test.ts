@@ -79,6 +79,17 @@ test('missed broadcasts come page by page, and again when the connection came ba
   assert.deepEqual(shown, ['1', '2', '3', '4'])
 })
 
+test('missed broadcasts come later when the school cannot give them at once', async (context) => {
+  const answers = [new Error('socket hang up'), { status: 502 }, { body: { data: { items: [broadcast(1)], hasMore: false } } }]
+  const { catchUp, clock, shown } = openIntake(context, () => answers.shift() ?? {})
+  await catchUp()
+  await clock.advance(30_000)
+  assert.deepEqual(shown, [])
+  await clock.advance(60_000)
+  assert.deepEqual(shown, ['1'])
+  assert.equal(clock.waiting(), 0)
+})
+
 test('a catch-up of a login that has ended shows nothing and keeps its place', async (context) => {
   const asked: string[] = []
   const { catchUp, shown, authSession } = openIntake(context, (cursor) => {
@@ -131,7 +142,8 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
   return {
     intake,
-    catchUp: createBroadcastCatchUp({ connection, settings: school.settings, processGatewayBroadcast: intake.processGatewayBroadcast }),
+    catchUp: createBroadcastCatchUp({ ...school, ...intake, connection }),
+    clock: school.clock,
     authSession: school.authSession,
     shown,
     history,

@@ -65,7 +65,7 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
   })
   const processed = createProcessedBroadcasts(settings)
   const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
-  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, settings })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
   const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { reply }) =>

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, renameSync } from 'node:fs'
+import { createWriteStream, mkdirSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { get, type IncomingMessage } from 'node:http'
 import { type Agent, get as getSecurely } from 'node:https'
@@ -78,6 +78,7 @@ export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secur
     // Under another name until it is whole: nobody opens or prints half a file.
     const partial = join(folder, `${randomUUID()}.part`)
     try {
+      mkdirSync(folder, { recursive: true })
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
