@@ -37,12 +37,17 @@ export function showUndelivered() {
 
 export const voicePlayer = (message: BroadcastMessage) => html`<audio controls autoplay src=${mediaAddress(message.content)}></audio>`
 
+export const failureOf = ({ contentError }: BroadcastMessage) => contentError && html`<small>获取文件失败: ${contentError}</small>`
+
 /** The user chooses where the file goes, so it may lie there before the page could say so: the button only tells that it was heard. */
-export function downloadFile({ target }: Event, { content, fileName }: BroadcastMessage) {
-  const button = target as HTMLButtonElement
-  button.disabled = true
-  button.textContent = '正在下载...'
-  tell('download-file', { url: content, fileName })
+export function downloadButton(message: BroadcastMessage, label: string) {
+  const download = ({ target }: Event) => {
+    const button = target as HTMLButtonElement
+    button.disabled = true
+    button.textContent = '正在下载...'
+    tell('download-file', { url: message.content, fileName: message.fileName })
+  }
+  return failureOf(message) || html`<button class="button" @click=${download}>${label}</button>`
 }
 
 const DRAWN = {

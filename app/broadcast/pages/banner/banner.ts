@@ -5,7 +5,7 @@ import { element } from '../../../page-kit/element'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, avatar, showUndelivered, signed, speak } from '../display'
+import { applyBroadcastTheme, avatar, failureOf, showUndelivered, signed, speak } from '../display'
 import { createFileButtons } from './file-buttons'
 import { passByWhenTooLong } from './marquee'
 
@@ -43,9 +43,6 @@ function wordsOf(message: BroadcastMessage) {
   if (type !== 'file') return plainTextOf(message)
   return html`${description}${signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)}`
 }
-
-const failureOf = ({ type, contentError }: BroadcastMessage) =>
-  type === 'file' && contentError ? html`<small>获取文件失败: ${contentError}</small>` : null
 
 function offerActions(message: BroadcastMessage) {
   const { type, content, contentError, bannerRotationReplay } = message

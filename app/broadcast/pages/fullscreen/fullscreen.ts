@@ -6,7 +6,7 @@ import { icon } from '../../../page-kit/icons'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileTypeIcon, mediaAddress, plainTextOf, screenScale, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, avatar, downloadFile, sign, speak, voicePlayer } from '../display'
+import { applyBroadcastTheme, avatar, downloadButton, sign, speak, voicePlayer } from '../display'
 import { fitText } from '../fit-text'
 import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
@@ -75,7 +75,7 @@ function showContent(message: BroadcastMessage) {
         ${sign(fileTypeIcon(fileType))}
         <b class="text">${fileName || '未命名文件'}</b>
         <p class="text">${textDescription.trim() || '收到文件，请下载查看'}</p>
-        <button class="button" @click=${(event: Event) => downloadFile(event, message)}>下载文件</button>
+        ${downloadButton(message, '下载文件')}
       </div>`,
       content,
     )

@@ -4,7 +4,7 @@ import { element } from '../../../page-kit/element'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileSizeText, fileTypeIcon, mediaAddress, pictureCount, plainTextOf, screenScale, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, avatar, downloadFile, showUndelivered, sign, speak, voicePlayer } from '../display'
+import { applyBroadcastTheme, avatar, downloadButton, showUndelivered, sign, speak, voicePlayer } from '../display'
 import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
 
@@ -72,7 +72,7 @@ const fileRow = (message: BroadcastMessage) =>
   html`<div class="file">
     ${sign(fileTypeIcon(message.fileType))}
     <div>${message.fileName || '未命名文件'}<small>${fileSizeText(message.fileSize)}</small></div>
-    <button class="button" @click=${(event: Event) => downloadFile(event, message)}>下载</button>
+    ${downloadButton(message, '下载')}
   </div>`
 
 /** What the card needs to show all of its message; a long one gets a wider card rather than a column. */
