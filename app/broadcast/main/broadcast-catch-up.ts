@@ -46,6 +46,8 @@ export function createBroadcastCatchUp({
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
         await replay(item)
+        // Each one is written to the disk: a click need not wait for all of them.
+        await new Promise(setImmediate)
       }
       if (!authSession.isCurrent(scope)) return
       if (text(nextCursor)) settings.setSync(cursorKey, text(nextCursor))
