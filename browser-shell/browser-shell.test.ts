@@ -157,9 +157,11 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
   })
   // The third time both agree.
   await run(async () => {
-    for (let time = 0; time < 3; time++) {
+    const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+    for (const outcome of ['kept by the program', 'beforeunload', 'closed']) {
       opened.close()
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      while (!heard.includes(outcome)) await wait(10)
+      await wait(100)
     }
   })
   assert.deepEqual(await run(() => heard), ['kept by the program', 'beforeunload', 'beforeunload', 'unload', 'closed'])

@@ -135,5 +135,6 @@ test('a burst of frames arrives whole and in order while everything else goes on
   assert.equal(await closed, 1012, 'the end comes after all that was said')
   blocked.disable()
   assert.deepEqual(seen, [...Array(1000).keys()])
-  assert.ok(blocked.max / 1e6 < 50, `blocked for ${blocked.max / 1e6} ms`)
+  // All at once would take half a second; a busy machine alone makes some pauses.
+  assert.ok(blocked.max / 1e6 < 250, `blocked for ${blocked.max / 1e6} ms`)
 })
