@@ -7,6 +7,7 @@ import { login } from './bench/login'
 import { memory } from './bench/memory'
 import { request } from './bench/request'
 import { start } from './bench/start'
+import { tool } from './bench/tool'
 import { buildClient } from './build'
 
 /** One line of the table: what the client takes, beside the least that it could take on this machine. */
@@ -20,7 +21,7 @@ export interface Row {
 }
 
 // Each feature that people wait for adds its own.
-const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, classData, request, frames, memory]
+const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, classData, tool, request, frames, memory]
 
 /** Prints medians, one after another so that none disturbs the next. */
 export async function run() {

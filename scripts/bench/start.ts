@@ -26,7 +26,7 @@ async function startMs(browser: Browser, page: string, options?: RoomOptions) {
 }
 
 /** When the page first showed something, by the clock that the processes share. */
-const paintedAt = (page: Frame) =>
+export const paintedAt = (page: Frame) =>
   page.evaluate(
     () =>
       new Promise<number>((resolve) => {
