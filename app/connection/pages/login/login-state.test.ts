@@ -15,8 +15,11 @@ test('only a choice of the user’s own keeps the pass phrase from being remembe
 })
 
 test('a scan is followed until it has ended', () => {
-  const ends = ['success', 'confirmed', 'select_class', 'expired', 'cancelled', 'error']
-  for (const status of ends) assert.equal(qrProgress({ status })?.ended, true, status)
+  const ends = { success: false, confirmed: false, select_class: false, expired: true, cancelled: true, error: true }
+  for (const [status, offersNewCode] of Object.entries(ends)) {
+    const { ended, cover } = qrProgress({ status }) ?? {}
+    assert.deepEqual([ended, !!cover], [true, offersNewCode], status)
+  }
   assert.equal(qrProgress({ status: 'scanned' })?.ended, undefined)
   assert.equal(qrProgress({ status: 'pending' }), undefined)
   assert.equal(qrProgress({ status: 'error', message: '未找到管理的班级' })?.text, '未找到管理的班级')

@@ -19,6 +19,8 @@ export type QrProgress = {
   cover?: { text: string; button: string }
 }
 
+const spent = { text: '二维码已失效', button: '重新生成' }
+
 /** What a status of the scan shows; undefined when it changes nothing. */
 export function qrProgress({ status, message }: QrStatus): QrProgress | undefined {
   switch (status) {
@@ -32,8 +34,8 @@ export function qrProgress({ status, message }: QrStatus): QrProgress | undefine
     case 'expired':
       return { text: '二维码已过期', tone: 'bad', ended: true, cover: { text: '二维码已过期', button: '点击刷新' } }
     case 'cancelled':
-      return { text: '用户取消登录', tone: 'bad', ended: true }
+      return { text: '用户取消登录', tone: 'bad', ended: true, cover: spent }
     case 'error':
-      return { text: message || '登录失败', tone: 'bad', ended: true }
+      return { text: message || '登录失败', tone: 'bad', ended: true, cover: spent }
   }
 }

@@ -67,7 +67,8 @@ export function createQrPanel(preferences: Preferences) {
     if (state === null) return
     if (status.classes) choice = { classes: status.classes, teacher: status.teacherInfo, submitting: false }
     const shown = qrProgress(status)
-    if (shown) show(shown)
+    // Answers may overtake each other: a late one must not take back the end, and with it the way to a new code.
+    if (shown && (shown.ended || !progress.ended)) show(shown)
   })
 
   function draw() {
