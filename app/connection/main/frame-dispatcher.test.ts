@@ -46,6 +46,17 @@ test('a frame for another login or server has no effect; any other is a sign of 
   assert.deepEqual(heard, ['alive', 'pong', 'alive'])
 })
 
+test('a feature that fails does not keep a frame from the others', async (context) => {
+  const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
+  const heard: string[] = []
+  const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
+  frames.handle('identity:accepted', () => assert.fail('坏了'))
+  frames.handle('identity:accepted', () => heard.push('missed broadcasts'))
+  const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
+  await assert.rejects(frames.handleGatewayPayload({ type: 'identity:accepted' }, identity), /坏了/)
+  assert.deepEqual(heard, ['missed broadcasts'])
+})
+
 function openCommands(context: TestContext, execute: (action: string) => Promise<SystemControlResult>) {
   context.mock.method(console, 'error', () => {})
   const { clock, readAuthData } = createFakeConnection(context, { auth: AUTH })

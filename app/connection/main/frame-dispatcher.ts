@@ -47,7 +47,8 @@ export function createFrameDispatcher({
       const kind = frameKind(frame)
       if (!kind) return
       const interested = handlers.get(kind)
-      if (interested) await Promise.all(interested.map((handler) => handler(frame, identity)))
+      // Async, so that a feature that throws does not keep the frame from the others.
+      if (interested) await Promise.all(interested.map(async (handler) => handler(frame, identity)))
       else console.info('[gateway] no feature takes this frame:', kind)
     },
   }
