@@ -72,6 +72,10 @@ const DISCARDED = { success: false, discarded: true } as const
 
 const isCredentialRefusal = (statusCode: number) => statusCode === 401 || statusCode === 403
 
+/** Somebody may have mended a refused credential meanwhile, so it is tried again sooner. */
+const longestWait = (statusCode: number) =>
+  isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
+
 export function desktopDeviceRegistrationCacheKey(serverOrigin: string, deviceUid: string, schoolId: string, classId: string): string {
   return `desktopDevice.registration.v2.${serverOrigin}.${schoolId}.${classId}.${deviceUid}`
 }
@@ -205,10 +209,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const { failureCount, statusCode, nextAttemptAt, updatedAt } = numbersOf(stored)
     // A failure from the future was noted while the PC's clock was wrong: it would hold for years.
     if (updatedAt > clock.now()) return null
-    const longest = isCredentialRefusal(statusCode)
-      ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
-      : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
-    const effective = Math.min(nextAttemptAt, (updatedAt || clock.now()) + longest)
+    const effective = Math.min(nextAttemptAt, (updatedAt || clock.now()) + longestWait(statusCode))
     if (effective <= clock.now()) return null
     return { failureCount, statusCode, message: text(stored.message), nextAttemptAt: effective, updatedAt }
   }
@@ -224,15 +225,16 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       Math.min(DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),
       isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : 0,
     )
-    const retryAfterMs = wait + Math.floor(needs.random() * 5000)
+    const jitter = Math.floor(needs.random() * 5000)
     const now = clock.now()
-    const failure = { failureCount: counted + 1, statusCode, message, nextAttemptAt: now + retryAfterMs, updatedAt: now }
+    const failure = { failureCount: counted + 1, statusCode, message, nextAttemptAt: now + wait + jitter, updatedAt: now }
     try {
       settings.setSync(failureKey, failure satisfies DeviceRegistrationFailure)
     } catch (error) {
       console.warn('[device] unable to store the failed registration:', error)
     }
     console.warn('[device] register failed:', message)
+    const retryAfterMs = Math.min(wait, longestWait(statusCode)) + jitter
     return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, message }
   }
 

@@ -103,7 +103,8 @@ test('a refused registration waits: longer each time, as long as the server says
   const device = createDevice(context, { ...LOGIN, sessionToken: undefined }, () => answer)
   for (const [index, [refusal, minutes, message]] of refusals.entries()) {
     answer = refusal
-    assert.equal((await device.ensureDesktopDeviceRegistration()).success, false)
+    const refused = await device.ensureDesktopDeviceRegistration()
+    assert.equal('retryAfterMs' in refused && refused.retryAfterMs, minutes * MINUTE)
     assert.equal(device.getDesktopRegistrationConnectionState().message, message)
     await device.clock.advance(minutes * MINUTE - 1)
     const held = await device.ensureDesktopDeviceRegistration()
