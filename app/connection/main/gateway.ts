@@ -287,8 +287,13 @@ export function createGateway(needs: GatewayNeeds) {
     }
   }
 
+  /** Never throws: the connection must come back even when its status cannot be told. */
   function publishRealtimeGatewayStatus(reason = 'status'): void {
-    events.tell('status', { ...getRealtimeGatewayStatus(), reason, updatedAt: new Date(clock.now()).toISOString() })
+    try {
+      events.tell('status', { ...getRealtimeGatewayStatus(), reason, updatedAt: new Date(clock.now()).toISOString() })
+    } catch (error) {
+      console.warn('[gateway] publish status skipped:', error)
+    }
   }
 
   return {

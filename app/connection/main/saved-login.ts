@@ -43,9 +43,9 @@ export function createSavedLogin({ file, protectedText }: { file: string; protec
   return {
     writeAuthData,
     readAuthData() {
-      const state = stateOf(file)
-      if (!state) return null
       try {
+        const state = stateOf(file)
+        if (!state) return null
         if (state !== known.state) known = { state, auth: parse(readFileSync(file, 'utf8'), protectedText) }
       } catch (error) {
         // Not remembered: another program may only hold the file for a moment.
