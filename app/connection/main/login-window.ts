@@ -100,9 +100,11 @@ export function loginChannels({
   channels.hear('set-login-wallpaper-preference', isActiveLoginSender, (wallpaper) => {
     if (typeof wallpaper === 'boolean') stage({ wallpaper })
   })
-  channels.hear('set-login-course-display-preference', isActiveLoginSender, (courseDisplay) => {
-    if (typeof courseDisplay === 'boolean') stage({ courseDisplay })
-  })
+  for (const name of ['set-login-course-display-preference', 'save-course-display-setting'] as const) {
+    channels.hear(name, isActiveLoginSender, (courseDisplay) => {
+      if (typeof courseDisplay === 'boolean') stage({ courseDisplay })
+    })
+  }
 
   const REMEMBERED = 'login.passPhrase'
   channels.answer(
