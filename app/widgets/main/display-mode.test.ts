@@ -10,15 +10,16 @@ test('a widget keeps its mode, and the old switch decides where none is stored',
     [{ enabled: false, mode: 'Break' }, 'never'],
     [{ enabled: true, mode: 7 }, 'always'],
   ]
-  for (const [stored, mode] of cases) assert.equal(widget(stored).read(), mode, JSON.stringify(stored))
+  for (const [stored, mode] of cases) assert.equal(widget(stored).read().displayMode, mode, JSON.stringify(stored))
 
   const stored: Record<string, unknown> = { mode: 'break', enabled: true }
   const leaveBoard = widget(stored)
-  leaveBoard.write(leaveBoard.chosen(true))
-  assert.equal(leaveBoard.read(), 'break')
-  leaveBoard.write(leaveBoard.chosen(false))
-  assert.deepEqual([leaveBoard.payload(), stored.enabled], [{ enabled: false, displayMode: 'never' }, false])
-  assert.equal(leaveBoard.chosen(true), 'always')
+  leaveBoard.save(true)
+  assert.equal(stored.mode, 'break')
+  leaveBoard.save(false)
+  assert.deepEqual([leaveBoard.read(), stored.enabled], [{ enabled: false, displayMode: 'never' }, false])
+  leaveBoard.save(true)
+  assert.equal(stored.mode, 'always')
 })
 
 function widget(stored: Record<string, unknown>) {

@@ -6,17 +6,17 @@ export function createWidgets({ settings, channels, senders }: Core) {
   const leaveBoard = createDisplayMode({ settings, modeKey: 'leaveAttendanceDisplayMode', switchKey: 'enableLeaveAttendance' })
   const aiIcon = createDisplayMode({ settings, modeKey: 'aiFloatDisplayMode', switchKey: 'enableAiFloat' })
 
-  channels.answer('get-leave-attendance-settings', senders.anyPage, () => leaveBoard.payload())
-  channels.answer('get-ai-float-settings', senders.anyPage, () => aiIcon.payload())
+  channels.answer('get-leave-attendance-settings', senders.anyPage, leaveBoard.read)
+  channels.answer('get-ai-float-settings', senders.anyPage, aiIcon.read)
   channels.answer('get-exam-countdown-settings', senders.anyPage, () => ({ enabled: settings.getSync('enableExamCountdown') !== false }))
-  channels.hear('save-leave-attendance-setting', senders.anyPage, (choice) => leaveBoard.write(leaveBoard.chosen(choice)))
-  channels.hear('save-ai-float-setting', senders.anyPage, (choice) => aiIcon.write(aiIcon.chosen(choice)))
+  channels.hear('save-leave-attendance-setting', senders.anyPage, (choice) => leaveBoard.save(choice))
+  channels.hear('save-ai-float-setting', senders.anyPage, (choice) => aiIcon.save(choice))
   channels.hear('save-exam-countdown-setting', senders.anyPage, (enabled) => settings.setSync('enableExamCountdown', enabled === true))
 
   return {
     /** The tray's way back to the AI assistant: shown all day unless a mode was chosen. */
     showAiIcon() {
-      aiIcon.write(aiIcon.chosen(true))
+      aiIcon.save(true)
       settings.setSync('enableFloatingIcon', false)
     },
     /** Called twice at some starts; opening what is open changes nothing. */
