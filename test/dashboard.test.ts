@@ -54,25 +54,9 @@ test('the arrow keys go through an area, which remembers where it was left', asy
   assert.equal(await shell.getByRole('tab', { selected: true }).innerText(), '班干部')
 })
 
-test('a tool gets the login, and a link in it opens in the system’s browser', async () => {
+test('only the window’s own buttons move it, not a tool in it', async () => {
   await area('班级工具').click()
   await shell.getByRole('tab', { name: '课程表' }).click()
-  const timetable = await tool('electronic-schedule')
-  await timetable.getByText('三年级二班').first().waitFor()
-
-  await timetable.evaluate(() => {
-    document.body.innerHTML = '<a href="https://school.example/lesson">查看课文</a>'
-  })
-  await timetable.getByText('查看课文').click()
-  await room.screen.getByText('在浏览器中打开').waitFor()
-  assert.deepEqual(
-    (await listOpened(room.client.process)).map(({ what }) => what),
-    ['https://school.example/lesson'],
-  )
-  await timetable.getByText('查看课文').waitFor()
-})
-
-test('only the window’s own buttons move it, not a tool in it', async () => {
   const mainWindow = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
   await shell.getByRole('button', { name: '最大化主窗口' }).click()
   await shell.getByRole('button', { name: '还原主窗口' }).waitFor()
@@ -121,4 +105,22 @@ test('the home page says when the school is out of reach, and connects again whe
   await room.school.start()
   await shell.getByRole('button', { name: '重新连接' }).click()
   await shell.getByText('已重新连接服务器。').waitFor()
+})
+
+test('a tool gets the login, and a link in it opens in the system’s browser', async () => {
+  await area('班级工具').click()
+  await shell.getByRole('tab', { name: '课程表' }).click()
+  const timetable = await tool('electronic-schedule')
+  await timetable.getByText('三年级二班').first().waitFor()
+
+  await timetable.evaluate(() => {
+    document.body.innerHTML = '<a href="https://school.example/lesson">查看课文</a>'
+  })
+  await timetable.getByText('查看课文').click()
+  await room.screen.getByText('在浏览器中打开').waitFor()
+  assert.deepEqual(
+    (await listOpened(room.client.process)).map(({ what }) => what),
+    ['https://school.example/lesson'],
+  )
+  await timetable.getByText('查看课文').waitFor()
 })
