@@ -1,4 +1,3 @@
-import '../../page-kit/framed'
 import { html } from 'lit-html'
 import type { ClassDataModule } from '../../class-data/shared/class-data'
 import { chinaDate } from '../../desktop/shared/china-time'
