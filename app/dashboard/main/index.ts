@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
 import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
@@ -22,9 +23,10 @@ export function createDashboard(
 ) {
   const { anyPage } = senders
   registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, isLocked })
-  channels.answer('get-dashboard-pages', senders.page('dashboard-shell'), () =>
-    Object.values(toolsMap).filter((page) => existsSync(rendererPackFile(`${page}.html`))),
-  )
+  channels.answer('get-dashboard-pages', senders.page('dashboard-shell'), () => {
+    const files = [...Object.values(toolsMap), 'coming-tool'].map((page) => [page, rendererPackFile(`${page}.html`)] as const)
+    return Object.fromEntries(files.filter(([, file]) => existsSync(file)).map(([page, file]) => [page, pathToFileURL(file).href]))
+  })
 
   for (const tool of ['attendance', 'homework', 'violations', 'points'] as const) {
     channels.hear(`open-${tool}`, anyPage, () => {

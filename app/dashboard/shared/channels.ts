@@ -7,8 +7,8 @@ export type DashboardWindowState = { maximized: boolean; fullScreen: boolean }
 export type ExitState = { busy: boolean }
 
 export type Requests = {
-  /** The tools' pages that this client has. */
-  'get-dashboard-pages': () => string[]
+  /** Where the pages lie that the main window frames, by their names. A tool that is still to come has none. */
+  'get-dashboard-pages': () => Record<string, string>
 }
 
 export type Messages = {

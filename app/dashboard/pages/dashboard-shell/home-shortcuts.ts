@@ -1,6 +1,13 @@
 import { html, render } from 'lit-html'
 import { chosenShortcuts, defaultShortcuts, MOST_SHORTCUTS, SHORTCUTS, type Shortcut } from '../../shared/home-shortcuts'
 
+declare global {
+  interface Window {
+    /** Opens the seating plan and calls a pupil at random. */
+    triggerSeatRandomCall?: () => void
+  }
+}
+
 const KEY = 'v3.home.shortcuts.v1'
 
 let selection = read()
@@ -42,8 +49,11 @@ function edit(redraw: () => void): void {
     status = ''
     draw()
   }
-  const swap = (at: number) =>
-    change(working.map((one, index) => (index === at ? working[at + 1] : index === at + 1 ? working[at] : one) ?? one))
+  /** Changes places with the next one. */
+  const swap = (at: number) => {
+    const [one, next] = working.slice(at, at + 2)
+    if (one && next) change([...working.slice(0, at), next, one, ...working.slice(at + 2)])
+  }
   const save = () => {
     try {
       localStorage.setItem(KEY, JSON.stringify(working.map(({ id }) => id)))
