@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { passTime } from '../browser-shell/control'
+import type { Broadcast } from '../school/broadcasts'
+import { startSchool } from '../school/school'
+import { openClassroom } from './classroom'
+
+/** What a teacher sends in one go: one message, or pictures that may share a window. */
+interface Sending {
+  /** Stands on the screen wherever one of its messages is shown. */
+  sender: string
+  messages: (Broadcast & { messageId: string })[]
+  expiresAt: number
+}
+
+const MESSAGES = 500
+const EXPIRED = 'Broadcast expired before display'
+
+test(`${MESSAGES} messages through cut lines and restarts: each is shown once, and the school knows`, async (context) => {
+  const seed = Number(process.env.BROADCAST_SEED) || Math.floor(Math.random() * 1e9)
+  const random = createRandom(seed)
+  // The school's clock goes with that of the class's PC, which need not wait for its seconds to pass.
+  let ahead = 0
+  const now = () => Date.now() + ahead
+  const school = await startSchool({ now })
+  context.after(() => school.stop())
+  const room = await openClassroom({ loggedIn: true, school })
+  const sent: Sending[] = []
+  const messages: Sending['messages'] = []
+  const shown = new Map<string, number>()
+  let lastShown = 0
+  await room.screen.context().exposeFunction('noteShown', (sender: string, messages: number) => {
+    shown.set(sender, (shown.get(sender) ?? 0) + messages)
+    lastShown = Date.now()
+  })
+  await room.screen.context().addInitScript(watchDisplay)
+  // What is small is soon painted.
+  await room.screen.setViewportSize({ width: 960, height: 540 })
+  await school.connected()
+
+  /** Lets a second go by, once each open window shows its message and the school has answered. */
+  async function passSecond() {
+    while (school.received.requests.slice(-50).some(({ status }) => !status) || (await room.screen.evaluate(hasEmptyDisplay))) await wait(5)
+    await passTime(room.client.process, 1000)
+    ahead += 1000
+  }
+
+  const isWaiting = ({ sender, messages, expiresAt }: Sending) => (shown.get(sender) ?? 0) < messages.length && expiresAt > now()
+
+  async function untilAllWasShown() {
+    lastShown = Date.now()
+    for (let waiting = sent; waiting.length; waiting = waiting.filter(isWaiting)) {
+      assert.ok(Date.now() < lastShown + 20_000, `Seed ${seed}: never shown: ${JSON.stringify(waiting, null, 1)}`)
+      await passSecond()
+    }
+  }
+
+  /** What happens to a school in the middle of its sending. */
+  let isClosed = false
+  async function misfortune() {
+    const fate = random() * 100
+    if (fate < 1) school.dropConnections()
+    else if (fate < 2) school.fail('desktop/broadcast-catch-up', { times: 1 })
+    else if (fate < (isClosed ? 12 : 2.5)) {
+      await (isClosed ? school.start() : school.stop())
+      isClosed = !isClosed
+    }
+  }
+
+  for (const most of [MESSAGES / 3, (MESSAGES * 2) / 3, MESSAGES]) {
+    if (sent.length) {
+      await room.restart()
+      ahead = 0
+    }
+    while (messages.length < most) {
+      const sending = createSending(sent.length + 1, MESSAGES - messages.length, random, now)
+      sent.push(sending)
+      for (const message of sending.messages) {
+        await misfortune()
+        school.broadcast(message)
+        messages.push(message)
+      }
+      if (random() < 0.6) await passSecond()
+    }
+    if (isClosed) await school.start()
+    isClosed = false
+    await untilAllWasShown()
+  }
+
+  // A line that is cut takes the answers along that are on their way: the school sends such messages again.
+  await school.connected()
+  const answersTo = ({ messageId }: Broadcast) => school.received.acknowledgements.filter((answer) => answer.messageId === messageId)
+  for (const message of messages) if (!answersTo(message).length) school.broadcast(message)
+  await Promise.all(messages.map(({ messageId }) => school.acknowledged(messageId)))
+  for (let seconds = 0; seconds < 3; seconds++) await passSecond()
+
+  const wrong = sent.filter(({ sender, messages, expiresAt }) => {
+    const times = shown.get(sender) ?? 0
+    const answers = messages.flatMap(answersTo)
+    const mayExpire = expiresAt < Number.POSITIVE_INFINITY
+    const answeredWell = answers.every(({ status, errorMessage }) => status === 'received' || (mayExpire && errorMessage === EXPIRED))
+    return !answeredWell || times > messages.length || (times < messages.length && !mayExpire)
+  })
+  assert.deepEqual(
+    wrong.map((sending) => ({ ...sending, shown: shown.get(sending.sender), answers: sending.messages.flatMap(answersTo) })),
+    [],
+    `Seed ${seed}`,
+  )
+})
+
+const KINDS: Broadcast[] = [
+  { displayMode: 'banner', messageType: 'text' },
+  { displayMode: 'banner', messageType: 'audio', mediaUrl: '/uploads/voice.wav' },
+  { displayMode: 'popup', messageType: 'notice' },
+  { displayMode: 'popup', messageType: 'file', mediaUrl: '/uploads/trip-rules.txt', fileName: '春游须知.txt', fileType: 'text/plain' },
+  { displayMode: 'fullscreen', messageType: 'notification' },
+  { displayMode: 'daily_safety_fullscreen', source: 'daily_safety' },
+  { displayMode: 'head_teacher_message_fullscreen', source: 'head_teacher_message' },
+]
+const PICTURE: Broadcast = { messageType: 'file', mediaUrl: '/uploads/spring-trip.svg', fileName: '春游.svg', fileType: 'image/svg+xml' }
+
+function createSending(number: number, most: number, random: () => number, now: () => number): Sending {
+  const one = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item
+  const sender = `老师${number}号`
+  const pictures = random() < 0.2 ? 1 + Math.floor(random() * 4) : 0
+  const kind = pictures ? { ...PICTURE, displayMode: one(['banner', 'popup', 'fullscreen'] as const) } : one(KINDS)
+  const expiresAt = random() < 0.1 ? now() + Math.floor(random() * 20_000) - 2000 : Number.POSITIVE_INFINITY
+  const message: Broadcast = {
+    ...kind,
+    sender,
+    senderAccountId: sender,
+    content: kind.mediaUrl ? undefined : `${sender}：请准备上课`,
+    popupDuration: 1,
+    expiresAt: expiresAt < Number.POSITIVE_INFINITY ? new Date(expiresAt).toISOString() : undefined,
+  }
+  const messages = Array.from({ length: Math.min(pictures || 1, most) }, (_, index) => ({ ...message, messageId: `b${number}-${index}` }))
+  return { sender, messages, expiresAt }
+}
+
+declare const noteShown: (sender: string, messages: number) => void
+
+/** Runs in every page: tells once whose message the class sees there, and how many of them. */
+function watchDisplay() {
+  const observer = new MutationObserver(() => {
+    const text = document.body?.textContent ?? ''
+    const sender = /老师\d+号/.exec(text)?.[0]
+    if (!sender || window === window.top) return
+    observer.disconnect()
+    const [, count, pages] = /(\d+) 张图片|1 \/ (\d+)/.exec(text) ?? []
+    document.documentElement.dataset.shown = sender
+    noteShown(sender, Number(count ?? pages ?? 1))
+  })
+  observer.observe(document, { childList: true, subtree: true, characterData: true })
+}
+
+/** Runs on the screen. */
+function hasEmptyDisplay() {
+  const displays = ['banner', 'popup', 'fullscreen', 'daily-safety-display'].map((page) => `iframe[data-page="${page}"]`)
+  return [...document.querySelectorAll<HTMLIFrameElement>(displays.join())].some(
+    ({ contentDocument }) => !contentDocument?.documentElement?.dataset.shown,
+  )
+}
+
+/** The same numbers again for the same seed. */
+function createRandom(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}
