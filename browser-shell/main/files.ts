@@ -125,7 +125,9 @@ function sendFile(request: IncomingMessage, response: ServerResponse, path: stri
   const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '')
   if (!range || size === 0) {
     response.writeHead(200, { ...headers, 'content-length': size })
-    createReadStream(path).pipe(response)
+    // What belongs to a page is small, and a stream would let it wait for several turns.
+    if (size < 2 ** 20) response.end(readFileSync(path))
+    else createReadStream(path).pipe(response)
     return
   }
   // Sound and film are fetched in parts, the end first ("-500").

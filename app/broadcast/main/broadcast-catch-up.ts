@@ -8,7 +8,7 @@ import { broadcastMetadata } from '../shared/broadcast-sender'
 const MOST_PAGES = 10
 const PAGE_SIZE = 100
 /** Doubles with each failure, up to the second. */
-const RETRY_MS = { first: 30_000, longest: 600_000 }
+const RETRY_MS = { first: 10_000, longest: 600_000 }
 
 /** Fetches what the class missed while the line was down. Each class remembers how far it has come. */
 export function createBroadcastCatchUp({

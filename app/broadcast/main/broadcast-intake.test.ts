@@ -83,9 +83,9 @@ test('missed broadcasts come later when the school cannot give them at once', as
   const answers = [new Error('socket hang up'), { status: 502 }, { body: { data: { items: [broadcast(1)], hasMore: false } } }]
   const { catchUp, clock, shown } = openIntake(context, () => answers.shift() ?? {})
   await catchUp()
-  await clock.advance(30_000)
+  await clock.advance(10_000)
   assert.deepEqual(shown, [])
-  await clock.advance(60_000)
+  await clock.advance(20_000)
   assert.deepEqual(shown, ['1'])
   assert.equal(clock.waiting(), 0)
 })

@@ -103,8 +103,9 @@ export function createBroadcastWindows({
     const window = openPage({
       page,
       options: windowOptions(page, message, primaryDisplay()),
-      onLoaded: (loaded) => sendMessage(loaded, page, message),
     })
+    // Its script listens by then, and what the class reads need not wait for pictures.
+    window.webContents.on('dom-ready', () => sendMessage(window, page, message))
     const broadcast: BroadcastWindow = {
       page,
       window,
