@@ -66,7 +66,7 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
     tell(type: string, payload: unknown, tool = shown?.tool) {
       if (tool && shown?.tool === tool) frameOf(tool).post(type, payload)
     },
-    isToolFrame: tools.holds,
+    isToolFrame: (source: unknown) => tools.holds(source) || inbox.holds(source),
   }
 }
 
