@@ -1,6 +1,7 @@
 import { app } from 'electron'
 import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
+import { createClassTools } from './class-tools/main'
 import { createConnection } from './connection/main'
 import { createBroadcastFrames } from './connection/main/frame-dispatcher-broadcasts'
 import { createDashboard } from './dashboard/main'
@@ -39,7 +40,7 @@ function startClient(start: ClientStart) {
     ...remoteControl,
     widgets,
     onCreated: (window) => dashboard.observeWindow(window),
-    randomCall: () => {},
+    randomCall: () => void classTools.showTrayRandomCallPopup(),
   })
   const dashboard = createDashboard(core, { mainWindow, ...remoteControl, ...widgets })
 
@@ -50,6 +51,7 @@ function startClient(start: ClientStart) {
     mainWindow,
     recordHomeRenderStatus: start.switches.showMainWindow,
   })
+  const classTools = createClassTools(core, { connection, classData })
   const broadcast = createBroadcast(core, connection, {
     ...wallpaper,
     media: createMedia(core, connection),

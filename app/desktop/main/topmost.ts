@@ -25,3 +25,15 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost {
     sendWhenLoaded(window, apply)
   }
 }
+
+/** Where the floating widgets stand: above ordinary windows, below what people sent, and on one virtual desktop only. */
+export function applyStandardFloatingLevel(window: BrowserWindow, { focus = false } = {}): void {
+  if (window.isDestroyed()) return
+  try {
+    window.setAlwaysOnTop(true, 'normal')
+    window.setVisibleOnAllWorkspaces(false, { visibleOnFullScreen: false })
+    if (focus) window.focus()
+  } catch (error) {
+    console.warn('[windows] could not let a window float:', error)
+  }
+}

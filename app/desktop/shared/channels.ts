@@ -1,5 +1,6 @@
 import type * as broadcast from '../../broadcast/shared/channels'
 import type * as classData from '../../class-data/shared/channels'
+import type * as classTools from '../../class-tools/shared/channels'
 import type * as connection from '../../connection/shared/channels'
 import type * as dashboard from '../../dashboard/shared/channels'
 import type * as media from '../../media/shared/channels'
@@ -23,6 +24,7 @@ export type Messages = desktop.Messages &
   dashboard.Messages &
   widgets.Messages &
   classData.Messages &
+  classTools.Messages &
   broadcast.Messages &
   media.Messages &
   speech.Messages
@@ -31,6 +33,7 @@ export type Pushes = desktop.Pushes &
   dashboard.Pushes &
   widgets.Pushes &
   classData.Pushes &
+  classTools.Pushes &
   broadcast.Pushes &
   media.Pushes &
   speech.Pushes

@@ -1,0 +1,12 @@
+import { dialog, screen } from 'electron'
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { createTrayRandomCall } from './tray-random-call'
+
+/** What a teacher does with the class at hand. */
+export function createClassTools(core: Core, { connection, classData }: { connection: Connection; classData: ClassData }) {
+  const { showTrayRandomCallPopup, close } = createTrayRandomCall({ core, connection, classData, screen, dialog })
+  connection.onLogin('left', close)
+  return { showTrayRandomCallPopup }
+}

@@ -1,0 +1,130 @@
+import type { BrowserWindow, Dialog, Rectangle, Screen } from 'electron'
+import { screenScale } from '../../broadcast/shared/display-text'
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { BUTTON_OK } from '../../desktop/main/runtime-identity'
+import { fromTopFrame } from '../../desktop/main/senders'
+import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { firstText } from '../../desktop/shared/read'
+import { type TrayRandomCallRoster, trayRandomCallRoster } from '../shared/random-call-roster'
+import { createPopupDrag } from './popup-drag'
+
+const TITLE = '随机点名'
+
+export interface TrayRandomCallNeeds {
+  core: Pick<Core, 'openPage' | 'channels' | 'announcer'>
+  connection: Pick<Connection, 'readAuthData' | 'authSession'>
+  classData: Pick<ClassData, 'ensure' | 'read'>
+  screen: Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'>
+  dialog: Pick<Dialog, 'showMessageBox'>
+}
+
+/** Draws names before the class without the main window. */
+export function createTrayRandomCall({ core, connection, classData, screen, dialog }: TrayRandomCallNeeds) {
+  const { openPage, channels, announcer } = core
+  let roster: TrayRandomCallRoster
+  let opening: Promise<Outcome> | null = null
+
+  const popup = createFeatureWindow(() => {
+    const window = openPage({
+      page: 'tray-random-call',
+      bridge: 'tray-random-call',
+      options: {
+        ...popupBounds(screen.getDisplayNearestPoint(screen.getCursorScreenPoint())),
+        show: false,
+        frame: false,
+        transparent: true,
+        alwaysOnTop: true,
+        skipTaskbar: true,
+        resizable: false,
+        // Without a place in the taskbar it would not come back.
+        minimizable: false,
+        maximizable: false,
+      },
+      onLoaded: (loaded) => announcer.pushToWindow(loaded, 'tray-random-call-roster', roster),
+    })
+    applyStandardFloatingLevel(window)
+    window.once('ready-to-show', () => {
+      window.show()
+      applyStandardFloatingLevel(window, { focus: true })
+    })
+    return window
+  })
+  channels.hear('tray-random-call-drag', fromTopFrame(popup.current), createPopupDrag({ popup: popup.current, screen }))
+
+  /** Null when the login changed meanwhile. */
+  async function getCurrentClassStudentsForTrayRandomCall(): Promise<Outcome<{ roster: TrayRandomCallRoster }> | null> {
+    const auth = connection.readAuthData()
+    if (!firstText(auth, 'classId', 'class_id')) return { success: false, message: '当前没有登录班级，无法随机点名。' }
+    const scope = connection.authSession.capture(auth)
+    await classData.ensure(['students', 'studentGroups'])
+    if (!connection.authSession.isCurrent(scope)) return null
+    const students = classData.read('students').data?.data
+    if (!Array.isArray(students)) return { success: false, message: '学生名单暂未同步' }
+    const studentGroups = classData.read('studentGroups').data?.data
+    return { success: true, roster: trayRandomCallRoster({ auth, students, studentGroups }) }
+  }
+
+  async function open(): Promise<Outcome> {
+    try {
+      if (!popup.current()) {
+        const answer = await getCurrentClassStudentsForTrayRandomCall()
+        if (!answer) return { success: false, message: '班级已切换。' }
+        if (!answer.success) return refuse(answer.message)
+        if (!answer.roster.students.length) return refuse('当前班级没有可点名的学生。')
+        roster = answer.roster
+      }
+      const { window, created } = popup.open()
+      if (created) await untilLoaded(window)
+      return { success: true }
+    } catch (error) {
+      console.error('[tray-random-call]', error)
+      popup.current()?.destroy()
+      return refuse('随机点名启动失败。')
+    }
+  }
+
+  function refuse(message: string): Outcome {
+    console.warn('[tray-random-call]', message)
+    dialog
+      .showMessageBox({ type: 'warning', title: TITLE, message, buttons: [BUTTON_OK], noLink: true })
+      .catch((error) => console.error('[tray-random-call] message not shown:', error))
+    return { success: false, message }
+  }
+
+  return {
+    /** Opens the popup or brings it forward. A second call meanwhile waits for the same popup. */
+    showTrayRandomCallPopup(): Promise<Outcome> {
+      opening ??= open().finally(() => {
+        opening = null
+      })
+      return opening
+    },
+    close: popup.close,
+  }
+}
+
+/** In the middle of the display; larger on a large board without display scaling, as the main window is. */
+function popupBounds({ bounds, workArea }: { bounds: Rectangle; workArea: Rectangle }): Rectangle {
+  const scale = screenScale(bounds)
+  const width = Math.min(Math.round(460 * scale), workArea.width)
+  const height = Math.min(Math.round(490 * scale), workArea.height)
+  return {
+    x: Math.round(workArea.x + (workArea.width - width) / 2),
+    y: Math.round(workArea.y + (workArea.height - height) / 2),
+    width,
+    height,
+  }
+}
+
+/** Also ends when the popup was closed meanwhile. */
+function untilLoaded(window: BrowserWindow): Promise<void> {
+  return new Promise((resolve, reject) => {
+    window.webContents.once('did-finish-load', () => resolve())
+    window.webContents.once('did-fail-load', (_event, code, reason) => reject(new Error(`${reason} (${code})`)))
+    window.once('closed', () => resolve())
+  })
+}

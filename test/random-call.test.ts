@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { chooseInTray, listWindows } from '../browser-shell/control'
+import { openClassroom } from './classroom'
+
+test('the tray calls pupils and a group, nobody twice, until the popup is closed or the class leaves', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.school.connected()
+  const client = room.client.process
+  const choose = () => chooseInTray(client, '随机点名')
+  const popups = async () => (await listWindows(client)).filter(({ page }) => page === 'tray-random-call')
+
+  await Promise.all([choose(), choose()])
+  const popup = await room.page('tray-random-call')
+  const names = popup.getByRole('listitem')
+  await popup.getByText('本轮已抽 1 人').waitFor()
+  await popup.getByRole('button', { name: '+3 人' }).click()
+  await popup.getByText('本轮已抽 4 人').waitFor()
+  assert.equal(new Set(await names.allTextContents()).size, 4)
+  await popup.getByRole('button', { name: '抽小组' }).click()
+  await popup.getByText(/^抽中小组：..组（\d 人）$/).waitFor()
+
+  await popup.getByRole('button', { name: '自定义' }).click()
+  await popup.getByLabel('连续抽取').press('Escape')
+  await popup.getByLabel('连续抽取').waitFor({ state: 'detached' })
+  await choose()
+  assert.deepEqual(
+    (await popups()).map(({ visible, focused }) => ({ visible, focused })),
+    [{ visible: true, focused: true }],
+  )
+  assert.equal(await names.count(), 4)
+  await popup.locator('body').press('Escape')
+  await room.screen.locator('iframe[data-page="tray-random-call"]').waitFor({ state: 'detached' })
+
+  await choose()
+  await (await room.page('tray-random-call')).getByText('本轮抽中').waitFor()
+  const shell = await room.page('dashboard-shell')
+  await shell.evaluate(() => desktop.tell('logout'))
+  await room.page('login')
+  assert.deepEqual(await popups(), [])
+  await choose()
+  await room.screen.getByText('当前没有登录班级，无法随机点名。').waitFor()
+})
+
+declare const desktop: { tell(name: string): void }
