@@ -185,7 +185,7 @@ function lookOf(window: BrowserWindow): WindowLook {
     minHeight: options.minHeight ?? 0,
     mouse,
     blocked: modalAbove(window) !== undefined,
-    taskbar: !options.skipTaskbar && (shown || minimized),
+    taskbar: !options.skipTaskbar && shown,
     minimized,
     zoom: page.zoom,
     preload: page.preload,

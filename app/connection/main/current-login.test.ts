@@ -32,6 +32,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
       hideMainWindowAndRestoreFloating: () => log.push('floating widgets') > 0,
       scheduleMinimizeMainToFloatingAfterLoad: () => void log.push('up or away'),
       shouldShowWelcomeOnStartupSync: () => show,
+      balloon: () => log.push('balloon'),
     },
     closeLoginWindow: () => log.push('login window closed'),
     startGateway: ({ classId }) => log.push(`gateway ${classId}`),
@@ -69,6 +70,7 @@ test('a new login moves in while the login window still stands, and a logout cle
     'gateway 7',
     'main window',
     'login window closed',
+    'balloon',
     'auth-data 7',
     'up or away',
   ])

@@ -134,6 +134,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
 
   return {
     current: live,
+    balloon: needs.balloon,
     createMainWindow,
     shouldShowWelcomeOnStartupSync,
     reveal,
