@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { existsSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { passTime } from '../browser-shell/control'
@@ -107,6 +109,17 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
     [],
     `Seed ${seed}`,
   )
+})
+
+test('a picture is seen on the full screen and kept on the desktop, whatever its name says', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.school.connected()
+  room.school.broadcast({ ...PICTURE, displayMode: 'fullscreen', fileName: '../../春游.svg' })
+  await (await room.page('fullscreen')).getByRole('img', { name: '春游.svg' }).waitFor()
+  // A new account has no such folder yet.
+  const desktop = join(dirname(room.userData), 'Desktop')
+  for (let tries = 0; tries < 100 && !existsSync(join(desktop, '春游.svg')); tries++) await wait(50)
+  assert.deepEqual(readdirSync(desktop), ['春游.svg'])
 })
 
 const KINDS: Broadcast[] = [
