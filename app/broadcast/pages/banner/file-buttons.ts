@@ -66,7 +66,7 @@ export function createFileButtons({
     const canFetch = download === '下载' || download === '下载失败'
     render(
       html`${before}
-        <button class=${filePath ? 'button soft' : 'button'} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
+        <button class=${before || filePath ? 'button soft' : 'button'} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
         ${filePath && html`<button class="button grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>`}`,
       place,
     )
