@@ -26,6 +26,7 @@ let answered: BroadcastMessage | undefined
 
 listen('init-feedback-data', (message) => {
   answered = message
+  element('about').textContent = aboutOf(message)
 })
 
 const close = () => tell('close-feedback-window')
@@ -53,6 +54,12 @@ function choices(answers: Record<string, string>) {
   return Object.entries(answers).map(
     ([type, label]) => html`<button class="button soft" @click=${() => send(type, label)}>${signed(label)}</button>`,
   )
+}
+
+/** Several messages may wait for an answer at once. */
+function aboutOf({ sender, type, content, textDescription, fileName }: BroadcastMessage) {
+  const words = ['audio', 'file', 'image_group'].includes(type) ? fileName : content
+  return `回复${sender || '老师'}：${textDescription.trim() || words}`
 }
 
 /** The message itself tells when the school refuses the answer: this window makes room at once. */
