@@ -85,7 +85,8 @@ function neededSize() {
     return { width: width + 20, height: card.offsetHeight + 20 }
   }
   const size = measure(Math.min(widest, Math.max(520 * scale, characters(12))))
-  const wider = size.height > screen.availHeight * 0.6 ? measure(Math.min(widest, Math.max(720 * scale, characters(18)))) : size
+  const wide = measure(Math.min(widest, Math.max(720 * scale, characters(18))))
   card.style.cssText = ''
-  return wider
+  // A picture only gets white beside it.
+  return size.height > screen.availHeight * 0.6 && wide.height < size.height ? wide : size
 }
