@@ -2,12 +2,12 @@ import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from '
 import { basename, join } from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
 
-// A client that runs meanwhile keeps its pages until the new ones are all there.
-const out = `dist/app-${process.pid}`
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
 
-/** Builds the client into `dist/app`, as Electron and the browser shell both run it, and the shell beside it. */
-export async function buildClient() {
+/** Builds the client, as Electron and the browser shell both run it, and the shell. */
+export const buildClient = () => Promise.all([replaceFolder('dist/app', buildApp), replaceFolder('dist/browser-shell', buildShell)])
+
+async function buildApp(out: string) {
   mkdirSync(join(out, 'renderer'), { recursive: true })
 
   const features = readdirSync('app', { withFileTypes: true }).filter((entry) => entry.isDirectory())
@@ -31,7 +31,6 @@ export async function buildClient() {
     external: ['../assets/*', '../../assets/*'],
   }
   await Promise.all([
-    buildShell(),
     build({
       ...common,
       entryPoints: ['app/main.ts'],
@@ -59,26 +58,30 @@ export async function buildClient() {
   for (const page of pageParts('html')) cpSync(page, join(out, 'renderer', basename(page)))
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
-  replaceFolder(out, 'dist/app')
 }
 
-/** Builds what runs the client without Electron, its screen page included, into `dist/browser-shell`. */
-async function buildShell() {
-  const shell = `dist/browser-shell-${process.pid}`
-  const forScreen: BuildOptions = { ...common, platform: 'browser', target: 'chrome108', format: 'iife', outdir: shell }
+/** What runs the client without Electron, its screen page included. */
+async function buildShell(out: string) {
+  const forScreen: BuildOptions = { ...common, platform: 'browser', target: 'chrome108', format: 'iife', outdir: out }
   await Promise.all([
-    build({ ...common, entryPoints: ['browser-shell/hook.ts'], outdir: shell, platform: 'node', target: 'node16', format: 'cjs' }),
+    build({ ...common, entryPoints: ['browser-shell/hook.ts'], outdir: out, platform: 'node', target: 'node16', format: 'cjs' }),
     build({ ...forScreen, entryPoints: ['browser-shell/screen/screen.ts', 'browser-shell/screen/screen.css'] }),
     // Stands inside every page, so it is kept small.
     build({ ...forScreen, entryPoints: ['browser-shell/screen/boot.ts'], minify: true, sourcemap: false }),
   ])
-  cpSync('browser-shell/screen/screen.html', join(shell, 'screen.html'))
-  replaceFolder(shell, 'dist/browser-shell')
+  cpSync('browser-shell/screen/screen.html', join(out, 'screen.html'))
 }
 
-function replaceFolder(built: string, old: string) {
-  rmSync(old, { recursive: true, force: true })
-  renameSync(built, old)
+/** A client that runs meanwhile keeps its pages until the new ones are all there. */
+async function replaceFolder(folder: string, build: (out: string) => Promise<void>) {
+  const out = `${folder}-${process.pid}`
+  try {
+    await build(out)
+    rmSync(folder, { recursive: true, force: true })
+    renameSync(out, folder)
+  } finally {
+    rmSync(out, { recursive: true, force: true })
+  }
 }
 
 /** Each output takes the plain name of its source, whatever folder that lies in. */

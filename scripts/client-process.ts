@@ -57,7 +57,13 @@ export function startClient({ args = [], environment = {}, node = process.execPa
   }
 }
 
-/** Asks a program to end, and makes it end when it does not. */
+/** Settles when this process is to end. */
+export const interrupted = () => Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM'), once(process, 'SIGHUP')])
+
+/**
+ * Asks a program to end, and makes it end when it does not. Ctrl-C in a terminal has reached it as well: the same signal
+ * once more would not let it finish.
+ */
 export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close')) {
   if (running.exitCode !== null || running.signalCode !== null) return
   running.kill('SIGTERM')

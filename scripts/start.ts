@@ -1,18 +1,17 @@
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { resolve } from 'node:path'
 import { startSchool } from '../school/school'
 import { buildClient } from './build'
 import { findChromium } from './chromium.mjs'
-import { startClient, stopProcess } from './client-process'
+import { interrupted, startClient, stopProcess } from './client-process'
 
 // Always the same, since what the client keeps belongs to its server's address.
 const SCHOOL_PORT = 39301
 
 /** The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. */
 export async function run(args: string[]) {
-  const interrupted = Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM'), once(process, 'SIGHUP')])
   await buildClient()
+  const stopped = interrupted()
   const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
@@ -37,7 +36,7 @@ export async function run(args: string[]) {
     () => undefined,
   )
 
-  const ended = await Promise.race([interrupted, client.ended])
+  const ended = await Promise.race([stopped, client.ended])
   await Promise.all([browser && stopProcess(browser), client.stop(), school.stop()])
   process.exit(typeof ended === 'number' ? ended : 0)
 }
