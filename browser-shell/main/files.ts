@@ -1,6 +1,6 @@
 import { createReadStream, readFileSync, statSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { dirname, extname, isAbsolute, relative } from 'node:path'
+import { dirname, extname, isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const types: Record<string, string> = {
@@ -79,7 +79,7 @@ export function createFiles(bootScript: string) {
       const kind = extname(path).slice(1).toLowerCase()
       if (kind === 'html') {
         try {
-          return sendPage(response, readFileSync(path, 'utf8'))
+          return sendPage(response, withVersions(readFileSync(path, 'utf8'), dirname(path)))
         } catch {
           return refuse(response, 404)
         }
@@ -95,6 +95,13 @@ export function createFiles(bootScript: string) {
 }
 
 export type Files = ReturnType<typeof createFiles>
+
+/** Most windows open often: the browser keeps their scripts and styles until these change. */
+const withVersions = (html: string, folder: string) =>
+  html.replace(/(<(?:script|link)\s[^>]*(?:src|href)=")([\w-]+\.(?:js|css))"/g, (all, before, name) => {
+    const found = statSync(join(folder, name), { throwIfNoEntry: false })
+    return found ? `${before}${name}?version=${found.mtimeMs}"` : all
+  })
 
 /**
  * The boot script comes before everything else of the page, its content policy included. Scripts that the main process
@@ -121,7 +128,12 @@ function sendFile(request: IncomingMessage, response: ServerResponse, path: stri
   } catch {
     return refuse(response, 404)
   }
-  const headers = { 'content-type': type, 'cache-control': 'no-cache', 'accept-ranges': 'bytes' }
+  const isVersion = /\?version=/.test(request.url ?? '')
+  const headers = {
+    'content-type': type,
+    'cache-control': isVersion ? 'max-age=31536000, immutable' : 'no-cache',
+    'accept-ranges': 'bytes',
+  }
   const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '')
   if (!range || size === 0) {
     response.writeHead(200, { ...headers, 'content-length': size })
