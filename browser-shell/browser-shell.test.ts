@@ -112,8 +112,6 @@ test('scripts run in a page under its strict policy; what fails there fails here
     run(() => opened.webContents.executeJavaScript('missing()')),
     /missing is not defined/,
   )
-  await run(() => opened.webContents.insertCSS('body { color: rgb(1, 2, 3) }'))
-  assert.equal(await outer.evaluate(() => getComputedStyle(document.body).color), 'rgb(1, 2, 3)')
   await run(() => opened.webContents.setZoomFactor(2))
   await outer.waitForFunction(() => innerWidth === 400)
   await assert.rejects(
@@ -301,11 +299,11 @@ test('dialogs stand over their window and give the answer chosen', async () => {
 test('the PC around the program: displays, power, tray, other programs, a page that crashes', async () => {
   const client = room.client.process
   await open('outer')
-  await run(({ screen, powerMonitor, Tray, Menu, nativeImage, shell }) => {
+  await run(({ screen, powerMonitor, Tray, Menu, shell }) => {
     screen.on('display-added', (_event, { bounds }) => heard.push(`display at ${bounds.x}`))
     powerMonitor.on('suspend', () => heard.push('suspend'))
     opened.webContents.on('render-process-gone', (_event, { reason }) => heard.push(reason))
-    const tray = new Tray(nativeImage.createEmpty())
+    const tray = new Tray('')
     tray.setToolTip('Tavrel')
     tray.on('click', () => heard.push('tray'))
     tray.setContextMenu(Menu.buildFromTemplate([{ type: 'separator' }, { label: '退出程序', click: () => heard.push('menu') }]))
@@ -374,6 +372,7 @@ test('only the classroom screen itself is let in, and only to files that were ha
     [page, { ...own, origin: 'https://evil.example' }, 403],
     ['/?token=wrong', { host }, 403],
     ['/files/etc/passwd', own, 403],
+    ['//', { host }, 403],
     ['/', { ...own, ...socket }, 403],
     ['/', { ...own, ...socket, origin: 'https://evil.example' }, 403],
   ]

@@ -8,5 +8,5 @@ const loader = Module as unknown as { _load: Load }
 const load = loader._load
 loader._load = (request, parent, isMain) => (request === 'electron' ? require('./main/electron').electron : load(request, parent, isMain))
 
-// Only a test speaks to its client.
+// Whoever keeps a channel to its client may be a test.
 if (process.send) ownTime()

@@ -14,7 +14,6 @@ export interface WindowLook {
   title: string
   icon: string
   background: string
-  opacity: number
   shadow: boolean
   movable: boolean
   resizable: boolean
@@ -107,7 +106,6 @@ export type ToScreen = {
   push(window: number, frame: number, channel: string, args: unknown[]): void
   answer(window: number, frame: number, call: number, failure: string | null, value: unknown): void
   run(window: number, call: number, code: string): void
-  style(window: number, css: string): void
   tray(look: TrayLook): void
   trayGone(id: number): void
   balloon(tray: number, title: string, text: string, icon: string): void
@@ -129,7 +127,7 @@ export type ToMain = {
   tell(window: number, frame: number, address: string, channel: string, args: unknown[]): void
   ran(call: number, failure: string | null, value: unknown): void
   domReady(window: number, serial: number): void
-  loaded(window: number, serial: number, title: string): void
+  loaded(window: number, serial: number): void
   titled(window: number, title: string): void
   console(window: number, level: number, text: string, line: number, source: string): void
   navigate(window: number, address: string): void

@@ -16,10 +16,8 @@ type PathName = Parameters<Electron.App['getPath']>[0]
 const appFolder = dirname(resolve(process.argv[1] ?? '.'))
 const manifest = readManifest()
 const paths = new Map<PathName, string>()
-const switches = new Map<string, string>()
 let name: string = manifest.productName ?? manifest.name ?? 'Electron'
 let ready: Promise<void> | undefined
-let isReady = false
 let quitting = false
 let releaseLock: (() => void) | undefined
 
@@ -27,32 +25,12 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   /** In Electron a copy from an installer; here the build as it lies in the project. */
   readonly isPackaged = false
   readonly commandLine = refuseUnknown('CommandLine', {
-    appendSwitch: (name: string, value = '') => void switches.set(name, value),
-    hasSwitch: (name: string) => switches.has(name) || process.argv.some((said) => said === `--${name}` || said.startsWith(`--${name}=`)),
-    getSwitchValue: (name: string) =>
-      switches.get(name) ?? process.argv.find((said) => said.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
+    /** They are for Electron's own browser. */
+    appendSwitch(_name: string, _value?: string) {},
   })
 
-  get name() {
-    return name
-  }
-  set name(its: string) {
-    name = its
-  }
-  getName() {
-    return name
-  }
   setName(its: string) {
     name = its
-  }
-  getVersion() {
-    return manifest.version ?? '0.0.0'
-  }
-  getLocale() {
-    return 'zh-CN'
-  }
-  getAppPath() {
-    return appFolder
   }
   getPath(of: PathName): string {
     const path = paths.get(of) ?? usualPath(of)
@@ -63,12 +41,8 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     mkdirSync(path, { recursive: true })
     paths.set(of, path)
   }
-  setAppUserModelId(_id: string) {}
   disableHardwareAcceleration() {}
 
-  isReady() {
-    return isReady
-  }
   whenReady() {
     ready ??= start()
     return ready
@@ -79,10 +53,6 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
       this.emit('second-instance', cancellable(), commandLine, folder, {}),
     )
     return releaseLock !== undefined
-  }
-  releaseSingleInstanceLock() {
-    releaseLock?.()
-    releaseLock = undefined
   }
 
   quit() {
@@ -148,7 +118,6 @@ async function start(): Promise<void> {
     console.error(taken ? `Port ${port} is taken: set SCREEN_PORT to a free one, or to 0 for any.` : `The screen cannot open: ${error}`)
     events.exit(1)
   }
-  isReady = true
   events.emit('ready', cancellable(), {})
 }
 
@@ -207,7 +176,7 @@ function usualPath(of: PathName): string {
   return known[of]?.() ?? ''
 }
 
-function readManifest(): { name?: string; productName?: string; version?: string } {
+function readManifest(): { name?: string; productName?: string } {
   try {
     return JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
   } catch {

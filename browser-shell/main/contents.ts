@@ -6,7 +6,6 @@ import { link } from './screen-link'
 export interface Host {
   id: number
   load(address: string): Promise<void>
-  close(): void
   /** Something about the page changed that the screen draws. */
   changed(): void
 }
@@ -19,7 +18,6 @@ type OpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' } | { 
 interface PageState {
   host: Host
   address: string
-  title: string
   serial: number
   loading: boolean
   crashed: boolean
@@ -72,7 +70,6 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
     this[own] = {
       host,
       address: '',
-      title: '',
       serial: 0,
       loading: false,
       crashed: false,
@@ -90,33 +87,18 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   isDestroyed() {
     return this[gone]
   }
-  isCrashed() {
-    return this[own].crashed
-  }
-  isLoading() {
-    return this[own].loading
-  }
   isLoadingMainFrame() {
     return this[own].loading
   }
   getURL() {
     return this.mainFrame.url || this[own].address
   }
-  getTitle() {
-    return this[own].title
-  }
   send(channel: string, ...args: unknown[]) {
     this.mainFrame.send(channel, ...args)
-  }
-  loadURL(address: string) {
-    return this[own].host.load(address)
   }
   reload() {
     // Who wants to know listens for the load's end.
     this[own].host.load(this.getURL()).catch(() => {})
-  }
-  close() {
-    this[own].host.close()
   }
 
   /** Waits for the load that is under way, as Electron does. */
@@ -130,20 +112,9 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
       else endRuns(this.id)
     })
   }
-  async insertCSS(css: string): Promise<string> {
-    link.tell('style', this.id, css)
-    return String(nextCall++)
-  }
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
     this[own].zoom = factor
-    this[own].host.changed()
-  }
-  getZoomFactor() {
-    return this[own].zoom
-  }
-  setBackgroundThrottling(on: boolean) {
-    this[own].throttled = on
     this[own].host.changed()
   }
   setWindowOpenHandler(handler: OpenHandler) {
@@ -252,12 +223,11 @@ link.hear('domReady', (window, serial) => {
   const contents = all.get(window)
   if (contents?.[own].serial === serial) contents.emit('dom-ready', cancellable())
 })
-link.hear('loaded', (window, serial, title) => {
+link.hear('loaded', (window, serial) => {
   const contents = all.get(window)
   const page = contents?.[own]
   if (!contents || !page || page.serial !== serial) return
   page.loading = false
-  page.title = title
   contents.emit('did-finish-load')
   contents.emit('did-stop-loading')
   page.settle?.()
@@ -275,7 +245,7 @@ link.hear('navigate', (window, address) => {
   const contents = all.get(window)
   const event = cancellable()
   contents?.emit('will-navigate', event, address)
-  if (!event.defaultPrevented) contents?.loadURL(address).catch(() => {})
+  if (!event.defaultPrevented) contents?.[own].host.load(address).catch(() => {})
 })
 link.decide('key', (window: number, input: Electron.Input) => {
   const event = cancellable()

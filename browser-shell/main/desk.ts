@@ -22,7 +22,6 @@ export interface WindowState {
   options: Electron.BrowserWindowConstructorOptions
   title: string
   icon: string
-  opacity: number
   mouse: WindowLook['mouse']
   parent: BrowserWindow | null
   /** Asked to close and waiting for its page. */
@@ -159,7 +158,7 @@ function tellPreload(path: string) {
 }
 
 function lookOf(window: BrowserWindow): WindowLook {
-  const { options, fill, shown, minimized, everHidden, title, icon, opacity, mouse } = window[own]
+  const { options, fill, shown, minimized, everHidden, title, icon, mouse } = window[own]
   const contents = window.webContents
   const page = contents[own]
   return {
@@ -172,9 +171,8 @@ function lookOf(window: BrowserWindow): WindowLook {
     title,
     icon,
     background: options.backgroundColor ?? (options.transparent ? 'transparent' : '#fff'),
-    opacity,
     shadow: options.hasShadow !== false && !options.transparent && !fill,
-    movable: window.isMovable(),
+    movable: options.movable !== false,
     resizable: window.isResizable(),
     minimizable: window.isMinimizable(),
     maximizable: window.isMaximizable(),

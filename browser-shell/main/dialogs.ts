@@ -26,6 +26,7 @@ function ask(parent: unknown, box: MessageBox | FileBox): Promise<DialogAnswer> 
     const id = nextId++
     const window = parent instanceof BrowserWindow && !parent.isDestroyed() ? parent : undefined
     const answer = (given: DialogAnswer) => {
+      window?.off('closed', refuse)
       open.delete(id)
       link.tell('dialogGone', id)
       resolve(given)
@@ -33,7 +34,8 @@ function ask(parent: unknown, box: MessageBox | FileBox): Promise<DialogAnswer> 
     const dialog = { id, parent: window?.id ?? 0, box, answer }
     open.set(id, dialog)
     // A dialog ends with its window, unanswered.
-    window?.once('closed', () => open.has(id) && answer(refusal(box)))
+    const refuse = () => answer(refusal(box))
+    window?.once('closed', refuse)
     show(dialog)
   })
 }
@@ -119,9 +121,6 @@ const offered = {
       checked: options.checkboxChecked ?? false,
     })
     return 'button' in answer ? { response: answer.button, checkboxChecked: answer.checked } : { response: 0, checkboxChecked: false }
-  },
-  showErrorBox(title: string, content: string) {
-    offered.showMessageBox({ type: 'error', title, message: title, detail: content }).catch(() => {})
   },
   async showOpenDialog(...said: WithParent<Electron.OpenDialogOptions>): Promise<Electron.OpenDialogReturnValue> {
     const [parent, options] = parted(said)

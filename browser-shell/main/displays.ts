@@ -15,14 +15,11 @@ let pointer: Electron.Point = { x: 0, y: 0 }
 const fitters: ((before: Electron.Rectangle | null) => void)[] = []
 
 /** These give displays with the fields that the client reads. */
-type GivesDisplay = 'getPrimaryDisplay' | 'getAllDisplays' | 'getDisplayNearestPoint' | 'getDisplayMatching'
+type GivesDisplay = 'getPrimaryDisplay' | 'getDisplayNearestPoint' | 'getDisplayMatching'
 
 class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, GivesDisplay> {
   getPrimaryDisplay(): Display {
     return copy(primary())
-  }
-  getAllDisplays(): Display[] {
-    return displays.map(copy)
   }
   getCursorScreenPoint() {
     return { ...pointer }

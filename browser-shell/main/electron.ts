@@ -3,7 +3,6 @@ import { app } from './app'
 import { allContents, contentsOf } from './contents'
 import { dialog } from './dialogs'
 import { screen } from './displays'
-import { nativeImage } from './images'
 import { ipcMain } from './ipc-main'
 import { powerMonitor, powerSaveBlocker, safeStorage, shell } from './machine'
 import { refuseUnknown } from './offered'
@@ -20,7 +19,6 @@ export const electron: object = refuseUnknown('electron', {
   ipcMain,
   Menu: refuseUnknown('Menu', Menu),
   MenuItem,
-  nativeImage,
   powerMonitor,
   powerSaveBlocker,
   safeStorage,

@@ -16,7 +16,7 @@ const bootScript = () => readFileSync(join(here, 'boot.js'), 'utf8').replace(/<\
  * The one screen and the way to it. It gives full privileges over the client, so only this machine reaches it, under
  * one host name, from its own origin, and with the token of this start or the pass that the token was traded for.
  */
-export function createScreenLink() {
+function createScreenLink() {
   const token = randomBytes(24).toString('hex')
   const events = new EventEmitter().setMaxListeners(50)
   let files: ReturnType<typeof createFiles> | undefined
@@ -40,8 +40,9 @@ export function createScreenLink() {
     (request.headers.cookie ?? '').split('; ').some((entry) => same(entry, `${cookie()}=${pass}`))
 
   function answer(request: IncomingMessage, response: ServerResponse) {
-    if (!isOwn(request)) return refuse(response, 403)
-    const address = new URL(request.url ?? '/', `http://${host()}`)
+    const { url = '' } = request
+    if (!isOwn(request) || !url.startsWith('/')) return refuse(response, 403)
+    const address = new URL(`http://${host()}${url}`)
     const isPage = address.pathname === '/'
     const hasToken = isPage && same(address.searchParams.get('token') ?? '', token)
     if (!hasToken && !hasPass(request)) return refuse(response, 403)
@@ -66,11 +67,15 @@ export function createScreenLink() {
     const parts: Buffer[] = []
     request.on('data', (part) => parts.push(part))
     request.on('end', () => {
-      const [name, ...said] = read(Buffer.concat(parts).toString()) as [string, ...unknown[]]
       let result: unknown = null
-      events.emit(`now:${name}`, (value: unknown) => (result = value), ...said)
-      response.writeHead(200, { 'content-type': 'application/json' })
-      response.end(write(result))
+      try {
+        const [name, ...said] = read(Buffer.concat(parts).toString()) as [string, ...unknown[]]
+        events.emit(`now:${name}`, (value: unknown) => (result = value), ...said)
+      } finally {
+        // The whole screen stands still until it hears.
+        response.writeHead(200, { 'content-type': 'application/json' })
+        response.end(write(result))
+      }
     })
   }
 
@@ -120,7 +125,10 @@ export function createScreenLink() {
       const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 28, perMessageDeflate: false })
       server.on('upgrade', (request, socket, head) => {
         // Browsers always name the origin of a socket; whoever does not is no page of ours.
-        if (!isOwn(request) || !request.headers.origin || !hasPass(request)) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+        if (!isOwn(request) || !request.headers.origin || !hasPass(request)) {
+          socket.on('error', () => socket.destroy()).end('HTTP/1.1 403 Forbidden\r\n\r\n')
+          return
+        }
         sockets.handleUpgrade(request, socket, head, connect)
       })
       return new Promise((resolve, reject) => {

@@ -44,7 +44,7 @@ const look = Symbol('look')
 
 export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
   [look]: { id: number; icon: string; tooltip: string; menu: Menu | null }
-  constructor(icon: string | Electron.NativeImage) {
+  constructor(icon: string) {
     super('Tray', ['click', 'double-click', 'right-click'])
     this[look] = { id: nextId++, icon: iconAddress(icon), tooltip: '', menu: null }
     trays.set(this[look].id, this)
@@ -52,10 +52,6 @@ export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
   }
   isDestroyed() {
     return this[gone]
-  }
-  setImage(icon: string | Electron.NativeImage) {
-    this[look].icon = iconAddress(icon)
-    draw(this)
   }
   setToolTip(tooltip: string) {
     this[look].tooltip = tooltip

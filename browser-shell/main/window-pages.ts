@@ -36,7 +36,7 @@ function textOfData(address: string): string {
 link.hear('hello', () => {
   for (const window of windows.values()) {
     const contents = window.webContents
-    if (contents.isCrashed()) link.tell('crash', window.id)
+    if (contents[own].crashed) link.tell('crash', window.id)
     else {
       contents[own].loading = contents[own].address !== ''
       showPage(window)

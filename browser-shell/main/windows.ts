@@ -39,17 +39,12 @@ const events = [
 ]
 let nextId = 1
 
-export class BrowserWindow
-  extends ShellObject
-  implements Offered<BrowserWindow, Electron.BrowserWindow, 'webContents' | 'getParentWindow' | 'getChildWindows'>
-{
+export class BrowserWindow extends ShellObject implements Offered<BrowserWindow, Electron.BrowserWindow, 'webContents'> {
   readonly id: number
   readonly webContents: WebContents;
   [own]: WindowState
 
   static getAllWindows = () => [...windows.values()]
-  static getFocusedWindow = focusedWindow
-  static fromId = (id: number) => windows.get(id) ?? null
   static fromWebContents = (contents: { id: number }) => windows.get(contents.id) ?? null
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
@@ -57,8 +52,8 @@ export class BrowserWindow
     this.id = nextId++
     const { workArea } = primary()
     const { width = 800, height = 600 } = options
-    const { x = workArea.x + Math.round((workArea.width - width) / 2), y = workArea.y + Math.round((workArea.height - height) / 2) } =
-      options
+    const middle = centred({ width, height }, workArea)
+    const { x = middle.x, y = middle.y } = options
     this[own] = {
       place: whole({ x, y, width, height }),
       fill: options.kiosk ? 'kiosk' : options.fullscreen ? 'fullscreen' : '',
@@ -69,8 +64,7 @@ export class BrowserWindow
       sublevel: 0,
       options: { ...options },
       title: options.title ?? '',
-      icon: iconAddress(options.icon),
-      opacity: options.opacity ?? 1,
+      icon: iconAddress(options.icon as string | undefined),
       mouse: 'taken',
       parent: (options.parent as unknown as BrowserWindow) ?? null,
       closing: false,
@@ -80,7 +74,6 @@ export class BrowserWindow
       {
         id: this.id,
         load: (address) => load(this, address),
-        close: () => this.close(),
         changed: () => changed(this),
       },
       options.webPreferences ?? {},
@@ -143,9 +136,6 @@ export class BrowserWindow
     this.moveTop()
     if (options.focusable !== false) focusOn(this)
   }
-  blur() {
-    if (focusedWindow() === this) focusOn(null)
-  }
   isFocused() {
     return focusedWindow() === this
   }
@@ -170,7 +160,7 @@ export class BrowserWindow
     } else if (this[own].fill === 'maximized') this.unmaximize()
   }
   maximize() {
-    if (!this[own].shown) this.show()
+    reveal(this)
     if (this[own].fill === 'maximized') return
     fill(this, 'maximized')
     this.emit('maximize')
@@ -206,31 +196,12 @@ export class BrowserWindow
   setBounds(bounds: Partial<Electron.Rectangle>) {
     place(this, whole({ ...boundsOf(this), ...bounds }))
   }
-  getPosition() {
-    const { x, y } = boundsOf(this)
-    return [x, y]
-  }
-  setPosition(x: number, y: number) {
-    this.setBounds({ x, y })
-  }
-  getSize() {
-    const { width, height } = boundsOf(this)
-    return [width, height]
-  }
-  setSize(width: number, height: number) {
-    this.setBounds({ width, height })
-  }
   center() {
-    const { width, height } = boundsOf(this)
-    const { workArea } = displayMatching(boundsOf(this))
-    this.setPosition(workArea.x + Math.round((workArea.width - width) / 2), workArea.y + Math.round((workArea.height - height) / 2))
+    const bounds = boundsOf(this)
+    this.setBounds(centred(bounds, displayMatching(bounds).workArea))
   }
   setMinimumSize(minWidth: number, minHeight: number) {
     setOptions(this, { minWidth, minHeight })
-  }
-  getMinimumSize() {
-    const { minWidth = 0, minHeight = 0 } = this[own].options
-    return [minWidth, minHeight]
   }
 
   // Stacking
@@ -251,12 +222,6 @@ export class BrowserWindow
   }
   /** The classroom's screen has one workspace. */
   setVisibleOnAllWorkspaces(_visible: boolean, _options?: Electron.VisibleOnAllWorkspacesOptions) {}
-  getParentWindow() {
-    return this[own].parent
-  }
-  getChildWindows() {
-    return childrenOf(this)
-  }
 
   // Appearance and what the user may do
 
@@ -267,19 +232,9 @@ export class BrowserWindow
     this[own].title = title
     changed(this)
   }
-  setIcon(icon: Electron.NativeImage | string) {
+  setIcon(icon: string) {
     this[own].icon = iconAddress(icon)
     changed(this)
-  }
-  setBackgroundColor(backgroundColor: string) {
-    setOptions(this, { backgroundColor })
-  }
-  setOpacity(opacity: number) {
-    this[own].opacity = opacity
-    changed(this)
-  }
-  setSkipTaskbar(skipTaskbar: boolean) {
-    setOptions(this, { skipTaskbar })
   }
   setIgnoreMouseEvents(ignore: boolean, { forward }: Electron.IgnoreMouseEventsOptions = {}) {
     this[own].mouse = !ignore ? 'taken' : forward ? 'watched' : 'passed'
@@ -290,12 +245,6 @@ export class BrowserWindow
   }
   isResizable() {
     return this[own].options.resizable !== false
-  }
-  setMovable(movable: boolean) {
-    setOptions(this, { movable })
-  }
-  isMovable() {
-    return this[own].options.movable !== false
   }
   setMinimizable(minimizable: boolean) {
     setOptions(this, { minimizable })
@@ -309,28 +258,15 @@ export class BrowserWindow
   isMaximizable() {
     return this[own].options.maximizable !== false
   }
-  setFullScreenable(fullscreenable: boolean) {
-    setOptions(this, { fullscreenable })
-  }
-  isFullScreenable() {
-    return this[own].options.fullscreenable !== false
-  }
   setClosable(closable: boolean) {
     setOptions(this, { closable })
   }
   isClosable() {
     return this[own].options.closable !== false
   }
-  setFocusable(focusable: boolean) {
-    setOptions(this, { focusable })
-  }
-  isFocusable() {
-    return this[own].options.focusable !== false
-  }
   /** There are no menu bars on this screen. */
   removeMenu() {}
   setMenuBarVisibility(_visible: boolean) {}
-  setAutoHideMenuBar(_hide: boolean) {}
 
   // Closing
 
@@ -348,7 +284,7 @@ export class BrowserWindow
   }
   destroy() {
     if (this[gone]) return
-    for (const child of this.getChildWindows()) child.destroy()
+    for (const child of childrenOf(this)) child.destroy()
     link.tell('close', this.id, true)
     const { webContents } = this
     this[gone] = true
@@ -357,6 +293,10 @@ export class BrowserWindow
     this.emit('closed')
     windowEvents.closed()
   }
+}
+
+function centred({ width, height }: Electron.Size, { x, y, ...room }: Electron.Rectangle) {
+  return { x: x + Math.round((room.width - width) / 2), y: y + Math.round((room.height - height) / 2) }
 }
 
 function setOptions(window: BrowserWindow, options: Electron.BrowserWindowConstructorOptions) {

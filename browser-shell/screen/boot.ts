@@ -24,12 +24,7 @@ function start(relay: Relay, entered: Entered) {
       if (data.failure === null) call?.resolve(data.value)
       else call?.reject(new Error(data.failure))
     } else if (data.kind === 'run') void run(data.call, data.code)
-    else if (data.kind === 'finish') say({ kind: 'finished' })
-    else {
-      const sheet = new CSSStyleSheet()
-      sheet.replaceSync(data.css)
-      document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
-    }
+    else say({ kind: 'finished' })
   }
 
   async function run(call: number, code: string) {

@@ -141,7 +141,6 @@ hear('preload', (path, source) => void preloads.set(path, source))
 hear('push', (_window, frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
 hear('answer', (_window, frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
 hear('run', (window, call, code) => toFrame(pageOf(window), { kind: 'run', call, code }))
-hear('style', (window, css) => toFrame(pageOf(window), { kind: 'style', css }))
 
 hear('load', (window, page, address, serial) => {
   const view = viewOf(window)
@@ -150,7 +149,7 @@ hear('load', (window, page, address, serial) => {
   frame.dataset.page = page
   const loaded = () => {
     view.loading = false
-    tell('loaded', window, view.serial, frame.contentDocument?.title ?? '')
+    tell('loaded', window, view.serial)
   }
   // Whoever opened an empty window may have written into it by now.
   if (address === 'about:blank') return loaded()

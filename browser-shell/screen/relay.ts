@@ -53,7 +53,6 @@ export type ToFrame =
   | { kind: 'push'; channel: string; args: unknown[] }
   | { kind: 'answer'; call: number; failure: string | null; value: unknown }
   | { kind: 'run'; call: number; code: string }
-  | { kind: 'style'; css: string }
   /** Answered after all that the page has said so far. */
   | { kind: 'finish' }
 

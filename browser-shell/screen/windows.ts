@@ -19,7 +19,7 @@ export interface View {
 }
 
 export const views = new Map<number, View>()
-export const desk = document.getElementById('desk') as HTMLElement
+const desk = document.getElementById('desk') as HTMLElement
 let stack: { ids: number[]; aboveTaskbar: number; focused: number } = { ids: [], aboveTaskbar: 0, focused: 0 }
 let displays: DisplayLook[] = []
 /** The desk's corner: a second display may stand left of the first. */
@@ -123,7 +123,6 @@ function draw(view: View) {
   element.classList.toggle('passed', look.mouse !== 'taken')
   element.classList.toggle('fixed', look.filling || !look.resizable)
   element.classList.toggle('hidden', !look.shown)
-  element.style.opacity = String(look.opacity)
   element.style.background = look.background
   title.textContent = look.title
   frame.title = look.title
