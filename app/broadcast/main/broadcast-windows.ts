@@ -253,6 +253,7 @@ function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, w
     return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   }
   const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
-  if (page === 'fullscreen') return whole
+  // A white screen until the page paints would dazzle the class.
+  if (page === 'fullscreen') return { ...whole, backgroundColor: '#10352a' }
   return { ...whole, backgroundColor: isHeadTeacherMessage(message) ? '#162033' : '#08241f' }
 }

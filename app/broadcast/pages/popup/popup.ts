@@ -33,6 +33,9 @@ listen('popup-data', async (message) => {
   render(bodyOf(message), element('body'))
   if (message.type === 'text') setTimeout(() => speak(speechOf(message)), SPEECH_DELAY)
   await fontSizeKnown
+  const showSized = () => document.body.classList.add('sized')
+  window.addEventListener('resize', showSized, { once: true })
+  setTimeout(showSized, 200) // It may have had the right size already.
   tell('adjust-popup-window', neededSize())
   scrollByItself(element('body'))
 })
