@@ -52,7 +52,8 @@ test('a page that has ended comes back by itself', async () => {
   await (await room.page('login')).evaluate(() => document.body.classList.add('before'))
   await crashPage(room.client.process, 'login')
   await passTime(room.client.process, 3000)
-  await room.screen.frameLocator('iframe[data-page="login"]').locator('body:not(.before) button').first().waitFor()
+  const page = room.screen.frameLocator('iframe[data-page="login"]').locator('body:not(.before)')
+  await page.getByRole('button', { name: '登录', exact: true }).waitFor()
 })
 
 const ask = (page: Frame, channel: string) =>
