@@ -38,7 +38,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   })
   await room.screen.context().addInitScript(watchDisplay)
   // What is small is soon painted.
-  await room.screen.setViewportSize({ width: 960, height: 540 })
+  await room.screen.setViewportSize({ width: 640, height: 360 })
   await school.connected()
 
   /** Lets a second go by, once each open window shows its message and the school has answered. */
@@ -53,7 +53,8 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   async function untilAllWasShown() {
     lastShown = Date.now()
     for (let waiting = sent; waiting.length; waiting = waiting.filter(isWaiting)) {
-      assert.ok(Date.now() < lastShown + 20_000, `Seed ${seed}: never shown: ${JSON.stringify(waiting, null, 1)}`)
+      const names = waiting.map(({ sender, messages: [first] }) => `${sender} ${first?.messageType} ${first?.displayMode}`)
+      assert.ok(Date.now() < lastShown + 20_000, `Seed ${seed}, never shown:\n${names.join('\n')}`)
       await passSecond()
     }
   }
@@ -91,24 +92,21 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   }
 
   // A line that is cut takes the answers along that are on their way: the school sends such messages again.
-  await school.connected()
+  while (!school.online().length) await passSecond()
   const answersTo = ({ messageId }: Broadcast) => school.received.acknowledgements.filter((answer) => answer.messageId === messageId)
   for (const message of messages) if (!answersTo(message).length) school.broadcast(message)
   await Promise.all(messages.map(({ messageId }) => school.acknowledged(messageId)))
   for (let seconds = 0; seconds < 3; seconds++) await passSecond()
 
-  const wrong = sent.filter(({ sender, messages, expiresAt }) => {
+  const wrong = sent.flatMap(({ sender, messages, expiresAt }) => {
     const times = shown.get(sender) ?? 0
-    const answers = messages.flatMap(answersTo)
+    const answers = messages.flatMap(answersTo).map(({ status, errorMessage }) => errorMessage ?? status)
     const mayExpire = expiresAt < Number.POSITIVE_INFINITY
-    const answeredWell = answers.every(({ status, errorMessage }) => status === 'received' || (mayExpire && errorMessage === EXPIRED))
-    return !answeredWell || times > messages.length || (times < messages.length && !mayExpire)
+    const shownWell = times === messages.length || (mayExpire && times < messages.length)
+    const answeredWell = answers.every((answer) => answer === 'received' || (mayExpire && answer === EXPIRED))
+    return shownWell && answeredWell ? [] : [`${sender}: ${times} of ${messages.length} shown, answered ${answers}`]
   })
-  assert.deepEqual(
-    wrong.map((sending) => ({ ...sending, shown: shown.get(sending.sender), answers: sending.messages.flatMap(answersTo) })),
-    [],
-    `Seed ${seed}`,
-  )
+  assert.ok(!wrong.length, `Seed ${seed}:\n${wrong.join('\n')}`)
 })
 
 test('a picture is seen on the full screen and kept on the desktop, whatever its name says', async () => {
@@ -136,7 +134,7 @@ const PICTURE: Broadcast = { messageType: 'file', mediaUrl: '/uploads/spring-tri
 function createSending(number: number, most: number, random: () => number, now: () => number): Sending {
   const one = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item
   const sender = `老师${number}号`
-  const pictures = random() < 0.2 ? 1 + Math.floor(random() * 4) : 0
+  const pictures = random() < 0.4 ? 1 + Math.floor(random() * 6) : 0
   const kind = pictures ? { ...PICTURE, displayMode: one(['banner', 'popup', 'fullscreen'] as const) } : one(KINDS)
   const expiresAt = random() < 0.1 ? now() + Math.floor(random() * 20_000) - 2000 : Number.POSITIVE_INFINITY
   const message: Broadcast = {
