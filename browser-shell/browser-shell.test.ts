@@ -72,6 +72,13 @@ async function open(page: keyof typeof pages, options: Electron.BrowserWindowCon
 declare const opened: Electron.BrowserWindow
 declare const child: Electron.BrowserWindow
 
+/** What was heard, once there is any. */
+const firstHeard = () =>
+  run(async () => {
+    while (!heard.length) await new Promise((resolve) => setTimeout(resolve, 10))
+    return heard
+  })
+
 test('a page and the frames in it ask, tell and hear, each under its own file address', async () => {
   const outer = await open('outer')
   await run(({ ipcMain }) => {
@@ -155,11 +162,9 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
   })
   // The third time both agree.
   await run(async () => {
-    const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-    for (const outcome of ['kept by the program', 'beforeunload', 'closed']) {
+    while (!heard.includes('closed')) {
       opened.close()
-      while (!heard.includes(outcome)) await wait(10)
-      await wait(100)
+      await new Promise((resolve) => setTimeout(resolve, 10))
     }
   })
   assert.deepEqual(await run(() => heard), ['kept by the program', 'beforeunload', 'beforeunload', 'unload', 'closed'])
@@ -277,7 +282,7 @@ test('a modal window has to be closed before its parent is used', async () => {
   })
   await room.screen.locator('.window.blocked').waitFor()
   await room.screen.mouse.click(600, 500)
-  assert.deepEqual([await outer.title(), await run(() => heard)], ['Outer', ['child']])
+  assert.deepEqual([await firstHeard(), await outer.title()], [['child'], 'Outer'])
   await run(() => child.destroy())
   await outer.locator('body').click()
   assert.equal(await outer.title(), 'used')
@@ -344,7 +349,7 @@ test('a second start hands its command line over and ends', async () => {
   })
   const second = startClient({ main, args: ['--show-main-window'], environment: { XDG_CONFIG_HOME: join(room.userData, '..') } })
   assert.equal(await second.ended, 0)
-  assert.deepEqual(await run(() => new Promise((resolve) => setTimeout(() => resolve(heard), 50))), [['--show-main-window']])
+  assert.deepEqual(await firstHeard(), [['--show-main-window']])
 })
 
 test('only the classroom screen itself is let in, and only to files that were handed out', async () => {
