@@ -58,5 +58,6 @@ function openBrowser(address: string) {
     '--disable-renderer-backgrounding',
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
-  return spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })
+  const browser = spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })
+  return browser.on('error', ({ message }) => console.error(`The browser did not open: ${message}`))
 }
