@@ -94,8 +94,6 @@ export function createFiles(bootScript: string) {
   }
 }
 
-export type Files = ReturnType<typeof createFiles>
-
 /** Most windows open often: the browser keeps their scripts and styles until these change. */
 const withVersions = (html: string, folder: string) =>
   html.replace(/(<(?:script|link)\s[^>]*(?:src|href)=")([\w-]+\.(?:js|css))"/g, (all, before, name) => {

@@ -214,7 +214,7 @@ export function createBroadcastWindows({
 export type BroadcastWindows = ReturnType<typeof createBroadcastWindows>
 
 /** The page for a message's display mode and kind. */
-export function displayPageOf(message: BroadcastMessage): DisplayPage {
+function displayPageOf(message: BroadcastMessage): DisplayPage {
   const mode = displayWord(message.displayMode)
   if (isHeadTeacherMessageFullscreenMode(mode) || isDailySafetyFullscreenMode(mode)) return 'daily-safety-display'
   if (mode === 'fullscreen') return isHeadTeacherMessage(message) || isDailySafetyMessage(message) ? 'daily-safety-display' : 'fullscreen'

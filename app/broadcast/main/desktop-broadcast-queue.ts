@@ -175,7 +175,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   }
 }
 
-export function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
+function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
   const word = displayWord(displayMode)
   if (word === 'popup') return 'popup'
   const whole = word === 'fullscreen' || isDailySafetyFullscreenMode(word) || isHeadTeacherMessageFullscreenMode(word)

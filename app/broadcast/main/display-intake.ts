@@ -111,7 +111,7 @@ export function createDisplayIntake({
 }
 
 /** One group holds what one sender sent in one go, to be shown in one way. */
-export function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage): boolean {
+function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage): boolean {
   const groupOf = (message: BroadcastMessage) =>
     JSON.stringify([
       text(message.senderAccountId),

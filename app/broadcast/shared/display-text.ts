@@ -34,7 +34,7 @@ export function fileTypeIcon(fileType: string): string {
 }
 
 /** Time left, as the closing countdowns write it: 4分5秒, 5分钟, 45秒. */
-export function countdownText(leftMs: number): string {
+function countdownText(leftMs: number): string {
   const left = Math.max(0, Math.ceil(leftMs / 1000))
   const minutes = Math.floor(left / 60)
   const seconds = left % 60

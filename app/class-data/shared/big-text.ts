@@ -1,7 +1,7 @@
 import { fields, list, number } from '../../desktop/shared/read'
 import { colour } from './surface-palette'
 
-export const BIG_TEXT_PRESETS = [
+const BIG_TEXT_PRESETS = [
   '入班即静',
   '入座即读',
   '课前准备',

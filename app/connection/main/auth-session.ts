@@ -23,7 +23,7 @@ export interface AuthSession {
 }
 
 /** Says whose login a record is. Device, school and teacher are no part of it: they are refreshed while work goes on. */
-export function authIdentity(auth: AuthData | null): string {
+function authIdentity(auth: AuthData | null): string {
   if (!auth) return ''
   return JSON.stringify([
     firstText(auth, 'classId', 'class_id'),

@@ -7,17 +7,17 @@ const ENROLLING_ROLES = ['owner', 'creator', 'head_teacher']
 const ONLINE_ELSEWHERE = /该班级桌面客户端已在另一台电脑登录|already.*online|another.*computer/is
 
 /** Trimmed, filled, each once, in their order. */
-export function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
+function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
   return [...new Set(values.map(text).filter(Boolean))]
 }
 
-export function createInstallationDeviceUid(randomBytes: (size: number) => Uint8Array = cryptoRandomBytes): string {
+function createInstallationDeviceUid(randomBytes: (size: number) => Uint8Array = cryptoRandomBytes): string {
   const random = Buffer.from(randomBytes(18)).toString('hex')
   if (random.length !== 36) throw new Error('Unable to create a stable installation device UID')
   return `desktop-v3-${random}`
 }
 
-export function isModernInstallationDeviceUid(value: unknown): boolean {
+function isModernInstallationDeviceUid(value: unknown): boolean {
   return MODERN_UID.test(text(value))
 }
 

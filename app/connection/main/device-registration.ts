@@ -12,10 +12,10 @@ import type { SchoolServer } from './server-config'
 import type { DesktopClientSystemInfo, SystemInfo } from './system-info'
 
 const MINUTE = 60_000
-export const DESKTOP_DEVICE_REGISTRATION_CACHE_MS = 30 * 24 * 60 * MINUTE
-export const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS = MINUTE
+const DESKTOP_DEVICE_REGISTRATION_CACHE_MS = 30 * 24 * 60 * MINUTE
+const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS = MINUTE
 export const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS = 60 * MINUTE
-export const DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS = 5 * MINUTE
+const DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS = 5 * MINUTE
 
 export type DeviceRegistrationResult =
   | { success: true; cached?: true; discarded?: undefined; deviceUid: string; deviceId: string; deviceToken: string }
@@ -76,12 +76,12 @@ const isCredentialRefusal = (statusCode: number) => statusCode === 401 || status
 const longestWait = (statusCode: number) =>
   isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
 
-export function desktopDeviceRegistrationCacheKey(serverOrigin: string, deviceUid: string, schoolId: string, classId: string): string {
+function desktopDeviceRegistrationCacheKey(serverOrigin: string, deviceUid: string, schoolId: string, classId: string): string {
   return `desktopDevice.registration.v2.${serverOrigin}.${schoolId}.${classId}.${deviceUid}`
 }
 
 /** Each set of credentials waits for itself, so a fresh login starts without a wait. */
-export function desktopDeviceRegistrationFailureKey(cacheKey: string, fingerprint: string): string {
+function desktopDeviceRegistrationFailureKey(cacheKey: string, fingerprint: string): string {
   return `${cacheKey}.failure.${shortStableHash(fingerprint)}`
 }
 

@@ -80,7 +80,7 @@ export function frameKind(frame: Fields): FrameKind | undefined {
 }
 
 /** Whether a record announces points for a student, however its sender has labelled it. */
-export function isStudentPointsRewardPayload(value: unknown): boolean {
+function isStudentPointsRewardPayload(value: unknown): boolean {
   const labels = [
     firstPresent(value, 'type', 'message_type', 'messageType'),
     firstPresent(value, 'eventType', 'event_type', 'action'),

@@ -2,7 +2,7 @@ import type { PowerMonitor, PowerSaveBlocker } from 'electron'
 import { type Clock, every } from '../../desktop/main/clock'
 import type { Gateway } from './gateway'
 
-export const REALTIME_WATCHDOG_INTERVAL_MS = 60_000
+const REALTIME_WATCHDOG_INTERVAL_MS = 60_000
 
 /** Keeps the classroom reachable: looks after the connection, keeps the PC awake, and connects anew when it has slept. */
 export function createGatewayWatch({

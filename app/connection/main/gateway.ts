@@ -11,11 +11,11 @@ import type { SchoolServer } from './server-config'
 import type { ServiceRoutes } from './service-routes'
 
 /** Ping and heartbeat of an accepted connection. */
-export const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
+const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
 /** A connection whose identity is not accepted by then is replaced. */
-export const REALTIME_IDENTITY_TIMEOUT_MS = 20_000
+const REALTIME_IDENTITY_TIMEOUT_MS = 20_000
 /** So is one that has been silent for this long. */
-export const REALTIME_STALE_TIMEOUT_MS = 90_000
+const REALTIME_STALE_TIMEOUT_MS = 90_000
 
 /** Whose connection a frame came through, and to which server. */
 export type GatewayIdentity = AuthData & { serverUrl: string }

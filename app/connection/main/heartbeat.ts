@@ -10,7 +10,7 @@ import type { Http, HttpReply } from './http'
 import type { SchoolServer } from './server-config'
 import type { SystemInfo } from './system-info'
 
-export const DESKTOP_HEARTBEAT_MIN_INTERVAL_MS = 270_000
+const DESKTOP_HEARTBEAT_MIN_INTERVAL_MS = 270_000
 const EVENT_DRIVEN_INTERVAL_MS = 30 * 60_000
 
 export interface HeartbeatNeeds {

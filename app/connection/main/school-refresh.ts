@@ -73,6 +73,6 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
 }
 
 /** Such a login holds a teacher's session instead of the class's pass phrase. */
-export function isQrLogin(auth: AuthData): boolean {
+function isQrLogin(auth: AuthData): boolean {
   return auth.loginMethod === 'qr' || (!text(auth.token) && !!text(auth.sessionToken))
 }

@@ -8,8 +8,6 @@ interface Entry {
   own?: { bounds: Rectangle; resizable: boolean }
 }
 
-export type ConfirmationWindowLayout = ReturnType<typeof createConfirmationWindowLayout>
-
 /** Puts the two timed confirmation windows side by side while both are up. */
 export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayMatching'>) {
   const registered = new Map<ConfirmationKind, Entry>()

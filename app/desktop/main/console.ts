@@ -48,7 +48,7 @@ export function installConsole({
 }
 
 /** A classic Windows console shows code page 936; everything else that reads our output takes UTF-8. */
-export function consoleEncoding(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv, stdout: Output): ConsoleEncoding {
+function consoleEncoding(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv, stdout: Output): ConsoleEncoding {
   const classic = platform === 'win32' && stdout.isTTY && !environment.WT_SESSION && environment.TERM_PROGRAM !== 'vscode'
   return classic ? 'cp936' : 'utf8'
 }

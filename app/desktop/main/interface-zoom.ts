@@ -6,7 +6,7 @@ import type { BrowserWindow } from 'electron'
 const UNSCALED = new Set(['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'])
 
 /** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */
-export function interfaceZoom(url: string, uiFontSize: number): number | undefined {
+function interfaceZoom(url: string, uiFontSize: number): number | undefined {
   if (!url.startsWith('file:')) return undefined
   const page = basename(fileURLToPath(url.replace(/[?#].*$/, ''))).toLowerCase()
   return UNSCALED.has(page) || page.includes('floating') ? 1 : uiFontSize / 14

@@ -10,8 +10,6 @@ const INSTALLED_MARK = 'installed.json'
 /** The pack in use, or why the one on disk is not. */
 export type RendererPackStart = { active: string | null; invalid?: string; incompatible?: string }
 
-export type RendererPacks = ReturnType<typeof createRendererPacks>
-
 /**
  * Pages can be newer than the installed program: they then come from a pack in the user's folder. The installed ones
  * stay behind it for every page that the pack lacks, and for all of them when it is damaged or of another generation.

@@ -118,7 +118,7 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
  * Earlier versions let a numeric id under some containers make a list with a slot for every number below it.
  * Those become objects; lists that are values (students, seats, message ids) stay.
  */
-export function compactLegacySettings(root: unknown): { document: Document; changed: boolean } {
+function compactLegacySettings(root: unknown): { document: Document; changed: boolean } {
   let document = isFields(root) ? root : {}
   let changed = false
   const convert = (path: string[], change: (value: unknown) => unknown) => {

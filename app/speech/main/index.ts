@@ -85,8 +85,6 @@ export function createSpeech(core: Core, connection: Connection, broadcast: Pick
   }
 }
 
-export type Speech = ReturnType<typeof createSpeech>
-
 const finite = (value: unknown, otherwise: number) => {
   const given = number(value)
   return Number.isFinite(given) ? given : otherwise
