@@ -2,9 +2,6 @@ import { type Call, type Reply, refuse } from './http'
 
 export interface Failure {
   status?: number
-  message?: string
-  code?: string
-  headers?: Record<string, string>
   /** Replaces the usual envelope. */
   body?: unknown
   /** How many requests fail; without it all do until `recover()`. */
@@ -48,8 +45,8 @@ export function createFaults() {
       const fault = failures.find(({ route, left }) => left > 0 && concerns(route, path))
       if (!fault) return undefined
       fault.left--
-      const { status = 500, message = '服务器开小差了，请稍后再试', code, headers, body } = fault.failure
-      return { ...refuse(status, message, code), ...(body === undefined ? {} : { body }), headers }
+      const { status = 500, body } = fault.failure
+      return body === undefined ? refuse(status, '服务器开小差了，请稍后再试') : { status, body }
     },
   }
 }

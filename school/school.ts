@@ -7,7 +7,7 @@ import { createDesk } from './desk'
 import { createDeskView } from './desk-view'
 import { createDevices } from './devices'
 import { createFaults, type Failure } from './faults'
-import { ALREADY_ONLINE, ALREADY_ONLINE_TEXT, createGateway, type Frame } from './gateway'
+import { createGateway, type Frame } from './gateway'
 import { type Call, createWebServer, findRoute, ok, type Reply, refuse } from './http'
 import { createLogin, type ScanStatus } from './login'
 import { mediaRoutes } from './media'
@@ -216,10 +216,6 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     },
     /** Cuts every connection of the gateway, with a close code when one is given. */
     dropConnections: (code?: number) => gateway.drop(code),
-    /** Another PC takes the class's place. */
-    logInElsewhere(classId: string | number = ownClass.id) {
-      gateway.send(classId, { type: 'error', code: ALREADY_ONLINE, message: ALREADY_ONLINE_TEXT })
-    },
     /** What a PC needs to speak for itself, for tests without a client. */
     deviceToken,
   }
