@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
 
@@ -8,28 +8,10 @@ const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning
 export const buildClient = () => Promise.all([replaceFolder('dist/app', buildApp), replaceFolder('dist/browser-shell', buildShell)])
 
 async function buildApp(out: string) {
-  mkdirSync(join(out, 'renderer'), { recursive: true })
+  const sources = readdirSync('app', { recursive: true, encoding: 'utf8' }).map((path) => `app/${path.replaceAll('\\', '/')}`)
+  // A page is called as its folder.
+  const pageParts = (kind: string) => sources.filter((path) => new RegExp(`/pages/([^/]+)/\\1\\.${kind}$`).test(path))
 
-  const features = readdirSync('app', { withFileTypes: true }).filter((entry) => entry.isDirectory())
-  const inFeatures = (folder: string) => features.map((feature) => join('app', feature.name, folder)).filter((path) => existsSync(path))
-  const pages = inFeatures('pages').flatMap((folder) =>
-    readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? [join(folder, entry.name)] : [])),
-  )
-  const pageParts = (kind: string) => pages.map((page) => join(page, `${basename(page)}.${kind}`)).filter((path) => existsSync(path))
-  const filesOf = (folder: string, kind: string) =>
-    inFeatures(folder).flatMap((path) =>
-      readdirSync(path)
-        .filter((name) => name.endsWith(`.${kind}`) && !name.endsWith(`.test.${kind}`))
-        .map((name) => join(path, name)),
-    )
-
-  const forPages: BuildOptions = {
-    ...common,
-    platform: 'browser',
-    target: 'chrome108',
-    format: 'iife',
-    external: ['../assets/*', '../../assets/*'],
-  }
   await Promise.all([
     build({
       ...common,
@@ -42,17 +24,22 @@ async function buildApp(out: string) {
     }),
     build({
       ...common,
-      entryPoints: named(filesOf('bridge', 'ts')),
+      entryPoints: named(sources.filter((path) => /\/bridge\/[\w-]+\.ts$/.test(path))),
       outdir: join(out, 'preload'),
       platform: 'node',
       target: 'chrome108',
       format: 'cjs',
       external: ['electron'],
     }),
-    build({ ...forPages, entryPoints: named([...pageParts('ts'), ...pageParts('css')]), outdir: join(out, 'renderer') }),
-    // What one page puts into another: app/<feature>/inserts.
-    build({ ...forPages, entryPoints: named(filesOf('inserts', 'ts')), outdir: join(out, 'renderer/js') }),
-    build({ ...forPages, entryPoints: named(filesOf('inserts', 'css')), outdir: join(out, 'renderer/css') }),
+    build({
+      ...common,
+      entryPoints: named([...pageParts('ts'), ...pageParts('css')]),
+      outdir: join(out, 'renderer'),
+      platform: 'browser',
+      target: 'chrome108',
+      format: 'iife',
+      external: ['../assets/*'],
+    }),
   ])
 
   for (const page of pageParts('html')) cpSync(page, join(out, 'renderer', basename(page)))
