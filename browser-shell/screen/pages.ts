@@ -77,7 +77,7 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
     preload: isPage || view.look.preloadInFrames ? (preloads.get(view.look.preload) ?? '') : '',
     look: () => view.look,
     leave() {
-      frames.delete(id)
+      forget(frame)
       tell('frameGone', view.id, id)
     },
     activate: () => tell('activate', view.id),
@@ -211,8 +211,14 @@ function agrees({ frame }: View): boolean {
 
 function remove(view: View) {
   views.delete(view.id)
-  for (const { id } of [...frames.values()].filter((frame) => frame.view === view)) frames.delete(id)
+  for (const frame of frames.values()) if (frame.view === view) forget(frame)
   view.element.remove()
+}
+
+/** An open port would keep the page in memory for good. */
+function forget({ id, port }: Frame) {
+  frames.delete(id)
+  port.close()
 }
 
 export function removeAll() {
