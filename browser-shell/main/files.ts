@@ -1,6 +1,7 @@
 import { createReadStream, readFileSync, statSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { dirname, extname, isAbsolute, join, relative } from 'node:path'
+import { pipeline, type Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 
 const types: Record<string, string> = {
@@ -137,7 +138,7 @@ function sendFile(request: IncomingMessage, response: ServerResponse, path: stri
     response.writeHead(200, { ...headers, 'content-length': size })
     // What belongs to a page is small, and a stream would let it wait for several turns.
     if (size < 2 ** 20) response.end(readFileSync(path))
-    else createReadStream(path).pipe(response)
+    else pour(createReadStream(path), response)
     return
   }
   // Sound and film are fetched in parts, the end first ("-500").
@@ -145,8 +146,11 @@ function sendFile(request: IncomingMessage, response: ServerResponse, path: stri
   const end = range[1] && range[2] ? Math.min(Number(range[2]), size - 1) : size - 1
   if (start > end) return refuse(response, 416)
   response.writeHead(206, { ...headers, 'content-length': end - start + 1, 'content-range': `bytes ${start}-${end}/${size}` })
-  createReadStream(path, { start, end }).pipe(response)
+  pour(createReadStream(path, { start, end }), response)
 }
+
+/** Closes the file too when the page has stopped listening, as it does at every leap within a film. */
+const pour = (file: Readable, response: ServerResponse) => pipeline(file, response, () => {})
 
 export function refuse(response: ServerResponse, status: number) {
   response.writeHead(status, { 'content-type': 'text/plain' }).end()

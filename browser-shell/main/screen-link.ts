@@ -121,7 +121,14 @@ function createScreenLink() {
     /** Resolves with the address to open; a taken port rejects. */
     open(wantedPort: number, lastingPass: string): Promise<string> {
       pass = lastingPass
-      const server = createServer(answer)
+      const server = createServer((request, response) => {
+        try {
+          answer(request, response)
+        } catch (error) {
+          console.error(error)
+          response.destroy()
+        }
+      })
       const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 28, perMessageDeflate: false })
       server.on('upgrade', (request, socket, head) => {
         // Browsers always name the origin of a socket; whoever does not is no page of ours.
