@@ -79,3 +79,17 @@ test('a login whose file cannot be deleted does not come back', (context) => {
   savedLogin.deleteAuthData()
   assert.equal(readAuthData(), null)
 })
+
+test('a class stays logged in while another program holds its file', (context) => {
+  const { savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  context.mock.method(console, 'error', () => {})
+  const held = context.mock.method(fs, 'readFileSync', () => {
+    throw Object.assign(new Error('held'), { code: 'EBUSY' })
+  })
+  assert.deepEqual(readAuthData(), AUTH)
+  savedLogin.writeAuthData({ ...AUTH, deviceToken: 'new' })
+  assert.equal(readAuthData()?.deviceToken, 'new')
+  savedLogin.deleteAuthData()
+  held.mock.restore()
+  assert.equal(readAuthData(), null)
+})

@@ -1,5 +1,5 @@
 import { readFileSync, rmSync, statSync } from 'node:fs'
-import { writeWhole } from '../../desktop/main/files'
+import { whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import { isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
@@ -19,7 +19,7 @@ const CREDENTIALS = [
 
 /** The file that says which class this PC is logged in as. Nobody else reads or writes it. */
 export interface SavedLogin {
-  /** With its credentials in plain; null when there is none or it cannot be read. */
+  /** With its credentials in plain; null when there is none, or none that can be read. */
   readAuthData(): AuthData | null
   /** Throws when the file cannot be written; the old one then stands. */
   writeAuthData(auth: AuthData): void
@@ -37,7 +37,7 @@ export function createSavedLogin({ file, protectedText }: { file: string; protec
       if (credential) stored[name] = protectedText.protect(credential)
     }
     writeWhole(file, JSON.stringify(stored, null, 2), 0o600)
-    known.state = ''
+    known = { state: '', auth }
   }
 
   return {
@@ -46,15 +46,18 @@ export function createSavedLogin({ file, protectedText }: { file: string; protec
       try {
         const state = stateOf(file)
         if (!state) return null
-        if (state !== known.state) known = { state, auth: parse(readFileSync(file, 'utf8'), protectedText) }
+        if (state !== known.state) {
+          const content = whenFree(() => readFileSync(file, 'utf8'))
+          known = { state, auth: parse(content, protectedText) }
+        }
       } catch (error) {
-        // Not remembered: another program may only hold the file for a moment.
+        // Another program may hold the file for a while: the class stays logged in as it was.
         console.error('[auth] the saved login cannot be read:', error)
-        return null
       }
       return known.auth && { ...known.auth }
     },
     deleteAuthData() {
+      known = { state: '', auth: null }
       try {
         rmSync(file, { force: true })
       } catch (failure) {

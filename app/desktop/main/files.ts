@@ -13,18 +13,18 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
     } finally {
       closeSync(file)
     }
-    replace(temporary, path)
+    whenFree(() => renameSync(temporary, path))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
   }
 }
 
-/** On Windows a virus scanner that looks at the old file keeps it from being replaced for some milliseconds. */
-function replace(temporary: string, path: string) {
+/** On Windows a virus scanner that looks at a file keeps others from it for some milliseconds. */
+export function whenFree<Result>(use: () => Result): Result {
   for (let attempt = 1; ; attempt++) {
     try {
-      return renameSync(temporary, path)
+      return use()
     } catch (error) {
       const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
       if (!held || attempt === 6) throw error

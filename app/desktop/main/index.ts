@@ -35,7 +35,12 @@ export function createCore({
   isQuiting: () => boolean
 }): Core {
   const settings = createCompactSettings(settingsFile(join(userData, 'settings.json')))
-  initializeV3Defaults(settings)
+  try {
+    initializeV3Defaults(settings)
+  } catch (error) {
+    // On a full disk too the class must see what the school sends.
+    console.error('[settings] the defaults of the first start are not kept:', error)
+  }
   const packs = createRendererPacks({
     userDataDir: userData,
     bundledRoot: appFolder,

@@ -66,6 +66,28 @@ test('a write that fails leaves the store as the disk is', () => {
   assert.equal(settings.getSync('a'), undefined)
 })
 
+test('while another program holds the document, what was last known of it counts and nothing is written over it', (context) => {
+  const errors = context.mock.method(console, 'error', () => {})
+  const { path } = openStore(context, '{"a":1}')
+  const file = settingsFile(path)
+  let isHeld = false
+  const read = () => {
+    if (isHeld) throw new Error('held')
+    return file.read()
+  }
+  const settings = createCompactSettings({ ...file, read })
+  assert.equal(settings.getSync('a'), 1)
+
+  isHeld = true
+  writeFileSync(path, '{"a":2,"b":3}')
+  assert.deepEqual([settings.getSync('a'), settings.getSync('b')], [1, undefined])
+  assert.throws(() => settings.setSync('a', 4), /held/)
+  assert.equal(errors.mock.callCount(), 1)
+
+  isHeld = false
+  assert.deepEqual(settings.getSync(), { a: 2, b: 3 })
+})
+
 test('a damaged document is put aside and the store starts empty', (context) => {
   const errors = context.mock.method(console, 'error', () => {})
   for (const damaged of ['{"a": 1', '', '[1]']) {

@@ -1,7 +1,7 @@
 import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { isFields } from '../shared/read'
-import { writeWhole } from './files'
+import { whenFree, writeWhole } from './files'
 
 /** The settings store, as features see it: dotted paths in one JSON document. */
 export interface Settings {
@@ -36,7 +36,7 @@ export function settingsFile(path: string): SettingsFile {
     path,
     read() {
       if (!statSync(path, { throwIfNoEntry: false })) return undefined
-      const content = readFileSync(path, 'utf8')
+      const content = whenFree(() => readFileSync(path, 'utf8'))
       try {
         const document: unknown = JSON.parse(content)
         if (isFields(document)) return document
@@ -54,19 +54,33 @@ export function settingsFile(path: string): SettingsFile {
 
 /**
  * Parses the document again only when somebody else changed it, and writes it only when a value really changes.
- * Errors of the disk reach the caller; the store then still holds what the disk holds.
+ * Whoever writes hears of the disk's errors; the store then still holds what the disk holds. Whoever reads gets what was
+ * last known: another program may hold the file for a while.
  */
 export function createCompactSettings(file: SettingsFile): CompactSettings {
   let snapshot: Document = {}
   let seen: string | undefined
+  let readable = true
 
   function load(): Document {
     if (fingerprint(file.path) === seen) return snapshot
     const { document, changed } = compactLegacySettings(file.read())
     if (changed) {
+      snapshot = document
       backUpOnce(file.path)
       commit(document)
     } else keep(document)
+    return snapshot
+  }
+
+  function lastKnown(): Document {
+    try {
+      load()
+      readable = true
+    } catch (error) {
+      if (readable) console.error('[settings] the document cannot be read; what was last known of it counts:', error)
+      readable = false
+    }
     return snapshot
   }
 
@@ -93,7 +107,7 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
   return {
     file: () => file.path,
     getSync(key) {
-      const document = load()
+      const document = lastKnown()
       return copy(key ? find(document, pathOf(key))?.value : document)
     },
     hasSync: (key) => find(load(), pathOf(key)) !== undefined,
