@@ -35,9 +35,9 @@ export function createBroadcastCatchUp({
     const scope = authSession.capture()
     const cursorKey = `realtime.broadcastCursor.${classId}`
     const base = server.getDesktopServerBaseUrl().replace(/\/+$/, '')
+    let afterId = text(settings.getSync(cursorKey)) || '0'
 
     for (let page = 0; page < MOST_PAGES; page++) {
-      const afterId = text(settings.getSync(cursorKey)) || '0'
       const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
       const reply = await http({ url: `${base}/api/v2/desktop/broadcast-catch-up?${query}`, headers, timeoutMs: 5000 })
       if (!isAccepted(reply.status)) throw new Error(failureText(reply, `HTTP ${reply.status}`))
@@ -50,8 +50,20 @@ export function createBroadcastCatchUp({
         await new Promise(setImmediate)
       }
       if (!authSession.isCurrent(scope)) return
-      if (text(nextCursor)) settings.setSync(cursorKey, text(nextCursor))
+      if (text(nextCursor)) {
+        afterId = text(nextCursor)
+        keep(cursorKey, afterId)
+      }
       if (!isTrue(hasMore)) return
+    }
+  }
+
+  function keep(cursorKey: string, afterId: string) {
+    try {
+      settings.setSync(cursorKey, afterId)
+    } catch (error) {
+      // The next page must come with a full disk too.
+      console.error('[gateway] the place in the missed broadcasts is not kept:', error)
     }
   }
 

@@ -63,7 +63,7 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
-  const processed = createProcessedBroadcasts(settings)
+  const processed = createProcessedBroadcasts(core)
   const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
@@ -113,7 +113,6 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     ...processed,
     displayPreferences,
     processMessageData: display.processMessageData,
-    clearBroadcastDisplay,
     on: windows.on,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
     /** The priority of the broadcast that a window shows; undefined for any other window. */
@@ -124,6 +123,11 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     /** It goes when the floating widgets do. */
     closeDailySafetyDisplay() {
       for (const one of windows.open()) if (one.page === 'daily-safety-display') windows.close(one)
+    },
+    /** At quitting; harmless when repeated. */
+    stop() {
+      clearBroadcastDisplay()
+      processed.writeProcessedBroadcasts()
     },
   }
 }
