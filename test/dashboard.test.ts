@@ -66,9 +66,7 @@ test('only the window’s own buttons move it, not a tool in it', async () => {
   await shell.getByRole('button', { name: '最大化主窗口' }).waitFor()
   assert.equal((await mainWindow())?.visible, true)
   await shell.getByRole('button', { name: '关闭主窗口' }).click()
-  await shell
-    .page()
-    .waitForFunction(() => !document.querySelector('iframe[data-page="dashboard-shell"]')?.checkVisibility({ visibilityProperty: true }))
+  await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor({ state: 'hidden' })
   assert.equal((await mainWindow())?.visible, false)
 })
 

@@ -42,8 +42,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   const floatingOff = () => needs.hideFloatingWindow({ preserveLeaveAttendance: true })
 
   function raise(shown: BrowserWindow) {
-    shown.show()
+    // Shown first, a minimised window would forget that it was maximised.
     if (shown.isMinimized()) shown.restore()
+    shown.show()
     shown.focus()
   }
 
@@ -76,9 +77,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     const existing = live()
     if (existing) {
       if (showExisting === false || !(showExisting || shouldShowWelcomeOnStartupSync())) return
-      existing.show()
-      existing.restore()
-      existing.focus()
+      raise(existing)
       return
     }
     const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
@@ -155,9 +154,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         if (!shown) return
         if (!show) return void hideMainWindowAndRestoreFloating()
         floatingOff()
-        if (shown.isMinimized()) shown.restore()
-        shown.show()
-        shown.focus()
+        raise(shown)
       })
     },
     /** Tells the shell page something, after its load when it is still loading. False without a main window. */
@@ -197,9 +194,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       }
       if (asked.reason === 'auto' && !shown.isVisible() && !shouldShowWelcomeOnStartupSync())
         return { success: true as const, mode: 'show', skipped: 'startup-hidden-policy' }
-      if (shown.isMinimized()) shown.restore()
-      shown.show()
-      shown.focus()
+      raise(shown)
       if (asked.switchToWelcome !== false) announcer.pushToWindow(shown, 'switch-dashboard-tab', 'welcome')
       return { success: true as const, mode: 'show' }
     },

@@ -1,4 +1,4 @@
-import { basename, resolve } from 'node:path'
+import { basename, join, relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { BrowserWindow } from 'electron'
 import type { Sender } from './channels'
@@ -21,7 +21,8 @@ export function createSenders({
   /** The folder of the installed pages. */
   installedPages: string
 }): Senders {
-  const shows = (path: string, file: string) => path === resolve(installedPages, file) || path === resolve(pageFile(file))
+  // On Windows a path keeps the case in which the client was started by it; the addresses of pages do not.
+  const shows = (path: string, file: string) => [join(installedPages, file), pageFile(file)].some((page) => relative(page, path) === '')
   const isOwnPage = (url: string) => {
     const path = localPath(url)
     return path.endsWith('.html') && shows(path, basename(path))

@@ -10,7 +10,8 @@ import { viewportMode } from './viewport-mode'
  * other tools are shown; all others share the second. `pages` says where each page lies.
  */
 export function createFrames(pages: Readonly<Record<string, string>>) {
-  const own = new Set(Object.values(pages))
+  // Written as the browser writes them: a drive's letter, for one, may have come in either case.
+  const own = new Set(Object.values(pages).map((page) => new URL(page).href))
   const inbox = createFrame('broadcast-iframe', own)
   const tools = createFrame('tool-iframe', own)
   let shown: ToolEntry | undefined
@@ -99,17 +100,17 @@ function createFrame(id: string, own: ReadonlySet<string>) {
     },
     post(type: string, payload: unknown) {
       // Pages from files have no origin that could be named, so it is the address that says who gets the login.
-      if (loaded && own.has(addressOf(frame))) frame.contentWindow?.postMessage({ type, payload }, '*')
+      if (loaded && showsOwnPage(frame, own)) frame.contentWindow?.postMessage({ type, payload }, '*')
     },
     holds: (source: unknown) => source === frame.contentWindow,
   }
 }
 
-/** Where a frame is now, without query and fragment. Empty for a page from elsewhere, whose address cannot be read. */
-function addressOf(frame: HTMLIFrameElement): string {
+function showsOwnPage({ contentWindow }: HTMLIFrameElement, own: ReadonlySet<string>): boolean {
   try {
-    return frame.contentWindow?.location.href.replace(/[?#].*$/, '') ?? ''
+    return own.has(contentWindow?.location.href.replace(/[?#].*$/, '') ?? '')
   } catch {
-    return ''
+    // A page from elsewhere; or any other file, where files may not look at each other. This page's policy lets in nothing else.
+    return location.protocol === 'file:'
   }
 }
