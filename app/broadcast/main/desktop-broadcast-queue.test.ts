@@ -58,6 +58,16 @@ test('a banner that was answered during the turn of another does not come back',
   assert.deepEqual(screen.log, ['0 A', '30000 -A', '30000 B', '70000 -B'])
 })
 
+test('a clock that is set back by hours does not hold a banner for as long', async () => {
+  const screen = openScreen()
+  screen.send('A', { popupDuration: 40 })
+  await screen.clock.advance(10_000)
+  screen.setClock(-8 * 3_600_000)
+  screen.send('B')
+  await screen.clock.advance(30_000)
+  assert.deepEqual(screen.log, ['0 A', '40000 -A', '40000 B'])
+})
+
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
   const screen = openScreen()
   screen.send('banner')
@@ -96,6 +106,8 @@ const message = (title: string, fields: object = {}) =>
 /** The queue with windows whose pages load at once. */
 function openScreen() {
   const clock = createFakeClock()
+  let ahead = 0
+  const now = () => clock.now() + ahead
   const log: string[] = []
   const windows = new Map<string, DisplayWindow>()
   const countdowns = new Map<string, { endsAt: number; waiting: number }>()
@@ -126,12 +138,12 @@ function openScreen() {
       return window
     },
     onError: (error) => log.push(`error ${(error as Error).message}`),
-    now: clock.now,
+    now,
   })
 
   function load(window: DisplayWindow, shown: BroadcastMessage) {
     startBroadcastWindowLifetime({
-      clock,
+      clock: { ...clock, now },
       queue,
       window,
       durationMs: getPopupDurationSeconds(shown) * 1000,
@@ -142,6 +154,8 @@ function openScreen() {
 
   return {
     clock,
+    /** Someone sets the PC's clock; its timers run on. */
+    setClock: (by: number) => (ahead = by),
     log,
     queue,
     send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),

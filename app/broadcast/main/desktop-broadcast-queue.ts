@@ -110,6 +110,8 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     const { banner } = lanes
     banner.pending = banner.pending.filter(isLive)
     if (!banner.active?.update) return
+    // Where the PC's clock was set back by hours, the turn would last for as long.
+    banner.active.startedAt = Math.min(banner.active.startedAt, now())
     const { startedAt, update, item } = banner.active
     const owed = item.remainingMs ?? 0
     const waiting = banner.pending.length
