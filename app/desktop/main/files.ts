@@ -4,7 +4,8 @@ import { dirname } from 'node:path'
 /** Replaces a file in one step, so that a power cut leaves the old or the new one, never half of it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {
   mkdirSync(dirname(path), { recursive: true })
-  const temporary = `${path}.${process.pid}.tmp`
+  // Always the same name, so that power cuts do not pile them up.
+  const temporary = `${path}.tmp`
   try {
     const file = openSync(temporary, 'w', mode)
     try {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, renameSync } from 'node:fs'
+import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { get, type IncomingMessage } from 'node:http'
 import { type Agent, get as getSecurely } from 'node:https'
@@ -14,6 +14,9 @@ const MOST_REDIRECTS = 10
 const REPORT_EVERY_MS = 200
 /** A connection that says nothing for so long has gone. */
 const SILENCE_MS = 60_000
+/** Of a file whose size the server does not say: one without an end would fill the disk. */
+const MOST_BYTES = 2 ** 30
+const PARTIAL = /^[\da-f-]{36}\.part$/
 
 export interface Download {
   url: string
@@ -30,6 +33,16 @@ class DownloadFailure extends Error {}
 
 export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secureAgent: Agent }): DownloadFile {
   const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
+  const underWay = new Set<string>()
+
+  /** A PC that was switched off in the middle of a download has kept half a file. */
+  function removeLeftovers(folder: string) {
+    try {
+      for (const name of readdirSync(folder)) if (PARTIAL.test(name) && !underWay.has(name)) rmSync(join(folder, name))
+    } catch (error) {
+      console.warn('[download] half a file is still there:', error)
+    }
+  }
 
   function request(url: URL): Promise<IncomingMessage> {
     return new Promise((resolve, reject) => {
@@ -72,13 +85,16 @@ export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secur
           const percent = totalSize ? Math.round((downloadedSize / totalSize) * 100) : 0
           report({ status: 'progress', totalSize, downloadedSize, percent })
         }
-        done(null, chunk)
+        done(!totalSize && downloadedSize > MOST_BYTES ? new Error('文件过大') : null, chunk)
       },
     })
     // Under another name until it is whole: nobody opens or prints half a file.
-    const partial = join(folder, `${randomUUID()}.part`)
+    const name = `${randomUUID()}.part`
+    const partial = join(folder, name)
+    underWay.add(name)
     try {
       mkdirSync(folder, { recursive: true })
+      removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
@@ -88,6 +104,8 @@ export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secur
       await rm(partial, { force: true })
       const { message, path } = error as NodeJS.ErrnoException
       throw new DownloadFailure(`${path ? '写入错误' : '下载错误'}：${message}`)
+    } finally {
+      underWay.delete(name)
     }
   }
 
