@@ -174,12 +174,10 @@ test('a thousand messages at once are all taken, in their order', async () => {
   const { school } = await openClassroom({ loggedIn: true })
   await school.connected()
   const sent = Array.from({ length: 1000 }, (_, number) => school.broadcast({ content: `第 ${number} 条` }))
-  const { acknowledgements } = school.received
-  await school.waitFor(() => acknowledgements.length >= sent.length, 'a thousand acknowledgements')
-  assert.deepEqual(
-    acknowledgements.map(({ messageId }) => messageId),
-    sent,
-  )
+  // What also comes with the missed ones, which are read at the same time, is acknowledged twice.
+  const taken = () => [...new Set(school.received.acknowledgements.map(({ messageId }) => messageId))]
+  await school.waitFor(() => taken().length === sent.length, 'a thousand acknowledgements')
+  assert.deepEqual(taken(), sent)
 })
 
 test('a second start shows the class its main window, but not the one that the PC makes by itself', async () => {

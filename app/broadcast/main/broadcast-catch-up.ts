@@ -16,11 +16,13 @@ export function createBroadcastCatchUp({
   clock,
   settings,
   processGatewayBroadcast,
+  lostAcks,
 }: {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
   clock: Clock
   settings: Settings
   processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
+  lostAcks: () => number
 }) {
   let running = false
   let wanted = false
@@ -42,6 +44,7 @@ export function createBroadcastCatchUp({
       const reply = await http({ url: `${base}/api/v2/desktop/broadcast-catch-up?${query}`, headers, timeoutMs: 5000 })
       if (!isAccepted(reply.status)) throw new Error(failureText(reply, `HTTP ${reply.status}`))
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
+      const lostBefore = lostAcks()
       for (const item of list(items)) {
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
@@ -50,6 +53,8 @@ export function createBroadcastCatchUp({
         await new Promise(setImmediate)
       }
       if (!authSession.isCurrent(scope)) return
+      // The line was cut meanwhile: this page comes again with the next one, and is answered then.
+      if (lostAcks() > lostBefore) return
       if (text(nextCursor)) {
         afterId = text(nextCursor)
         keep(cursorKey, afterId)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
-import type { GatewayFrame } from '../../connection/shared/gateway'
+import type { GatewayFrame, GatewaySendResult } from '../../connection/shared/gateway'
 import type { Fields } from '../../desktop/shared/read'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { createBroadcastIntake } from './broadcast-intake'
@@ -108,6 +108,18 @@ test('with a full disk nothing is shown twice, and the next page still comes', a
   assert.deepEqual([shown.length, settings.getSync('realtime.broadcastCursor.7')], [3, 'b'])
 })
 
+test('the school hears of each missed broadcast, though the line was cut again before the answer', async (context) => {
+  const { catchUp, shown, acks, cutLine } = openIntake(context, (cursor) => {
+    return { body: { data: { items: cursor === '0' ? [broadcast(1)] : [], nextCursor: 'a', hasMore: false } } }
+  })
+  cutLine(true)
+  await catchUp()
+  assert.deepEqual([shown, acks()], [['1'], []])
+  cutLine(false)
+  await catchUp()
+  assert.deepEqual([shown, acks()], [['1'], ['1 received']])
+})
+
 test('a catch-up of a login that has ended shows nothing and keeps its place', async (context) => {
   const asked: string[] = []
   const { catchUp, shown, authSession } = openIntake(context, (cursor) => {
@@ -128,6 +140,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const shown: string[] = []
   const history: unknown[] = []
   let broken = ''
+  let cut = false
   let finishWallpaper: (outcome: { success: false; message: string }) => void = () => {}
 
   const { http } = createFakeHttp(({ url, headers }) => {
@@ -137,9 +150,10 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const connection = {
     ...school,
     http,
-    sendRealtimeGatewayPayload(frame: GatewayFrame) {
+    sendRealtimeGatewayPayload(frame: GatewayFrame): GatewaySendResult {
+      if (cut) return { success: false, code: 'GATEWAY_NOT_CONNECTED', message: '教室连接正在恢复' }
       frames.push(frame)
-      return { success: true as const }
+      return { success: true }
     },
   }
   const intake = createBroadcastIntake({
@@ -167,6 +181,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     shown,
     history,
     acks: Object.assign(acks, { frames }),
+    cutLine: (off: boolean) => (cut = off),
     breakScreen: (reason: string) => (broken = reason),
     finishWallpaper: (outcome: { success: false; message: string }) => finishWallpaper(outcome),
   }

@@ -34,6 +34,7 @@ export interface BroadcastIntakeNeeds {
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake({ clock, connection, classData, processed, setWallpaper, processMessageData }: BroadcastIntakeNeeds) {
   const inFlight = new Set<string>()
+  let lostAcks = 0
 
   const classOf = (frame: Fields) => firstText(connection.readAuthData(), 'classId', 'class_id') || firstText(frame, 'classId', 'class_id')
 
@@ -43,7 +44,7 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
     const auth = connection.readAuthData()
     try {
       // With the line down it is lost: the school delivers again, and is told then.
-      connection.sendRealtimeGatewayPayload({
+      const sending = connection.sendRealtimeGatewayPayload({
         type: 'broadcast.delivery.ack',
         messageId,
         action: wallpaperRequested(frame) ? 'set_wallpaper' : undefined,
@@ -54,6 +55,7 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
         gatewaySentAt: first(frame, 'gatewaySentAt', 'gateway_sent_at'),
         errorMessage: errorMessage || undefined,
       })
+      if (!sending.success && sending.code === 'GATEWAY_NOT_CONNECTED') lostAcks += 1
     } catch (error) {
       console.warn('[gateway] broadcast display ack failed:', error)
     }
@@ -107,6 +109,8 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
 
   return {
     sendBroadcastDisplayedAck,
+    /** How many answers the school has not heard so far because the line was down. */
+    lostAcks: () => lostAcks,
 
     /** True when it was handed to the screen or became the background. */
     async processGatewayBroadcast(received: unknown, { replayed = false } = {}): Promise<boolean> {
