@@ -5,7 +5,9 @@ import { openClassroom } from './classroom'
 
 test('the tray calls pupils and a group, nobody twice, until the popup is closed or the class leaves', async () => {
   const room = await openClassroom({ loggedIn: true })
-  await room.school.connected()
+  const { waitFor, received } = room.school
+  // The groups come right after the client has heard that it is accepted.
+  await waitFor(() => received.requests.some(({ path }) => path.includes('broadcast-catch-up')), 'a class that is connected')
   const client = room.client.process
   const choose = () => chooseInTray(client, '随机点名')
   const popups = async () => (await listWindows(client)).filter(({ page }) => page === 'tray-random-call')
