@@ -24,7 +24,9 @@ export function createCloseCountdown({
     // Not by style sheet: a system without animations would show an empty bar from the start.
     const bar = place.querySelector('i')
     for (const animation of bar?.getAnimations() ?? []) animation.cancel()
-    bar?.animate({ transform: ['none', 'scaleX(0)'] }, { duration: milliseconds, fill: 'forwards' })
+    // Ten small steps a second look the same, and cost a weak PC a fraction.
+    const easing = `steps(${Math.max(1, Math.ceil(milliseconds / 100))})`
+    bar?.animate({ transform: ['none', 'scaleX(0)'] }, { duration: milliseconds, fill: 'forwards', easing })
 
     function draw() {
       const left = end - performance.now()
