@@ -45,6 +45,13 @@ test('every entry of the navigation shows a page under its own title', async () 
   assert.deepEqual(complaints, [])
 })
 
+test('the pages of tools that were left take no memory', async () => {
+  const browser = await room.screen.context().newCDPSession(room.screen)
+  await browser.send('HeapProfiler.collectGarbage')
+  const { documents } = await browser.send('Memory.getDOMCounters')
+  assert.ok(documents < 20, `${documents} documents`)
+})
+
 test('the arrow keys go through an area, which remembers where it was left', async () => {
   await area('班级工具').click()
   await shell.getByRole('tab', { name: '收作业' }).click()
