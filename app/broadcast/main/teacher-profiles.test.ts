@@ -42,6 +42,18 @@ test('a message shows the name and the newest picture of its teacher, known from
   assert.deepEqual(show({ senderRole: 'student', senderAccountId: '../7' }).sender, '')
 })
 
+test('a picture that comes without a version is kept once for as long as it stays the same', async (context) => {
+  const { show, answers, clock, avatars } = openProfiles(context)
+  answers.push(picture('old'), picture('old'), picture('new'))
+  const files: number[] = []
+  while (answers.length) {
+    show({ senderAccountId: 7, senderAvatar: 'http://school.test/a.png' })
+    await clock.advance(1000)
+    files.push(avatars().length)
+  }
+  assert.deepEqual(files, [1, 1, 2])
+})
+
 test("news of the login's own teacher reach the saved login, of any other only the cache", async (context) => {
   const auth: AuthData = { classId: 7, token: 'spring', teacherId: 7, teacherName: '王老师', teacherAvatar: '/old.png' }
   const { profiles, show, readAuthData, clock } = openProfiles(context, auth)

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Connection } from '../../connection/main/connection'
@@ -73,11 +73,14 @@ export function createTeacherProfiles({ clock, userData, connection }: TeacherPr
     const known = profiles.get(teacherId)
     const isOutdated = known?.avatar !== avatar || (givenVersion && known.avatarVersion !== givenVersion)
     if (!known || isOutdated) return
+    // Without a version every message fetches the picture, which would be one more file each time.
+    const picture = body as Uint8Array
+    if (!givenVersion && existsSync(known.localAvatarPath) && readFileSync(known.localAvatarPath).equals(picture)) return
 
     const avatarVersion = givenVersion || String(clock.now())
     const name = `${fileWord(teacherId)}-${fileWord(avatarVersion) || clock.now()}.${/png|webp|gif/i.exec(type)?.[0].toLowerCase() ?? 'jpg'}`
     const localAvatarPath = join(teacherAvatarCacheDir, name)
-    writeWhole(localAvatarPath, body as Uint8Array)
+    writeWhole(localAvatarPath, picture)
     save({ ...known, avatarVersion, localAvatarPath })
   }
 
