@@ -114,20 +114,25 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
 
   /** For tools opened from outside the window; a window created for it stays hidden. */
   function openTool(tool: string, { closeFloating = false, afterwards = () => {} } = {}): void {
-    const push = () => {
-      announcer.pushToWindow(live(), 'switch-dashboard-tab', tool)
-      afterwards()
-    }
-    if (reveal({ closeFloating })) {
-      push()
+    // On a slow PC the page may still be loading, and would not hear it.
+    const push = (shown: BrowserWindow) =>
+      sendWhenLoaded(shown, () => {
+        announcer.pushToWindow(shown, 'switch-dashboard-tab', tool)
+        afterwards()
+      })
+    const existing = live()
+    if (existing) {
+      reveal({ closeFloating })
+      push(existing)
       return
     }
     createMainWindow()
     clock.after(1200, () => {
-      if (!live()) return
+      const created = live()
+      if (!created) return
       manualLock = true
       notice('show')
-      push()
+      push(created)
     })
   }
 
