@@ -9,7 +9,14 @@ test('a manifest without usable settings gives the defaults', () => {
   for (const unusable of [undefined, 'text', { baseName: 7, displayName: ' ', footerLines: 'one', updateFeedPath: null }]) {
     const { displayName, internalName, updateFeedPath, branding } = identity(unusable)
     assert.deepEqual([displayName, internalName, updateFeedPath], ['Tavrel', 'school-client', 'desktop-updates'])
-    assert.deepEqual(branding, { baseName: 'Tavrel', editionName: '', displayName: 'Tavrel', footerLines: ['Tavrel'], version: '2.1.1' })
+    assert.deepEqual(branding, {
+      baseName: 'Tavrel',
+      editionName: '',
+      displayName: 'Tavrel',
+      footerLines: ['Tavrel'],
+      version: '2.1.1',
+      websiteUrl: '',
+    })
   }
 })
 

@@ -36,7 +36,7 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     appLockMasterUnlockCode: named('appLockMasterUnlockCode'),
     wallpaperTestMode: environment.DESKTOP_WALLPAPER_TEST_MODE === 'true',
     pointsRewardPreviewMode: environment.DESKTOP_POINTS_REWARD_PREVIEW === 'true',
-    branding: { baseName, editionName, displayName, footerLines, version } satisfies AppBranding,
+    branding: { baseName, editionName, displayName, footerLines, version, websiteUrl: named('websiteUrl') } satisfies AppBranding,
     windowTitles: {
       main: displayName,
       ranking: `${displayName} - 积分排行榜`,

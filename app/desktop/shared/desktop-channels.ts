@@ -1,5 +1,13 @@
 /** How the build names itself, for footers and version badges. */
-export type AppBranding = { baseName: string; editionName: string; displayName: string; footerLines: string[]; version: string }
+export type AppBranding = {
+  baseName: string
+  editionName: string
+  displayName: string
+  footerLines: string[]
+  version: string
+  /** Empty when the build's maker has none. */
+  websiteUrl: string
+}
 
 export type ConfirmDialog = { title?: string; message?: string; detail?: string }
 

@@ -36,10 +36,13 @@ listen('login-response', (response) => {
 })
 
 ask('get-app-branding')
-  .then(({ version, displayName }) => {
+  .then(({ version, displayName, websiteUrl }) => {
     const badge = versionBadge(version)
     element('version').textContent = badge
     element('version').title = `${displayName || 'Tavrel'} ${badge}`
+    const website = element('website') as HTMLAnchorElement
+    website.href = websiteUrl
+    website.hidden = !websiteUrl
   })
   .catch((error) => console.warn('[login] The version could not be read:', error))
 

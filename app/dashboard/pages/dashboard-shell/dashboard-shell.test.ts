@@ -16,7 +16,7 @@ test('an update says how far it is, whatever numbers come', () => {
 })
 
 test('the client names itself once, with its version', () => {
-  const branding = { baseName: 'Tavrel', editionName: '校园版', displayName: '', footerLines: [], version: ' v2.1.1 ' }
+  const branding = { baseName: 'Tavrel', editionName: '校园版', displayName: '', footerLines: [], version: ' v2.1.1 ', websiteUrl: '' }
   assert.deepEqual(brandingLines(branding), { name: 'Tavrel', edition: '校园版', version: 'V2.1.1' })
   const named = { ...branding, footerLines: ['教室端', '专业版 · V2.1.1'] }
   assert.deepEqual(brandingLines(named), { name: '教室端', edition: '专业版', version: 'V2.1.1' })

@@ -33,6 +33,9 @@ export function startSidebar(): void {
       const lines = element('branding')
       lines.ariaLabel = lines.title = `当前客户端版本 ${version}`
       lines.textContent = [name, edition, version].filter(Boolean).join(' ')
+      const website = element('v3-website') as HTMLAnchorElement
+      website.href = branding.websiteUrl
+      website.hidden = !branding.websiteUrl
     },
     (error) => console.error('[Dashboard] 加载应用标识失败:', error),
   )
