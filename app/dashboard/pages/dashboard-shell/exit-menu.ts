@@ -10,7 +10,7 @@ export function startExitMenu(): void {
   exit.onclick = () => menu.showModal()
   menu.onclick = ({ target }) => {
     const choice = target instanceof Element && target.closest<HTMLElement>('[data-exit]')?.dataset.exit
-    // The dimmed page around the menu counts as the dialog itself.
+    // A click on the dimmed page around the menu's content is one on the dialog itself.
     if (choice === undefined && target !== menu) return
     menu.close()
     if (choice === 'logout' || choice === 'quit-app') tell(choice)

@@ -57,7 +57,7 @@ export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEnt
 
     const tabs = element('v3-subtabs')
     tabs.setAttribute('role', area.id === 'overview' ? 'toolbar' : 'tablist')
-    tabs.ariaLabel = `${area.label}功能`
+    tabs.ariaLabel = subTabs ? subTabs.label || '子设置' : `${area.label}功能`
     render(
       tabsOf(place).map(
         ({ id, label, selected, choose }) =>
