@@ -68,6 +68,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
 
   tool.begin(own)
   hearShell('dashboard-auth-data', take)
+  hearShell('dashboard-tool-activated', () => document.querySelector('.scroll')?.scrollTo(0, 0))
   classToolData.subscribe(({ keys }) => {
     if (tool.modules.some((module) => keys.includes(module))) return load()
   })
