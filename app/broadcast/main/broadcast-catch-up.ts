@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import { bearer, failureText, isAccepted, payloadOf } from '../../connection/main/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
-import { fields, firstText, isTrue, list, text } from '../../desktop/shared/read'
+import { fields, isTrue, list, text } from '../../desktop/shared/read'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 
 const MOST_PAGES = 10
@@ -31,7 +31,7 @@ export function createBroadcastCatchUp({
 
   async function catchUp() {
     const auth = readAuthData()
-    const classId = firstText(auth, 'classId', 'class_id')
+    const classId = text(auth?.classId)
     const headers = bearer(auth, 'sessionToken', 'accessToken', 'jwt', 'token')
     if (!classId || !headers.Authorization) return
     const scope = authSession.capture()

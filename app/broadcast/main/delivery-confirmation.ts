@@ -58,7 +58,7 @@ export function createDeliveryConfirmation({ connection, announcer, windows, que
       return outcome
     }
     if (authSession.isCurrent(scope)) {
-      const isOwnClass = text(classId) === firstText(readAuthData(), 'classId', 'class_id')
+      const isOwnClass = text(classId) === text(readAuthData()?.classId)
       if (succeeded(reply) && isOwnClass) markConfirmed([messageId])
       queue.withdraw(messageId)
       const answered = answeredWindow(messageId)

@@ -1,3 +1,5 @@
+import { isLocalFile } from '../shared/display-text'
+
 /**
  * Makes addresses that broadcasts name into ones that the client may open: the school's or any other HTTP server, or
  * a file of this PC. Everything else, another PC's shared folder included, comes out empty.
@@ -16,7 +18,7 @@ export function createFileAddress({
     // Older servers put voice messages in quotes.
     const plain = given.trim().replace(/"/g, '')
     const address = legacyHost() ? plain.replace(legacyHost(), currentHost()) : plain
-    if (/^https?:\/\//i.test(address) || /^file:\/\/\/[^/\\]/i.test(address)) return address
+    if (/^https?:\/\//i.test(address) || isLocalFile(address)) return address
     return /^\/[^/\\]/.test(address) ? resolveServerUrl(address) : ''
   }
 }

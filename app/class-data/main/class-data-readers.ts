@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
-import { fields, first, firstText, text } from '../../desktop/shared/read'
+import { fields, firstText, text } from '../../desktop/shared/read'
 import type { LocalClassDataResult, PageAuthData, ReadMode } from '../shared/channels'
 import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
 import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
@@ -114,7 +114,7 @@ export function classDataReaders({ channels, senders, connection, store }: Class
   channels.answer('get-local-class-data', senders.anyPage, (wanted) => {
     const module = firstText(wanted, 'module', 'moduleName') as ClassDataModule
     if (!LOCAL_MODULES.includes(module)) return { success: false, message: 'Unsupported local class data module' }
-    const own = firstText(connection.readAuthData(), 'classId', 'class_id')
+    const own = text(connection.readAuthData()?.classId)
     const classId = firstText(wanted, 'classId', 'class_id') || own
     if (!classId || classId !== own) return { success: false, message: 'Class scope mismatch' }
     return localResult(module, classId, store.read(module))
@@ -127,8 +127,7 @@ export function classDataReaders({ channels, senders, connection, store }: Class
       ...auth,
       serverUrl: connection.server.getDesktopServerBaseUrl(),
       token: firstText(auth, 'sessionToken', 'token'),
-      classId: first(auth, 'classId', 'class_id') as string | number,
-      className: firstText(auth, 'className'),
+      className: text(auth.className),
     }
   })
   channels.answer('get-class-id', senders.anyPage, () => connection.readAuthData()?.classId ?? null)

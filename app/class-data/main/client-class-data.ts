@@ -81,7 +81,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
   /** The current login's data. A new login starts with what the disk holds of it, the old one's unfinished work is dropped. */
   function bind(): Bound | null {
     const auth = connection.readAuthData()
-    const classId = firstText(auth, 'classId', 'class_id')
+    const classId = text(auth?.classId)
     const token = firstText(auth, ...CLASS_CREDENTIALS)
     // Not forgotten yet: another program may only hold the login's file for a moment.
     if (!auth || !classId || !token) return null

@@ -5,7 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { firstText } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../wallpaper/main/display-settings'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
 import { createClassDataCache } from './class-data-cache'
@@ -43,7 +43,7 @@ export function createClassData(core: Core, { connection, mainWindow, displaySet
 
   function notify(keys: ClassDataModule[]): void {
     events.tell('changed', keys)
-    const change: ClientClassDataChange = { classId: firstText(connection.readAuthData(), 'classId', 'class_id'), keys }
+    const change: ClientClassDataChange = { classId: text(connection.readAuthData()?.classId), keys }
     announcer.pushToEveryWindow('client-class-data-updated', change)
     if (mainWindow.current()) mainWindow.postDashboardWindowMessage('dashboard-client-class-data-updated', change)
   }

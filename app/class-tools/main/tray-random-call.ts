@@ -8,7 +8,7 @@ import { BUTTON_OK } from '../../desktop/main/runtime-identity'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
 import type { Outcome } from '../../desktop/shared/outcome'
-import { firstText } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import { type TrayRandomCallRoster, trayRandomCallRoster } from '../shared/random-call-roster'
 import { createPopupDrag } from './popup-drag'
 
@@ -58,7 +58,7 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
   /** Null when the login changed meanwhile. */
   async function getCurrentClassStudentsForTrayRandomCall(): Promise<Outcome<{ roster: TrayRandomCallRoster }> | null> {
     const auth = connection.readAuthData()
-    if (!firstText(auth, 'classId', 'class_id')) return { success: false, message: '当前没有登录班级，无法随机点名。' }
+    if (!text(auth?.classId)) return { success: false, message: '当前没有登录班级，无法随机点名。' }
     const scope = connection.authSession.capture(auth)
     await classData.ensure(['students', 'studentGroups'])
     if (!connection.authSession.isCurrent(scope)) return null

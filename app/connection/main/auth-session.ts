@@ -1,5 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
-import { firstText } from '../../desktop/shared/read'
+import { firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 
 /** Captured before waiting, tested after it: work that belongs to an earlier login is dropped. */
@@ -25,12 +25,7 @@ export interface AuthSession {
 /** Says whose login a record is. Device, school and teacher are no part of it: they are refreshed while work goes on. */
 function authIdentity(auth: AuthData | null): string {
   if (!auth) return ''
-  return JSON.stringify([
-    firstText(auth, 'classId', 'class_id'),
-    firstText(auth, 'token'),
-    firstText(auth, 'sessionToken', 'accessToken', 'jwt'),
-    firstText(auth, 'loginTime'),
-  ])
+  return JSON.stringify([text(auth.classId), text(auth.token), firstText(auth, 'sessionToken', 'accessToken', 'jwt'), text(auth.loginTime)])
 }
 
 export function createAuthSession({

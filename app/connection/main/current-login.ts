@@ -3,7 +3,6 @@ import type { Clock } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
 import type { Senders } from '../../desktop/main/senders'
-import { first } from '../../desktop/shared/read'
 import type { AuthData, AuthDataPayload, ServerConfig } from '../shared/auth'
 import type { AuthScope, AuthSession } from './auth-session'
 
@@ -91,7 +90,7 @@ export function createCurrentLogin({
       if (!authSession.commit(scope, auth)) return false
       notifyPaperGradingChange('auth')
       events.tell('left')
-      classId = classOf(auth)
+      classId = auth.classId ?? null
       events.tell('entered', auth)
       answer?.()
       startGateway(auth)
@@ -107,7 +106,7 @@ export function createCurrentLogin({
     /** Takes the saved login up again at a start. */
     openMainWindowWithAuth(auth = readAuthData()): boolean {
       if (!auth) return false
-      classId = classOf(auth)
+      classId = auth.classId ?? null
       startGateway(auth)
       const show = mainWindow.shouldShowWelcomeOnStartupSync()
       mainWindow.createMainWindow({ showExisting: show })
@@ -131,5 +130,3 @@ export function createCurrentLogin({
 }
 
 export type CurrentLogin = ReturnType<typeof createCurrentLogin>
-
-const classOf = (auth: AuthData) => (first(auth, 'classId', 'class_id') as string | number | undefined) ?? null

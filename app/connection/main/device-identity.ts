@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
-import { fields, firstText } from '../../desktop/shared/read'
+import { fields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { AuthSession } from './auth-session'
 import { resolveInstallationDeviceUid, shortStableHash } from './device-registration-policy'
@@ -21,9 +21,9 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
   function prepareStableDesktopDeviceIdentity(authData: AuthData) {
     const scope = authSession.capture(authData)
     const knownUids = fields(settings.getSync('desktopDevice.uid'))
-    const ownClass = firstText(authData, 'classId', 'class_id') || 'unknown'
+    const ownClass = text(authData.classId) || 'unknown'
     const { deviceUid, migrated, resetDeviceCredentials, legacyDeviceUid } = resolveInstallationDeviceUid({
-      authDeviceUid: firstText(authData, 'deviceUid', 'device_uid'),
+      authDeviceUid: authData.deviceUid,
       globalDeviceUid: knownUids.stable,
       classDeviceUid: knownUids[ownClass],
     })
@@ -31,7 +31,7 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
     if (migrated) noteMigration(legacyDeviceUid)
 
     const changes = { deviceUid, device_uid: deviceUid, ...(resetDeviceCredentials && NO_DEVICE) }
-    if (resetDeviceCredentials || firstText(readAuthData(), 'deviceUid', 'device_uid') !== deviceUid) authSession.patch(scope, changes)
+    if (resetDeviceCredentials || text(readAuthData()?.deviceUid) !== deviceUid) authSession.patch(scope, changes)
     return { authData: { ...authData, ...changes }, deviceUid, migrated }
   }
 

@@ -147,7 +147,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
 
   function describeDevice(auth: AuthData, deviceUid: string, system: DesktopClientSystemInfo) {
     const { hostname, ...systemFields } = system
-    const className = firstText(auth, 'className', 'class_name')
+    const className = text(auth.className)
     const { schoolId, classId } = placeOf(auth)
     return {
       schoolId,
@@ -169,8 +169,8 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   function remember(reply: HttpReply, { auth, cacheKey, scope, system, ...prepared }: Registration): DeviceRegistrationResult {
     const device = payloadOf(reply)
     const deviceUid = firstText(device, 'deviceUid', 'device_uid') || prepared.deviceUid
-    const deviceId = firstText(device, 'id') || firstText(auth, 'deviceId', 'device_id')
-    const deviceToken = firstText(device, 'deviceToken', 'device_token') || firstText(auth, 'deviceToken', 'device_token')
+    const deviceId = firstText(device, 'id') || text(auth.deviceId)
+    const deviceToken = firstText(device, 'deviceToken', 'device_token') || text(auth.deviceToken)
     const { hostname: _, ...systemFields } = system
     const patched = authSession.patch(scope, {
       deviceUid,
@@ -283,11 +283,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
 export type DeviceRegistration = ReturnType<typeof createDeviceRegistration>
 
 function placeOf(auth: AuthData | null) {
-  return {
-    deviceUid: firstText(auth, 'deviceUid', 'device_uid'),
-    schoolId: firstText(auth, 'schoolId', 'school_id'),
-    classId: firstText(auth, 'classId', 'class_id'),
-  }
+  return { deviceUid: text(auth?.deviceUid), schoolId: text(auth?.schoolId), classId: text(auth?.classId) }
 }
 
 function numbersOf(stored: unknown) {

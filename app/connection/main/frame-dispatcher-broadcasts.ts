@@ -1,6 +1,6 @@
 import { type BroadcastMessage, type Id, normalizeGatewayMessage } from '../../broadcast/shared/broadcast-message'
 import type { Clock } from '../../desktop/main/clock'
-import { type Fields, fields, first, firstText, text } from '../../desktop/shared/read'
+import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 
 /** How a teacher's command ended. Anything but `success: false` counts as done. */
@@ -30,7 +30,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
   // A command may take seconds, and its sender repeats it when no answer comes.
   const running = new Set<string>()
 
-  const savedClass = () => (first(readAuthData(), 'classId', 'class_id') ?? '') as Id
+  const savedClass = (): Id => readAuthData()?.classId ?? ''
 
   /** Runs a command once and tells its sender how it ended. */
   async function runCommand(frame: Fields, action: string, message: BroadcastMessage): Promise<void> {

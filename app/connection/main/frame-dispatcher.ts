@@ -1,4 +1,4 @@
-import { type Fields, firstText, isFields } from '../../desktop/shared/read'
+import { type Fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { type FrameKind, frameKind } from './frame-kind'
 import type { GatewayIdentity } from './gateway'
@@ -31,7 +31,7 @@ export function createFrameDispatcher({
   const isOurs = (identity: GatewayIdentity) => {
     const saved = readAuthData()
     return (
-      firstText(identity, 'classId', 'class_id') === firstText(saved, 'classId', 'class_id') &&
+      text(identity.classId) === text(saved?.classId) &&
       firstText(identity, 'sessionToken', 'token') === firstText(saved, 'sessionToken', 'token') &&
       identity.serverUrl === server.getDesktopServerBaseUrl()
     )

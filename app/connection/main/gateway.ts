@@ -1,6 +1,6 @@
 import { type Clock, every } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
-import { type Fields, firstText, isFields } from '../../desktop/shared/read'
+import { type Fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
@@ -84,12 +84,12 @@ export function createGateway(needs: GatewayNeeds) {
   const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
   /** A moment that is still to come was noted before the PC's clock was set back: it would hold for as long. */
   const isPast = (moment: number, limitMs: number) => clock.now() - moment > limitMs || clock.now() < moment
-  const hasSavedClass = () => classOf(readAuthData()) !== ''
+  const hasSavedClass = () => text(readAuthData()?.classId) !== ''
 
   function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
     if (needs.classId() === null || !auth) return false
     const scope = authSession.capture(auth)
-    if (!authSession.isCurrent(scope) || !classOf(auth)) return false
+    if (!authSession.isCurrent(scope) || !text(auth.classId)) return false
     if (routes.enabled && !routePrepared) {
       void prepareRoute(auth, scope)
       return true
@@ -150,9 +150,9 @@ export function createGateway(needs: GatewayNeeds) {
     if (!isCurrent(own) || device.discarded) return
     if (!device.success && isDesktopClassAlreadyOnlineResult(device)) return needs.onClassAlreadyOnline(device.message)
 
-    const deviceUid = firstText(device, 'deviceUid') || firstText(own.auth, 'deviceUid', 'device_uid')
-    const deviceId = firstText(device, 'deviceId') || firstText(own.auth, 'deviceId', 'device_id')
-    const token = firstText(device, 'deviceToken') || firstText(own.auth, 'deviceToken', 'device_token')
+    const deviceUid = firstText(device, 'deviceUid') || text(own.auth.deviceUid)
+    const deviceId = firstText(device, 'deviceId') || text(own.auth.deviceId)
+    const token = firstText(device, 'deviceToken') || text(own.auth.deviceToken)
     const refused = !device.success && (device.statusCode === 401 || device.statusCode === 403)
     if (refused || !deviceUid || !token || !(deviceId || device.success)) {
       const wait = (!device.success && device.retryAfterMs) || 0
@@ -162,7 +162,7 @@ export function createGateway(needs: GatewayNeeds) {
       return
     }
     const { osArch, clientVersion } = needs
-    const classId = classOf(own.auth)
+    const classId = text(own.auth.classId)
     write(own, { type: 'identity', role: 'device', classId, deviceUid, deviceId: deviceId || undefined, token, osArch, clientVersion })
     cancelPing = every(clock, REALTIME_HEARTBEAT_INTERVAL_MS, () => ping(own))
   }
@@ -362,8 +362,6 @@ export function createGateway(needs: GatewayNeeds) {
 }
 
 export type Gateway = ReturnType<typeof createGateway>
-
-const classOf = (auth: AuthData | null) => firstText(auth, 'classId', 'class_id')
 
 const write = ({ socket }: Link, frame: GatewayFrame) => socket.send(JSON.stringify(frame))
 

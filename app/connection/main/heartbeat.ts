@@ -1,5 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
-import { fields, firstText } from '../../desktop/shared/read'
+import { fields, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
@@ -103,10 +103,10 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
     const system = needs.systemInfo.getDesktopClientSystemInfo()
     return {
       eventDrivenHeartbeat: true,
-      deviceId: firstText(auth, 'deviceId', 'device_id') || undefined,
-      deviceUid: firstText(auth, 'deviceUid', 'device_uid'),
-      schoolId: firstText(auth, 'schoolId', 'school_id'),
-      classId: firstText(auth, 'classId', 'class_id'),
+      deviceId: text(auth.deviceId) || undefined,
+      deviceUid: text(auth.deviceUid),
+      schoolId: text(auth.schoolId),
+      classId: text(auth.classId),
       ...system,
       metadata: {
         app: 'desktop-broadcast',
@@ -114,7 +114,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
         remoteShutdown: needs.remoteShutdown(),
         remoteClassroom: needs.remoteClassroom(),
         remoteShutdownChanged: force,
-        className: firstText(auth, 'className', 'class_name'),
+        className: text(auth.className),
         platform: needs.platform,
         ...system,
       },

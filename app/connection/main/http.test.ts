@@ -37,6 +37,20 @@ test('any status is a reply, read as asked', async () => {
   }
 })
 
+test('a credential follows a redirect within its server, and to no other one', async () => {
+  const { url, close } = await serve(({ url: path = '', headers }, response) => {
+    if (path.length > 1) response.writeHead(302, { Location: path.slice(1) }).end()
+    else response.end(JSON.stringify(headers.authorization ?? 'none'))
+  })
+  const seenAt = async (target: string) => (await http({ url: `${url}/${target}`, headers: { Authorization: 'Bearer secret' } })).body
+  try {
+    assert.equal(await seenAt(`${url}/`), 'Bearer secret')
+    assert.equal(await seenAt(`${url.replace('127.0.0.1', 'localhost')}/`), 'none')
+  } finally {
+    close()
+  }
+})
+
 test('no reply is an error with its reason and without the credentials of the request', async () => {
   const { url, close } = await serve((request, response) => {
     if (request.url === '/large') response.end('x'.repeat(2000))

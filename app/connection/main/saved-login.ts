@@ -17,6 +17,17 @@ const CREDENTIALS = [
   'device_token',
 ] as const
 
+/** Earlier versions wrote these in another spelling. From here on there is one. */
+const OLD_SPELLINGS = {
+  classId: 'class_id',
+  className: 'class_name',
+  schoolId: 'school_id',
+  schoolName: 'school_name',
+  deviceUid: 'device_uid',
+  deviceId: 'device_id',
+  deviceToken: 'device_token',
+}
+
 /** The file that says which class this PC is logged in as. Nobody else reads or writes it. */
 export interface SavedLogin {
   /** With its credentials in plain; null when there is none, or none that can be read. */
@@ -83,6 +94,7 @@ function parse(content: string, protectedText: ProtectedText): AuthData | null {
   // An empty record is what a logout leaves where the file could not be deleted.
   if (!isFields(stored) || !Object.keys(stored).length) return null
   const auth: AuthData = { ...stored }
+  for (const [name, old] of Object.entries(OLD_SPELLINGS)) if (!text(stored[name]) && old in stored) auth[name] = stored[old]
   for (const name of CREDENTIALS) {
     const credential = auth[name]
     if (typeof credential === 'string' && credential) auth[name] = protectedText.unprotect(credential)

@@ -27,7 +27,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
       if (reply.status === 403) throw new Error('教师账号无法查询当前班级，请使用本班专属班级码登录。')
       if (!succeeded(reply)) throw new Error('暂时无法核对班级资料，请稍后重试。')
     }
-    const classId = firstText(auth, 'classId', 'class_id')
+    const classId = text(auth.classId)
     const entry = classesIn(reply).find((candidate) => firstText(candidate, 'id', 'classId', 'class_id') === classId)
     const schoolId = first(entry, 'schoolId', 'school_id') as string | number | undefined
     if (schoolId === undefined) {
@@ -35,7 +35,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
       return auth
     }
 
-    const sameSchool = firstText(auth, 'schoolId', 'school_id') === text(schoolId)
+    const sameSchool = text(auth.schoolId) === text(schoolId)
     if (repair && !sameSchool) throw new Error('登录资料与服务器的学校不一致，请重新扫码选班。')
     const byQr = isQrLogin(auth)
     const classToken = byQr && sameSchool ? getQrEnrollmentCredential(entry) : ''
@@ -44,7 +44,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
       throw new Error('当前教师没有教室设备登记权限，请由班主任扫码，或使用本班专属班级码登录。')
     }
 
-    const knownName = firstText(auth, 'schoolName', 'school_name')
+    const knownName = text(auth.schoolName)
     const schoolName = firstText(entry, 'schoolName', 'school_name') || knownName
     if (sameSchool && schoolName === knownName && (!byQr || classToken === text(auth.classToken))) return auth
     const patched = authSession.patch(scope, { schoolId, schoolName, ...(byQr && { classToken }) })
@@ -60,7 +60,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
     ): Promise<AuthData | null> {
       const scope = authSession.capture(authData)
       if (!authSession.isCurrent(scope)) return readAuthData()
-      if (!authData || !firstText(authData, 'sessionToken', 'token') || !firstText(authData, 'classId', 'class_id')) return authData
+      if (!authData || !firstText(authData, 'sessionToken', 'token') || !text(authData.classId)) return authData
       try {
         return await refresh(authData, scope, repair)
       } catch (error) {

@@ -51,7 +51,7 @@ test('relative addresses get the origin, requests say who asks', () => {
   assert.equal(server.resolveServerUrl('HTTPS://b.example/a.png'), 'HTTPS://b.example/a.png')
   assert.equal(server.resolveServerUrl(null), '')
 
-  assert.deepEqual(server.getDesktopClientRequestHeaders({ device_uid: 'u', classId: 7 }, { Authorization: 'Bearer t' }), {
+  assert.deepEqual(server.getDesktopClientRequestHeaders({ deviceUid: 'u', classId: 7 }, { Authorization: 'Bearer t' }), {
     'User-Agent': 'Vazozoz-Azudavuvo-Rodure/2.1.1 (win32; x64)',
     'X-Desktop-Client': 'class-broadcast',
     'X-Desktop-Version': '2.1.1',

@@ -1,4 +1,4 @@
-import { firstText } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
 import type { ServiceEndpointTable } from './service-endpoints'
 
@@ -85,10 +85,10 @@ export function createSchoolServer({
     },
     getDesktopClientRequestHeaders(auth = {}, extra = {}) {
       const known = {
-        'X-Desktop-Device-Uid': firstText(auth, 'deviceUid', 'device_uid'),
-        'X-Desktop-Device-Id': firstText(auth, 'deviceId', 'device_id'),
-        'X-Desktop-School-Id': firstText(auth, 'schoolId', 'school_id'),
-        'X-Desktop-Class-Id': firstText(auth, 'classId', 'class_id'),
+        'X-Desktop-Device-Uid': text(auth?.deviceUid),
+        'X-Desktop-Device-Id': text(auth?.deviceId),
+        'X-Desktop-School-Id': text(auth?.schoolId),
+        'X-Desktop-Class-Id': text(auth?.classId),
       }
       return {
         'User-Agent': `Vazozoz-Azudavuvo-Rodure/${version} (${platform}; ${arch})`,

@@ -11,7 +11,7 @@ export type ServerConfig = {
   gatewayUrl: string
 }
 
-/** The saved login. Earlier versions wrote other spellings too, so it is read with `first`. */
+/** The saved login. */
 export type AuthData = {
   token?: string
   sessionToken?: string

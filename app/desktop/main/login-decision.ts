@@ -1,6 +1,6 @@
 import type { AuthSession } from '../../connection/main/auth-session'
 import type { AuthData } from '../../connection/shared/auth'
-import { first, text } from '../shared/read'
+import { text } from '../shared/read'
 import type { StartupPolicy } from './startup-policy'
 
 export interface LoginDecisionNeeds {
@@ -19,7 +19,7 @@ export interface LoginDecisionNeeds {
 
 /** The credential that a start may log in with, or nothing. */
 export function savedCredential(auth: AuthData | null): string {
-  if (!auth || !text(first(auth, 'classId', 'class_id'))) return ''
+  if (!auth || !text(auth.classId)) return ''
   return [auth.token, auth.sessionToken, auth.accessToken, auth.jwt].map(text).find(Boolean) ?? ''
 }
 
@@ -45,7 +45,7 @@ export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
 async function validate({ policy, readAuthData, verifyCredential }: LoginDecisionNeeds, credential: string, isCurrent: () => boolean) {
   try {
     const { classId } = await verifyCredential(credential)
-    if (!isCurrent() || text(classId) === text(first(readAuthData(), 'classId', 'class_id'))) return
+    if (!isCurrent() || text(classId) === text(readAuthData()?.classId)) return
     policy.record('cached-class-mismatch')
     console.warn('[startup] the server names another class than the saved one')
   } catch (error) {
