@@ -1,5 +1,5 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
-import { whenFree, writeWhole } from '../../desktop/main/files'
+import { readFileSync, rmSync } from 'node:fs'
+import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import { isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
@@ -55,7 +55,7 @@ export function createSavedLogin({ file, protectedText }: { file: string; protec
     writeAuthData,
     readAuthData() {
       try {
-        const state = stateOf(file)
+        const state = fileState(file)
         if (!state) return null
         if (state !== known.state) {
           const content = whenFree(() => readFileSync(file, 'utf8'))
@@ -100,10 +100,4 @@ function parse(content: string, protectedText: ProtectedText): AuthData | null {
     if (typeof credential === 'string' && credential) auth[name] = protectedText.unprotect(credential)
   }
   return auth
-}
-
-/** Differs whenever the file was written or replaced; empty when there is none. */
-function stateOf(file: string): string {
-  const found = statSync(file, { throwIfNoEntry: false })
-  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : ''
 }

@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 /** Replaces a file in one step, so that a power cut leaves the old or the new one, never half of it. */
@@ -32,6 +32,12 @@ export function whenFree<Result>(use: () => Result): Result {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10)
     }
   }
+}
+
+/** Differs whenever the file was written or replaced; empty when there is none. */
+export function fileState(path: string): string {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : ''
 }
 
 export function writeJson(path: string, value: unknown): void {

@@ -1,7 +1,7 @@
-import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs'
+import { constants, copyFileSync, readFileSync, renameSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { isFields } from '../shared/read'
-import { whenFree, writeWhole } from './files'
+import { fileState, whenFree, writeJson } from './files'
 
 /** The settings store, as features see it: dotted paths in one JSON document. */
 export interface Settings {
@@ -35,7 +35,7 @@ export function settingsFile(path: string): SettingsFile {
   return {
     path,
     read() {
-      if (!statSync(path, { throwIfNoEntry: false })) return undefined
+      if (!fileState(path)) return undefined
       const content = whenFree(() => readFileSync(path, 'utf8'))
       try {
         const document: unknown = JSON.parse(content)
@@ -48,7 +48,7 @@ export function settingsFile(path: string): SettingsFile {
       console.error('[settings] the document was damaged; starting with an empty one. The old one is kept in', aside)
       return undefined
     },
-    write: (document) => writeWhole(path, JSON.stringify(document, null, 2)),
+    write: (document) => writeJson(path, document),
   }
 }
 
@@ -63,7 +63,7 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
   let readable = true
 
   function load(): Document {
-    if (fingerprint(file.path) === seen) return snapshot
+    if (fileState(file.path) === seen) return snapshot
     const { document, changed } = compactLegacySettings(file.read())
     if (changed) {
       snapshot = document
@@ -91,7 +91,7 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
 
   function keep(document: Document) {
     snapshot = document
-    seen = fingerprint(file.path)
+    seen = fileState(file.path)
   }
 
   function unsetSync(key?: string) {
@@ -174,11 +174,6 @@ export function initializeV3Defaults(settings: CompactSettings): void {
     settings.getSync('courseDisplayConsentVersion') === 1 ? {} : { enableCourseDisplay: false, courseDisplayConsentVersion: 1 }
   const changes = { ...Object.fromEntries(missing), ...consent }
   if (Object.keys(changes).length) settings.setSync({ ...(settings.getSync() as Document), ...changes })
-}
-
-function fingerprint(path: string): string {
-  const status = statSync(path, { throwIfNoEntry: false })
-  return status ? `${status.size}:${status.mtimeMs}:${status.ctimeMs}:${status.ino}` : 'missing'
 }
 
 function backUpOnce(path: string) {
