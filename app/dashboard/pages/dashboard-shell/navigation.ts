@@ -65,7 +65,8 @@ export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEnt
       ),
       tabs,
     )
-    tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    // In the middle: where not all fit, a mouse then reaches the next ones.
+    tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'center' })
 
     const shortcuts = element('home-shortcuts')
     shortcuts.hidden = area.id !== 'overview'
