@@ -40,8 +40,16 @@ test('the first fitting word of a file type chooses its sign', () => {
 
 test('pages load from the web and from this PC, and from nowhere else', () => {
   for (const address of ['http://school/a.png', 'HTTPS://school/a', 'file:///C:/a.png']) assert.equal(mediaAddress(address), address)
-  for (const address of ['javascript:alert(1)', 'data:text/html,x', 'file://other-pc/share/a.png', '//other-pc/a', '/a.png', '']) {
-    assert.equal(mediaAddress(address), '')
+  const onOtherPcs = [
+    'file://pc/a.png',
+    'file:////pc/a.png',
+    'file:///\t/pc/a.png',
+    'file:///b/..//pc/a.png',
+    'file:///\\pc/a.png',
+    '//pc/a',
+  ]
+  for (const address of ['javascript:alert(1)', 'data:text/html,x', ...onOtherPcs, '/a.png', '']) {
+    assert.equal(mediaAddress(address), '', address)
   }
   assert.deepEqual([' 王老师', '😀老师', ''].map(firstCharacter), ['王', '😀', ''])
 })

@@ -49,7 +49,10 @@ export const closingText = (leftMs: number, waiting = 0) => countdownText(leftMs
 export const firstCharacter = (name: string) => [...name.trim()][0] ?? ''
 
 /** An address that a page may show or play; empty for anything but the web's and this PC's own files. */
-export const mediaAddress = (address: string) => (/^(https?:\/\/|file:\/\/\/)[^/\\]/i.test(address) ? address : '')
+export const mediaAddress = (address: string) => (/^https?:\/\//i.test(address) || isLocalFile(address) ? address : '')
+
+/** Not of another PC, to which Windows would log in: two slashes name one, also when only what browsers leave out parts them. */
+export const isLocalFile = (address: string) => /^file:\/\/\//i.test(address) && !/[/\\]\s*[/\\]/.test(address.slice(7))
 
 /** How much larger everything is drawn on a large screen without scaling of its own, which is looked at from the same distance. */
 export const screenScale = ({ width, height }: { width: number; height: number }) => Math.max(1, Math.min(width / 1920, height / 1080))
