@@ -1,6 +1,5 @@
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import { mediaAddress } from '../../shared/display-text'
 import { turned, type View, WHOLE, zoomed } from './view'
 
 const picture = element('picture') as HTMLImageElement
@@ -14,7 +13,7 @@ const zoomOut = () => show(zoomed(view, -10))
 const reset = () => show(WHOLE)
 
 listen('image-path', (address) => {
-  picture.src = mediaAddress(address)
+  picture.src = address
   picture.hidden = false
   reset()
 })
