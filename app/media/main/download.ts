@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { get, type IncomingMessage } from 'node:http'
 import { type Agent, get as getSecurely } from 'node:https'
@@ -17,6 +17,7 @@ const SILENCE_MS = 60_000
 /** Of a file whose size the server does not say: one without an end would fill the disk. */
 const MOST_BYTES = 2 ** 30
 const PARTIAL = /^[\da-f-]{36}\.part$/
+const PROGRAM = /\.(exe|com|scr|pif|msi|bat|cmd|ps1|vbs|vbe|js|jse|wsf|hta|cpl|jar|reg|lnk|url|chm|msc)$/i
 
 export interface Download {
   url: string
@@ -31,7 +32,15 @@ export type DownloadFile = (download: Download) => Promise<string>
 
 class DownloadFailure extends Error {}
 
-export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secureAgent: Agent }): DownloadFile {
+export function createDownloadFile({
+  clock,
+  secureAgent,
+  platform,
+}: {
+  clock: Clock
+  secureAgent: Agent
+  platform: NodeJS.Platform
+}): DownloadFile {
   const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
   const underWay = new Set<string>()
 
@@ -99,6 +108,7 @@ export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secur
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
       renameSync(partial, path)
+      if (platform === 'win32' && PROGRAM.test(path)) markAsFetched(path)
       return path
     } catch (error) {
       await rm(partial, { force: true })
@@ -121,6 +131,18 @@ export function createDownloadFile({ clock, secureAgent }: { clock: Clock; secur
         await wait(1000 * (retry + 1))
       }
     }
+  }
+}
+
+/**
+ * Windows asks before it runs a program with this mark, as browsers leave it: a child may be the one who opens the file.
+ * Documents go without, since Office would neither print nor edit them.
+ */
+function markAsFetched(path: string) {
+  try {
+    writeFileSync(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n')
+  } catch (error) {
+    console.warn('[download] a disk without room for marks:', error)
   }
 }
 

@@ -18,7 +18,7 @@ export function createMedia(core: Core, { secureAgent }: Pick<Connection, 'secur
   const downloadsFolder = () => app.getPath('downloads')
   const getFileDownloadPath = () => text(settings.getSync('fileDownloadPath')) || desktopFolder()
 
-  const downloadFile = createDownloadFile({ clock, secureAgent })
+  const downloadFile = createDownloadFile({ ...core, secureAgent })
   const printFile = createPrintFile(core)
   const receivedFiles = createReceivedFiles({ clock, downloadFile, printFile, getFileDownloadPath })
   const requestFile = createRequestedFiles({

@@ -19,4 +19,8 @@ test('a name from outside becomes one plain file name', () => {
     [`${'长'.repeat(300)}.pdf`]: `${'长'.repeat(116)}.pdf`,
   }
   for (const [given, safe] of Object.entries(names)) assert.equal(safeFileName(given), safe, given)
+
+  const start = performance.now()
+  safeFileName(`${'.'.repeat(100_000)}pdf`)
+  assert.ok(performance.now() - start < 1000, 'no name keeps the client busy')
 })

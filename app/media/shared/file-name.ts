@@ -5,7 +5,8 @@ const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
 /** One file name out of a name that came from outside: it can neither leave its folder nor mean anything but a file. Empty when nothing is left. */
 export function safeFileName(given: string): string {
-  const last = given.split(/[/\\]/).pop() ?? ''
+  // Cut before it is searched: a name of a hundred thousand dots would keep the client busy for seconds.
+  const last = (given.split(/[/\\]/).pop() ?? '').slice(-1000)
   // A colon would name a drive or a hidden stream; Windows drops blanks and dots at the end, which could bring ".." back.
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not get into a name.
   const plain = last.replace(/[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069<>:"|?*]/g, '').replace(/^\s+|[\s.]+$/g, '')
