@@ -1,8 +1,15 @@
-import { cpSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
 
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
+
+/**
+ * Holds for every page, beside what the page itself forbids: scripts and frames are the client's own, whatever text of
+ * others gets into it, and what it wants to know comes through its channels. Pictures and sounds may lie anywhere.
+ */
+const media = 'file: http: https: data: blob:'
+const policy = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; connect-src 'none'; style-src 'self' 'unsafe-inline'; img-src ${media}; media-src ${media}">`
 
 /** Builds the client, as Electron and the browser shell both run it, and the shell. */
 export const buildClient = () => Promise.all([replaceFolder('dist/app', buildApp), replaceFolder('dist/browser-shell', buildShell)])
@@ -42,7 +49,9 @@ async function buildApp(out: string) {
     }),
   ])
 
-  for (const page of pageParts('html')) cpSync(page, join(out, 'renderer', basename(page)))
+  for (const page of pageParts('html')) {
+    writeFileSync(join(out, 'renderer', basename(page)), readFileSync(page, 'utf8').replace('<head>', `$&${policy}`))
+  }
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
 }

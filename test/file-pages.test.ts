@@ -44,6 +44,16 @@ test('the main window and its tools work as files', async () => {
       }),
   )
   assert.equal(opened, 'https://school.example/')
+
+  const refused = await frame?.evaluate(
+    () =>
+      new Promise((resolve) => {
+        document.addEventListener('securitypolicyviolation', ({ effectiveDirective }) => resolve(effectiveDirective))
+        document.body.insertAdjacentHTML('beforeend', '<b onclick="alert()"></b>')
+        ;(document.body.lastElementChild as HTMLElement).click()
+      }),
+  )
+  assert.equal(refused, 'script-src-attr')
 })
 
 /** Opens a page of the client from its file. Its channels, and those of its frames, lead through the same pages on the screen. */

@@ -107,7 +107,7 @@ const withVersions = (html: string, folder: string) =>
  * runs in a page are not bound by that policy, so it gets the one word that lets them be evaluated.
  */
 function withBoot(html: string, bootScript: string): string {
-  const opened = html.replace(/<meta[^>]+content-security-policy[^>]*>/i, allowEvaluation)
+  const opened = html.replace(/<meta[^>]+content-security-policy[^>]*>/gi, allowEvaluation)
   const start = /<head(?:\s[^>]*)?>/i.exec(opened) ?? /<!doctype[^>]*>/i.exec(opened)
   const at = start ? start.index + start[0].length : 0
   return `${opened.slice(0, at)}<script>${bootScript}</script>${opened.slice(at)}`
