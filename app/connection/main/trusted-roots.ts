@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { Agent, type AgentOptions } from 'node:https'
 import { createSecureContext, rootCertificates, type SecureContext, type TLSSocket } from 'node:tls'
+import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 
 /** The certificates of the operating system, as PEM texts. */
@@ -94,9 +95,7 @@ export function systemRoots({ platform, runCommand }: { platform: NodeJS.Platfor
       }
       return []
     }
-    const { code, output } = await runCommand('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_EXPORT], {
-      timeoutMs: 15_000,
-    })
+    const { code, output } = await execPowerShellEncoded(runCommand, WINDOWS_EXPORT, { timeoutMs: 15_000 })
     const roots = output.toString('latin1').split(/\s+/).filter(Boolean)
     if (code !== 0 || !roots.length) throw new Error(`the export ended with ${code}`)
     return roots.map((root) => `-----BEGIN CERTIFICATE-----\n${root}\n-----END CERTIFICATE-----\n`)

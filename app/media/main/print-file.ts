@@ -1,4 +1,5 @@
 import type { Core } from '../../desktop/main/core'
+import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { PrintFile } from './received-files'
 
 // The path and the number of copies come as variables, so that no name is ever read as a command.
@@ -14,7 +15,7 @@ export function createPrintFile({ platform, runCommand }: Pick<Core, 'platform' 
     const timeoutMs = 60_000 + copies * 10_000
     const ended =
       platform === 'win32'
-        ? runCommand('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', PRINT_ON_WINDOWS], {
+        ? execPowerShellEncoded(runCommand, PRINT_ON_WINDOWS, {
             timeoutMs,
             environment: { PRINT_FILE: path, PRINT_COPIES: String(copies) },
           })

@@ -142,7 +142,7 @@ if (basename(__filename) === 'edge-tts') {
   if (broken.includes('hang')) setInterval(() => {}, 1000)
   else writeFileSync(file, 'sound')
 } else {
-  const script = Buffer.from(args[2], 'base64').toString('utf16le')
+  const script = Buffer.from(args.pop(), 'base64').toString('utf16le')
   if (script.includes('sapisvr')) process.exit(0)
   const [gender, rate, volume] = [/-eq '(\\w+ale)'/, /Rate = (\\S+)/, /Volume = (\\S+)/].map((part) => part.exec(script)[1])
   said(['system', gender, rate, volume].join(' '), process.env.SPEECH_TEXT)

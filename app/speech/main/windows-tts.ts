@@ -1,8 +1,8 @@
+import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { between, firstText } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import { loudness } from '../shared/voices'
-import { execPowerShellEncoded } from './power-shell'
 import { type SpeechEngine, SpeechStopped } from './speech-engine'
 
 // The scripts run on Windows 7 as well, whose PowerShell 2.0 knows no JSON.

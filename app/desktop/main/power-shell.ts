@@ -1,5 +1,9 @@
-import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
+import type { CommandOptions, RunCommand } from './run-command'
 
 /** Runs a script of ours. Encoded, so that no character of it is read by a command line; what comes from outside goes in by the environment. */
 export const execPowerShellEncoded = (runCommand: RunCommand, script: string, options: CommandOptions) =>
-  runCommand('powershell.exe', ['-NoProfile', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')], options)
+  runCommand(
+    'powershell.exe',
+    ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
+    options,
+  )
