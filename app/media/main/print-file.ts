@@ -11,7 +11,9 @@ foreach ($copy in 1..[int]$env:PRINT_COPIES) {
 
 /** Prints on the system's default printer, with the program that its kind of file belongs to. */
 export function createPrintFile({ platform, runCommand }: Pick<Core, 'platform' | 'runCommand'>): PrintFile {
-  return async (path, copies) => {
+  return async (path, options) => {
+    const copies = options?.enablePrinting ? options.printCopies : 0
+    if (!(copies > 0)) return
     const timeoutMs = 60_000 + copies * 10_000
     const ended =
       platform === 'win32'

@@ -85,7 +85,7 @@ async function openFolder(context: TestContext, answer: RequestListener) {
   const files = createReceivedFiles({
     clock: hasty,
     downloadFile,
-    printFile: async (path, copies) => void printed.push(`${path} ×${copies}`),
+    printFile: async (path, options) => void printed.push(`${path} ×${options?.printCopies}`),
     getFileDownloadPath: () => folder,
   })
   return {

@@ -5,8 +5,8 @@ import type { PrintOptions } from '../shared/channels'
 import { safeFileName, splitFileName } from '../shared/file-name'
 import type { DownloadFile } from './download'
 
-/** Prints a file of this PC; failures are logged. */
-export type PrintFile = (path: string, copies: number) => Promise<void>
+/** Prints a file of this PC, if that was asked for; rejects when it cannot. */
+export type PrintFile = (path: string, options?: PrintOptions) => Promise<void>
 
 /** A file that came with a broadcast. A size of 0 is not known. */
 export interface ReceivedFile {
@@ -27,10 +27,6 @@ export function createReceivedFiles({
   printFile: PrintFile
   getFileDownloadPath: () => string
 }) {
-  const print = async (path: string, { enablePrinting, printCopies }: PrintOptions) => {
-    if (enablePrinting && printCopies > 0) await printFile(path, printCopies)
-  }
-
   return {
     /** Where the file already lies, or null. */
     find({ fileName, fileSize }: Pick<ReceivedFile, 'fileName' | 'fileSize'>): string | null {
@@ -45,9 +41,9 @@ export function createReceivedFiles({
       const folder = getFileDownloadPath()
       const name = safeFileName(fileName) || `download_${clock.now()}`
       const before = placeFor(folder, name, fileSize)
-      if (before.isThere) return print(before.path, printOptions)
+      if (before.isThere) return printFile(before.path, printOptions)
       const path = await downloadFile({ url, folder, place: (size) => placeFor(folder, name, size).path })
-      await print(path, printOptions)
+      await printFile(path, printOptions)
     },
   }
 }

@@ -46,7 +46,7 @@ export function createRequestedFiles({
       report({ status: 'error', message: (error as Error).message })
       return
     }
-    if (printOptions?.enablePrinting && printOptions.printCopies > 0) await printFile(path, printOptions.printCopies)
+    await printFile(path, printOptions)
   }
 }
 
