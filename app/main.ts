@@ -3,7 +3,6 @@ import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
 import { createConnection } from './connection/main'
-import { createBroadcastFrames } from './connection/main/frame-dispatcher-broadcasts'
 import { createDashboard } from './dashboard/main'
 import { createCore, createMainWindow } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
@@ -52,24 +51,18 @@ function startClient(start: ClientStart) {
     recordHomeRenderStatus: start.switches.showMainWindow,
   })
   const classTools = createClassTools(core, { connection, classData })
-  const broadcast = createBroadcast(core, connection, {
+  const media = createMedia(core, { connection })
+  const broadcast = createBroadcast(core, {
     ...wallpaper,
-    media: createMedia(core, connection),
+    ...remoteControl,
+    connection,
     classData,
+    media,
+    localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
     markConfirmed: () => {},
     showStudentPointsReward: () => false,
   })
-  const speech = createSpeech(core, connection, broadcast)
-  connection.onFrame(
-    'broadcast.message',
-    createBroadcastFrames({
-      ...core,
-      ...connection,
-      ...remoteControl,
-      broadcasts: broadcast,
-      localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
-    }),
-  )
+  const speech = createSpeech(core, { connection, broadcast })
 
   runClient(core, start, { quit, mainWindow, startupPolicy, connection })
 }

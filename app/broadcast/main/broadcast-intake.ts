@@ -128,3 +128,5 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
     },
   }
 }
+
+export type BroadcastIntake = ReturnType<typeof createBroadcastIntake>

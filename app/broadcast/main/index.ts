@@ -10,6 +10,7 @@ import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { DISPLAY_FONT_DEFAULTS } from '../shared/display-preferences'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
+import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
@@ -25,14 +26,17 @@ type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
 export interface BroadcastNeeds
   extends Pick<BroadcastIntakeNeeds, 'classData' | 'setWallpaper'>,
+    Pick<BroadcastFrameNeeds, 'executeRemoteSystemControlAction' | 'localReminders'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {
+  connection: Connection
   media: Pick<Media, 'receiveFile'>
 }
 
 /** What teachers and the school send to the class, from its arrival to the class's answer. */
-export function createBroadcast(core: Core, connection: Connection, needs: BroadcastNeeds) {
+export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const { clock, settings, channels, senders, announcer, isQuiting } = core
+  const { connection } = needs
   const { server } = connection
 
   const reinforceWindowTopmost = createTopmost(clock)
@@ -64,10 +68,10 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const processed = createProcessedBroadcasts(core)
-  const intake = createBroadcastIntake({ ...needs, clock, connection, processed, processMessageData: display.processMessageData })
+  const intake = createBroadcastIntake({ ...needs, clock, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
-  const confirmDelivery = createDeliveryConfirmation({ ...needs, connection, announcer, windows, queue })
+  const confirmDelivery = createDeliveryConfirmation({ ...needs, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { reply }) =>
     reply('confirm-message-result', await confirmDelivery(feedback)),
   )
@@ -105,12 +109,11 @@ export function createBroadcast(core: Core, connection: Connection, needs: Broad
 
   connection.onLogin('left', clearBroadcastDisplay)
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
+  connection.onFrame('broadcast.message', createBroadcastFrames({ ...needs, clock, intake, processed }))
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
 
   return {
-    ...intake,
-    ...processed,
     displayPreferences,
     processMessageData: display.processMessageData,
     on: windows.on,

@@ -182,6 +182,15 @@ export function wallpaperRequested(record: unknown): boolean {
   return fields(record).setAsWallpaper === true || fields(fields(record).metadata).setAsWallpaper === true
 }
 
+/** The arguments of a command: a JSON object in its content, else an empty record. */
+export function parseRemoteCommandContent(message: unknown): Fields {
+  try {
+    return fields(JSON.parse(String(fields(message).content)))
+  } catch {
+    return {}
+  }
+}
+
 /** How long a message stays on screen. The first duration given decides, even when it is no use. */
 export function getPopupDurationSeconds(message: unknown, otherwise = 300): number {
   const given = firstPresent(

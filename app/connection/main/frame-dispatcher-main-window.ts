@@ -1,8 +1,8 @@
 import type { BrowserWindow } from 'electron'
+import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
 import { type Fields, fields, first, firstText, isFields } from '../../desktop/shared/read'
 import type { CameraControlCommand } from '../shared/gateway'
-import { parseRemoteCommandContent } from './frame-dispatcher-broadcasts'
 
 /** Frames that the main window's page deals with: files, and the camera. */
 export function createMainWindowFrames({

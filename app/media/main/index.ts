@@ -12,13 +12,13 @@ import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
 
 /** Files that come from the school: fetched, kept, opened and printed. */
-export function createMedia(core: Core, { secureAgent }: Pick<Connection, 'secureAgent'>) {
+export function createMedia(core: Core, { connection }: { connection: Connection }) {
   const { clock, settings, channels, senders } = core
   const desktopFolder = () => app.getPath('desktop')
   const downloadsFolder = () => app.getPath('downloads')
   const getFileDownloadPath = () => text(settings.getSync('fileDownloadPath')) || desktopFolder()
 
-  const downloadFile = createDownloadFile({ ...core, secureAgent })
+  const downloadFile = createDownloadFile({ ...core, ...connection })
   const printFile = createPrintFile(core)
   const receivedFiles = createReceivedFiles({ clock, downloadFile, printFile, getFileDownloadPath })
   const requestFile = createRequestedFiles({

@@ -12,7 +12,10 @@ import { createSpeechPlayer } from './speech-player'
 import { createWindowsTTS } from './windows-tts'
 
 /** Every word that the client speaks. */
-export function createSpeech(core: Core, connection: Connection, broadcast: Pick<Broadcast, 'broadcastPriority' | 'on'>) {
+export function createSpeech(
+  core: Core,
+  { connection, broadcast }: { connection: Connection; broadcast: Pick<Broadcast, 'broadcastPriority' | 'on'> },
+) {
   const { platform, channels, senders } = core
   const { server, readAuthData } = connection
   const onWindows = platform === 'win32'

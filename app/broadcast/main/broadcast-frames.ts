@@ -1,21 +1,18 @@
-import { type BroadcastMessage, type Id, normalizeGatewayMessage } from '../../broadcast/shared/broadcast-message'
+import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
-import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
-import type { AuthData } from '../shared/auth'
+import { type Fields, firstText, text } from '../../desktop/shared/read'
+import { type BroadcastMessage, type Id, normalizeGatewayMessage, parseRemoteCommandContent } from '../shared/broadcast-message'
+import type { BroadcastIntake } from './broadcast-intake'
+import type { ProcessedBroadcasts } from './processed-broadcasts'
 
 /** How a teacher's command ended. Anything but `success: false` counts as done. */
 export type SystemControlResult = { success?: boolean; message?: string; [field: string]: unknown } | undefined
 
 export interface BroadcastFrameNeeds {
   clock: Clock
-  readAuthData: () => AuthData | null
-  /** The broadcast feature: it shows messages and remembers which were dealt with. */
-  broadcasts: {
-    processGatewayBroadcast(frame: Fields): Promise<boolean>
-    wasBroadcastProcessed(classId: Id, messageId: Id): boolean
-    rememberBroadcastProcessed(classId: Id, messageId: Id): void
-    sendBroadcastDisplayedAck(frame: Fields, status: 'received' | 'failed', errorMessage?: string): void
-  }
+  connection: Pick<Connection, 'readAuthData'>
+  intake: Pick<BroadcastIntake, 'processGatewayBroadcast' | 'sendBroadcastDisplayedAck'>
+  processed: Pick<ProcessedBroadcasts, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
   /** Reminders that the PC plays by itself; the server sends each of them as well. */
   localReminders: {
     shouldSuppressRemoteBroadcast(frame: Fields): boolean
@@ -26,31 +23,32 @@ export interface BroadcastFrameNeeds {
 
 /** Takes the frames of kind `broadcast.message`: teachers' commands, and messages to the class. */
 export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
-  const { clock, readAuthData, broadcasts, localReminders } = needs
+  const { clock, connection, processed, localReminders } = needs
+  const { processGatewayBroadcast, sendBroadcastDisplayedAck } = needs.intake
   // A command may take seconds, and its sender repeats it when no answer comes.
   const running = new Set<string>()
 
-  const savedClass = (): Id => readAuthData()?.classId ?? ''
+  const savedClass = (): Id => connection.readAuthData()?.classId ?? ''
 
   /** Runs a command once and tells its sender how it ended. */
   async function runCommand(frame: Fields, action: string, message: BroadcastMessage): Promise<void> {
     const ownClass = savedClass()
     const { messageId } = message
     const classId = ownClass || message.classId
-    const refuse = (reason?: string) => broadcasts.sendBroadcastDisplayedAck(frame, 'failed', reason || 'Command execution failed')
+    const refuse = (reason?: string) => sendBroadcastDisplayedAck(frame, 'failed', reason || 'Command execution failed')
 
     if (!refusesOtherClasses(action, message) && text(message.classId) && text(message.classId) !== text(ownClass)) {
       return refuse('此指令发给了其他班级，本机未执行')
     }
-    if (broadcasts.wasBroadcastProcessed(classId, messageId)) return broadcasts.sendBroadcastDisplayedAck(frame, 'received')
+    if (processed.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
     const key = text(messageId) && `${classId} ${messageId}`
     if (running.has(key)) return
     if (key) running.add(key)
     try {
       const result = await needs.executeRemoteSystemControlAction(action, message)
       if (result?.success === false) return refuse(result.message)
-      broadcasts.rememberBroadcastProcessed(classId, messageId)
-      broadcasts.sendBroadcastDisplayedAck(frame, 'received')
+      processed.rememberBroadcastProcessed(classId, messageId)
+      sendBroadcastDisplayedAck(frame, 'received')
     } catch (error) {
       console.error('[gateway] remote command failed:', error)
       refuse(error instanceof Error ? error.message : undefined)
@@ -65,21 +63,12 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     if (action) return runCommand(frame, action, message)
 
     if (localReminders.shouldSuppressRemoteBroadcast(frame)) {
-      broadcasts.rememberBroadcastProcessed(savedClass() || message.classId, message.messageId)
-      broadcasts.sendBroadcastDisplayedAck(frame, 'received')
+      processed.rememberBroadcastProcessed(savedClass() || message.classId, message.messageId)
+      sendBroadcastDisplayedAck(frame, 'received')
       console.info('[gateway] reminder already played here:', message.messageId)
       return
     }
-    if (await broadcasts.processGatewayBroadcast(frame)) localReminders.noteRemoteBroadcastProcessed(frame)
-  }
-}
-
-/** The arguments of a command: a JSON object in its content, else an empty record. */
-export function parseRemoteCommandContent(message: Fields | BroadcastMessage): Fields {
-  try {
-    return fields(JSON.parse(String(fields(message).content)))
-  } catch {
-    return {}
+    if (await processGatewayBroadcast(frame)) localReminders.noteRemoteBroadcastProcessed(frame)
   }
 }
 
