@@ -93,7 +93,7 @@ export function createBroadcastCatchUp({
         await catchUp()
         retryMs = RETRY_MS.first
       } catch (error) {
-        console.warn('[gateway] one-time broadcast catch-up failed:', error instanceof Error ? error.message : error)
+        console.warn('[gateway] one-time broadcast catch-up failed:', error)
         // The line may now hold all day, and what was missed is still to be shown.
         cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())
         retryMs = Math.min(retryMs * 2, RETRY_MS.longest)

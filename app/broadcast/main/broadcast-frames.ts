@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { failureText } from '../../connection/main/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { type Fields, firstText, text } from '../../desktop/shared/read'
 import { type BroadcastMessage, type Id, normalizeGatewayMessage, parseRemoteCommandContent } from '../shared/broadcast-message'
@@ -51,7 +52,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
       sendBroadcastDisplayedAck(frame, 'received')
     } catch (error) {
       console.error('[gateway] remote command failed:', error)
-      refuse(error instanceof Error ? error.message : undefined)
+      refuse(failureText(error, ''))
     } finally {
       running.delete(key)
     }

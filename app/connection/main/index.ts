@@ -15,6 +15,7 @@ import { type CurrentLogin, createCurrentLogin } from './current-login'
 import { createDeviceIdentity } from './device-identity'
 import { createDeviceRegistration } from './device-registration'
 import { createDuplicateLogin } from './duplicate-login'
+import { failureText } from './envelope'
 import { createFrameDispatcher } from './frame-dispatcher'
 import { createMainWindowFrames } from './frame-dispatcher-main-window'
 import { createGateway, type Gateway } from './gateway'
@@ -168,7 +169,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     try {
       return gateway.sendRealtimeGatewayPayload(frame)
     } catch (error) {
-      return { success: false, message: error instanceof Error ? error.message : String(error) }
+      return { success: false, message: failureText(error, '消息没有发出，请稍后重试') }
     }
   })
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {

@@ -5,7 +5,7 @@ import type { AuthData } from '../shared/auth'
 import type { LoginClass, QrCode, QrMode } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
 import { getQrEnrollmentCredential } from './device-registration-policy'
-import { succeeded } from './envelope'
+import { failureText, succeeded } from './envelope'
 import type { Http } from './http'
 import { appLoginQr } from './pc-login-qr'
 import type { SchoolServer } from './server-config'
@@ -49,7 +49,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   /** Without an answer the error speaks of sockets; the class needs to know what to do. */
   const http: Http = (request) =>
     needs.http(request).catch((error) => {
-      console.warn('[login] no answer from the school:', text(fields(error).message))
+      console.warn('[login] no answer from the school:', error)
       throw new Error(firstText(fields(error).body, 'message') || '连接不上学校服务器，请检查网络后重试')
     })
 
@@ -215,7 +215,7 @@ async function step<Result>(
     const result = await run()
     return isCurrent() ? result : undefined
   } catch (error) {
-    if (isCurrent()) fail(error instanceof Error ? error.message : '')
+    if (isCurrent()) fail(failureText(error, ''))
   }
 }
 

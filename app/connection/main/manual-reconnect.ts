@@ -1,5 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { ManualReconnectState, RealtimeGatewayStatus } from '../shared/gateway'
+import { failureText } from './envelope'
 
 const COOLDOWN_MS = 15_000
 const TIMEOUT_MS = 25_000
@@ -30,7 +31,7 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
     try {
       if (!start()) end('failed', '当前登录状态不可用，请重新登录。')
     } catch (error) {
-      end('failed', (error instanceof Error && error.message) || '连接失败，请稍后重试。')
+      end('failed', failureText(error, '连接失败，请稍后重试。'))
     }
   }
 

@@ -65,7 +65,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
         return await refresh(authData, scope, repair)
       } catch (error) {
         if (repair) throw error
-        console.warn('[auth] unable to refresh cached school:', error instanceof Error ? error.message : error)
+        console.warn('[auth] unable to refresh cached school:', error)
         return authSession.isCurrent(scope) ? authData : readAuthData()
       }
     },

@@ -51,6 +51,6 @@ async function validate({ policy, readAuthData, verifyCredential }: LoginDecisio
   } catch (error) {
     if (!isCurrent()) return
     policy.record('cached-login-validation-failed')
-    console.warn('[startup] the saved login could not be validated:', error instanceof Error ? error.message : error)
+    console.warn('[startup] the saved login could not be validated:', error)
   }
 }
