@@ -3,6 +3,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import { screenScale } from '../../desktop/shared/screen-scale'
 import {
   type BroadcastMessage,
   broadcastMessageId,
@@ -15,7 +16,6 @@ import {
   isLocalRecurringMessage,
 } from '../shared/broadcast-message'
 import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
-import { screenScale } from '../shared/display-text'
 import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
 import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
 

@@ -54,9 +54,6 @@ export const mediaAddress = (address: string) => (/^https?:\/\//i.test(address) 
 /** Not of another PC, to which Windows would log in: two slashes name one, also when only what browsers leave out parts them. */
 export const isLocalFile = (address: string) => /^file:\/\/\//i.test(address) && !/[/\\]\s*[/\\]/.test(address.slice(7))
 
-/** How much larger everything is drawn on a large screen without scaling of its own, which is looked at from the same distance. */
-export const screenScale = ({ width, height }: { width: number; height: number }) => Math.max(1, Math.min(width / 1920, height / 1080))
-
 export function fileSizeText(bytes: number): string {
   if (!bytes) return '未知大小'
   if (bytes < 1024) return `${bytes} B`

@@ -1,5 +1,4 @@
 import type { BrowserWindow, Dialog, Rectangle, Screen } from 'electron'
-import { screenScale } from '../../broadcast/shared/display-text'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
@@ -9,6 +8,7 @@ import { fromTopFrame } from '../../desktop/main/senders'
 import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
 import { type TrayRandomCallRoster, trayRandomCallRoster } from '../shared/random-call-roster'
 import { createPopupDrag } from './popup-drag'
 
