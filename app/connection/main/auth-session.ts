@@ -18,8 +18,8 @@ export interface AuthSession {
   commit(scope: AuthScope, auth: AuthData): boolean
   /** Changes details of the saved login, never whose it is. */
   patch(scope: AuthScope, values: Partial<AuthData>): AuthData | null
-  scheduleValidation(delayMs: number, validate: (scope: AuthScope) => void): AuthScope
-  cancelValidation(): void
+  /** Once, unless the login changes before. */
+  scheduleValidation(delayMs: number, validate: (scope: AuthScope) => void): void
 }
 
 /** Says whose login a record is. Device, school and teacher are no part of it: they are refreshed while work goes on. */
@@ -79,8 +79,6 @@ export function createAuthSession({
       cancelValidation = clock.after(delayMs, () => {
         if (isCurrent(scope)) validate(scope)
       })
-      return scope
     },
-    cancelValidation: () => cancelValidation(),
   }
 }

@@ -49,10 +49,7 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
     console.info('[device] legacy device UID migrated to installation-scoped identity')
   }
 
-  return {
-    prepareStableDesktopDeviceIdentity,
-    getStableDesktopDeviceUid: (authData: AuthData) => prepareStableDesktopDeviceIdentity(authData).deviceUid,
-  }
+  return { prepareStableDesktopDeviceIdentity }
 }
 
 export type DeviceIdentity = ReturnType<typeof createDeviceIdentity>

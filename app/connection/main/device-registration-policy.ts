@@ -1,4 +1,4 @@
-import { createHash, randomBytes as cryptoRandomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { fields, first, firstText, isTrue, text } from '../../desktop/shared/read'
 
 const MODERN_UID = /^desktop-v3-[0-9a-f]{36}(--scope-[0-9a-f]{24})?$/i
@@ -11,10 +11,8 @@ function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
   return [...new Set(values.map(text).filter(Boolean))]
 }
 
-function createInstallationDeviceUid(randomBytes: (size: number) => Uint8Array = cryptoRandomBytes): string {
-  const random = Buffer.from(randomBytes(18)).toString('hex')
-  if (random.length !== 36) throw new Error('Unable to create a stable installation device UID')
-  return `desktop-v3-${random}`
+function createInstallationDeviceUid(): string {
+  return `desktop-v3-${randomBytes(18).toString('hex')}`
 }
 
 function isModernInstallationDeviceUid(value: unknown): boolean {
@@ -25,27 +23,27 @@ export interface InstallationDeviceUid {
   deviceUid: string
   /** An older kind of UID was replaced. */
   migrated: boolean
-  newInstallation: boolean
   /** The login's device id and token belong to another UID. */
   resetDeviceCredentials: boolean
   legacyDeviceUid: string
 }
 
 /** The login's own UID counts first, then the installation's, then the class's. */
-export function resolveInstallationDeviceUid(
-  stored: { authDeviceUid?: unknown; globalDeviceUid?: unknown; classDeviceUid?: unknown },
-  createUid: () => string = createInstallationDeviceUid,
-): InstallationDeviceUid {
+export function resolveInstallationDeviceUid(stored: {
+  authDeviceUid?: unknown
+  globalDeviceUid?: unknown
+  classDeviceUid?: unknown
+}): InstallationDeviceUid {
   const authDeviceUid = text(stored.authDeviceUid)
   const candidates = [authDeviceUid, text(stored.globalDeviceUid), text(stored.classDeviceUid)].filter(Boolean)
   const modern = candidates.find(isModernInstallationDeviceUid)
   if (modern) {
     const resetDeviceCredentials = authDeviceUid !== '' && authDeviceUid !== modern
-    return { deviceUid: modern, migrated: false, newInstallation: false, resetDeviceCredentials, legacyDeviceUid: '' }
+    return { deviceUid: modern, migrated: false, resetDeviceCredentials, legacyDeviceUid: '' }
   }
   const [legacyDeviceUid = ''] = candidates
   const migrated = legacyDeviceUid !== ''
-  return { deviceUid: createUid(), migrated, newInstallation: !migrated, resetDeviceCredentials: migrated, legacyDeviceUid }
+  return { deviceUid: createInstallationDeviceUid(), migrated, resetDeviceCredentials: migrated, legacyDeviceUid }
 }
 
 /** A device belongs to a class, so the class's credentials come first; a teacher's session may have ended meanwhile. */

@@ -3,6 +3,7 @@ import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
+import type { RegistrationState } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
 import { getDeviceRegistrationAuthFingerprint, getDeviceRegistrationAuthTokens, shortStableHash } from './device-registration-policy'
@@ -31,9 +32,6 @@ export type DeviceRegistrationResult =
       retryAfterMs?: number
       message: string
     }
-
-/** What the connection status says of the registration; an empty message when nothing is wrong. */
-export type RegistrationConnectionState = { message: string; requiresLogin?: boolean; statusCode?: number; retryAfterMs?: number }
 
 interface DeviceRegistrationFailure {
   failureCount: number
@@ -257,7 +255,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       }
     },
 
-    getDesktopRegistrationConnectionState(): RegistrationConnectionState {
+    getDesktopRegistrationConnectionState(): RegistrationState {
       const auth = readAuthData()
       const { deviceUid, schoolId, classId } = placeOf(auth)
       if (!deviceUid || !schoolId || !classId) return { message: '请先登录班级账号。', requiresLogin: true }

@@ -55,8 +55,6 @@ export function createSystemInfo({ platform, os, version, settings, environment,
   }
 
   return {
-    parseOsReleaseFile,
-    detectDesktopOsName,
     getDesktopClientSystemInfo(): DesktopClientSystemInfo {
       const release = parseOsReleaseFile()
       const isLinux = platform === 'linux'

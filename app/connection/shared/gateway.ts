@@ -14,6 +14,9 @@ export type ServiceRouteSnapshot = {
   revision: number
 }
 
+/** Why the PC is not registered as the class's device; an empty message when it is. */
+export type RegistrationState = { message: string; requiresLogin?: boolean; statusCode?: number; retryAfterMs?: number }
+
 /** The connection to the school. Moments are null until they have come. */
 export type RealtimeGatewayStatus = {
   connected: boolean
@@ -27,8 +30,7 @@ export type RealtimeGatewayStatus = {
   lastPongAt: number | null
   identityAcceptedAt: number | null
   reconnectAttempts: number
-  /** Why the PC is not registered as the class's device; an empty message when it is. */
-  registration: { message: string; requiresLogin?: boolean; statusCode?: number; retryAfterMs?: number }
+  registration: RegistrationState
 }
 
 /** A status as it is announced, with what brought it about. */

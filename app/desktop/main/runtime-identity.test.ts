@@ -22,7 +22,7 @@ test('a manifest without usable settings gives the defaults', () => {
 
 test('names, footer and feed path follow what the build sets', () => {
   const edition = identity({ baseName: ' 课堂 ', editionName: '小学版', updateFeedPath: '//feeds/desktop/' })
-  assert.equal(edition.windowTitles.ranking, '课堂小学版 - 积分排行榜')
+  assert.equal(edition.displayName, '课堂小学版')
   assert.deepEqual(edition.branding.footerLines, ['课堂', '小学版'])
   assert.equal(edition.updateFeedPath, 'feeds/desktop')
   assert.deepEqual(identity({ footerLines: [' ', 'a', 2, 'c'] }).branding.footerLines, ['a', '2'])

@@ -21,8 +21,6 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
   const version = text(manifest.version)
 
   return {
-    baseName,
-    editionName,
     displayName,
     /** The folder of the client's files, and with it what counts as the same client running twice. */
     internalName: environment.DESKTOP_BROADCAST_USER_DATA_NAME?.trim() || named('internalName') || text(manifest.name) || 'tavrel',
@@ -30,22 +28,9 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     updateAppId: named('updateAppId') || 'desktop-broadcast',
     updateFeedPath: (named('updateFeedPath') || 'desktop-updates').replace(/^\/+|\/+$/g, ''),
     disableUpdates: Boolean(runtime.disableUpdates),
-    disableLocalPersonCount: runtime.disableLocalPersonCount === true,
     serverUrl: named('serverUrl'),
     gatewayUrl: named('gatewayUrl'),
     appLockMasterUnlockCode: named('appLockMasterUnlockCode'),
-    wallpaperTestMode: environment.DESKTOP_WALLPAPER_TEST_MODE === 'true',
-    pointsRewardPreviewMode: environment.DESKTOP_POINTS_REWARD_PREVIEW === 'true',
     branding: { baseName, editionName, displayName, footerLines, version, websiteUrl: named('websiteUrl') } satisfies AppBranding,
-    windowTitles: {
-      main: displayName,
-      ranking: `${displayName} - 积分排行榜`,
-      quizCenter: `${displayName} - 答题中心`,
-      wirelessQuiz: '无线作答',
-      qrTest: '二维码测试页',
-      hint: '提示',
-      saveFile: '保存文件',
-      chooseFolder: '选择文件夹保存位置',
-    },
   }
 }

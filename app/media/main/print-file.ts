@@ -1,3 +1,4 @@
+import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { PrintFile } from './received-files'
@@ -23,6 +24,6 @@ export function createPrintFile({ platform, runCommand }: Pick<Core, 'platform' 
           })
         : runCommand('lp', ['-n', String(copies), path], { timeoutMs })
     const { code, errors } = await ended
-    if (code !== 0) throw new Error(`printing ended with ${code}: ${errors.toString()}`)
+    if (code !== 0) throw new Error(`printing ended with ${code}: ${convertToUTF8(errors, platform)}`)
   }
 }
