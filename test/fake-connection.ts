@@ -1,5 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { createAuthSession } from '../app/connection/main/auth-session'
@@ -10,14 +8,14 @@ import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
 import type { AuthData } from '../app/connection/shared/auth'
 import { createCompactSettings, settingsFile } from '../app/desktop/main/settings'
 import { createFakeClock } from './fake-clock'
+import { createTestFolder } from './test-folder'
 
 /** The client's real login and settings in a folder of the test's own, with a clock that stands still. */
 export function createFakeConnection(
   context: TestContext,
   { auth, serverUrl = 'http://school.test' }: { auth?: AuthData; serverUrl?: string } = {},
 ) {
-  const userData = mkdtempSync(join(tmpdir(), 'connection-'))
-  context.after(() => rmSync(userData, { recursive: true }))
+  const userData = createTestFolder(context)
   const clock = createFakeClock(Date.parse('2026-09-01T00:00:00Z'))
   const protectedText = {
     protect: (plain: string) => `locked:${Buffer.from(plain).toString('base64')}`,

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { createTestFolder } from '../../../test/test-folder'
 import { type PackageCheckNeeds, runPackageCheck } from './package-check'
 
 const PAGE = 'renderer/classroom-mode.html'
@@ -12,8 +12,7 @@ const MODEL = 'models/smart_attendance_people_1280x640.onnx'
 const WORKER = 'ai-runtime/person_count_worker/person_count_worker.exe'
 
 test('a package passes only with all that belongs into it, and nothing that does not', (context) => {
-  const folder = mkdtempSync(join(tmpdir(), 'package-'))
-  context.after(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = createTestFolder(context)
   const cases: [runtime: object, files: string[], code: number][] = [
     [{ disableLocalPersonCount: true }, [PAGE, SCRIPT, STYLE], 0],
     [{ disableLocalPersonCount: true }, [PAGE, SCRIPT, STYLE, MODEL], 1],

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { createTestFolder } from '../../../test/test-folder'
 import { createProtectedText } from './protected-text'
 
 test('secrets come back only to who may read them, whatever protects them', (context) => {
-  const folder = mkdtempSync(join(tmpdir(), 'protected-'))
-  context.after(() => rmSync(folder, { recursive: true }))
+  const folder = createTestFolder(context)
   const keyFile = join(folder, 'key')
   const open = (system: boolean) =>
     createProtectedText({

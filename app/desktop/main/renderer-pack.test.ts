@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { createTestFolder } from '../../../test/test-folder'
 import { writeJson, writeWhole } from './files'
 import { compareVersions, createRendererPacks, isSafeVersion } from './renderer-pack'
 
 test('pages come from a sound pack, and all others from the installation', (context) => {
-  const userDataDir = mkdtempSync(join(tmpdir(), 'packs-'))
-  context.after(() => rmSync(userDataDir, { recursive: true }))
+  const userDataDir = createTestFolder(context)
   const packs = createRendererPacks({ userDataDir, bundledRoot: '/installed', appVersion: '2.1.1', minimumPackAppVersion: '2.0.6' })
   const installed = join('/installed', 'renderer', 'banner.html')
   const pack = join(userDataDir, 'renderer-packs', '2.3.0')

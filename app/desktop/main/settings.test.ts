@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { createTestFolder } from '../../../test/test-folder'
 import { createCompactSettings, initializeV3Defaults, settingsFile } from './settings'
 
 function openStore(context: TestContext, content?: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'settings-'))
-  context.after(() => rmSync(folder, { recursive: true }))
+  const folder = createTestFolder(context)
   const path = join(folder, 'settings.json')
   if (content !== undefined) writeFileSync(path, content)
   return { settings: createCompactSettings(settingsFile(path)), path, stored: () => JSON.parse(readFileSync(path, 'utf8')) }

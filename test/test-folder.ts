@@ -1,0 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+
+/** An empty folder that goes with the test. */
+export function createTestFolder(context: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrel-'))
+  context.after(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
