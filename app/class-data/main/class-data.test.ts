@@ -254,7 +254,6 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
     displaySettings: { getWelcomeQuoteSettingsSync: () => ({ welcomeWallpaperMode: false }) } as ClassDataNeeds['displaySettings'],
     recordHomeRenderStatus: false,
   })
-  context.after(() => classData.stop())
 
   return {
     ...fake,
