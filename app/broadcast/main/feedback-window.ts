@@ -2,19 +2,17 @@ import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
-import type { WindowPlacement } from '../../desktop/main/window-bounds'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 
 /** The window in which a class chooses its answer. Opened for another message, it turns to that one. */
 export function createFeedbackWindow({
-  core: { openPage, announcer, channels, senders },
+  openPage,
   placement,
+  announcer,
+  channels,
+  senders,
   reinforceWindowTopmost,
-}: {
-  core: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'senders'>
-  placement: () => WindowPlacement
-  reinforceWindowTopmost: ReinforceWindowTopmost
-}) {
+}: Pick<Core, 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & { reinforceWindowTopmost: ReinforceWindowTopmost }) {
   let answered: BroadcastMessage | undefined
 
   const tellPage = () => {
@@ -23,7 +21,7 @@ export function createFeedbackWindow({
   const feedbackWindow = createFeatureWindow(() =>
     openPage({
       page: 'feedback',
-      options: placement().fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
+      options: placement.fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
       onLoaded: tellPage,
     }),
   )

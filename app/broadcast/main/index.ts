@@ -1,6 +1,5 @@
 import { app, BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import { windowPlacement } from '../../desktop/main'
 import type { Core } from '../../desktop/main/core'
 import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
 import { createTopmost } from '../../desktop/main/topmost'
@@ -70,7 +69,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const processed = createProcessedBroadcasts(core)
   const intake = createBroadcastIntake({ ...needs, clock, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
-  const feedbackWindow = createFeedbackWindow({ core, placement: windowPlacement, reinforceWindowTopmost })
+  const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
   const confirmDelivery = createDeliveryConfirmation({ ...needs, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { reply }) =>
     reply('confirm-message-result', await confirmDelivery(feedback)),

@@ -6,6 +6,7 @@ import type { Announcer } from './pushes'
 import type { RunCommand } from './run-command'
 import type { Senders } from './senders'
 import type { Settings } from './settings'
+import type { WindowPlacement } from './window-bounds'
 
 /** What every feature of the main process may stand on. */
 export interface Core {
@@ -15,6 +16,8 @@ export interface Core {
   senders: Senders
   announcer: Announcer
   openPage: OpenPage
+  /** Places content windows on the display where they are looked at. */
+  placement: WindowPlacement
   /** The file of a page (`banner.html`): from the active page pack, else as installed. */
   rendererPackFile: (name: string) => string
   protectedText: ProtectedText

@@ -64,6 +64,7 @@ export function createCore({
     senders,
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents, stateWindows }),
     openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug }),
+    placement: createWindowPlacement(screen),
     rendererPackFile,
     protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),
     runCommand,
@@ -129,6 +130,3 @@ export function createMainWindow(
   void app.whenReady().then(() => screen.on('display-metrics-changed', mainWindow.syncMainWindowMinimumToWorkArea))
   return { mainWindow, startupPolicy }
 }
-
-/** Content windows on the display where they are looked at. Call it once the platform is ready. */
-export const windowPlacement = () => createWindowPlacement(screen)

@@ -3,18 +3,15 @@ import type { Rectangle } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
-import type { WindowPlacement } from '../../desktop/main/window-bounds'
 
 /** The window that shows one picture of this PC. Another picture takes its place. */
 export function createImageViewer({
-  core: { openPage, announcer, channels },
-  workArea,
+  openPage,
+  announcer,
+  channels,
   placement,
-}: {
-  core: Pick<Core, 'openPage' | 'announcer' | 'channels'>
-  workArea: () => Rectangle
-  placement: () => WindowPlacement
-}) {
+  workArea,
+}: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'placement'> & { workArea: () => Rectangle }) {
   let path = ''
   const tellPage = () => announcer.pushToWindow(viewer.current(), 'image-path', pathToFileURL(path).href)
 
@@ -22,7 +19,7 @@ export function createImageViewer({
     const { width, height } = workArea()
     return openPage({
       page: 'image-viewer',
-      options: placement().fitBusinessWindowOptions({
+      options: placement.fitBusinessWindowOptions({
         width: Math.min(1200, Math.round(width * 0.8)),
         height: Math.min(900, Math.round(height * 0.8)),
         minWidth: 600,
