@@ -3,6 +3,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import { between } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import {
   type BroadcastMessage,
@@ -62,8 +63,8 @@ export function createBroadcastWindows({
   const events = createEvents<BroadcastWindowEvents>('broadcast')
   const shown = new Map<DisplayPage, BroadcastWindow>()
 
-  const open = () => [...shown.values()].filter(({ window }) => !window.isDestroyed())
-  const current = (page: DisplayPage) => open().find((one) => one.page === page)
+  const live = () => [...shown.values()].filter(({ window }) => !window.isDestroyed())
+  const current = (page: DisplayPage) => live().find((one) => one.page === page)
   const windowOf = (page: DisplayPage) => current(page)?.window
 
   function close({ page, window }: BroadcastWindow) {
@@ -74,7 +75,7 @@ export function createBroadcastWindows({
   }
 
   function closeLowPriorityBroadcastWindows() {
-    const local = open().filter(({ priority }) => priority === 'local-recurring')
+    const local = live().filter(({ priority }) => priority === 'local-recurring')
     local.forEach(close)
     events.tell('localPlaybackInterrupted', { windows: local.length })
   }
@@ -100,10 +101,7 @@ export function createBroadcastWindows({
     const before = current(page)
     if (before) close(before)
 
-    const window = openPage({
-      page,
-      options: windowOptions(page, message, primaryDisplay()),
-    })
+    const window = openPage({ page, options: windowOptions(page, message, primaryDisplay()) })
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => sendMessage(window, page, message))
     const broadcast: BroadcastWindow = {
@@ -206,7 +204,7 @@ export function createBroadcastWindows({
     showBroadcastWindow,
     closeLowPriorityBroadcastWindows,
     /** The broadcast windows that are open now. */
-    open,
+    live,
     close,
   }
 }
@@ -224,9 +222,8 @@ function displayPageOf(message: BroadcastMessage): DisplayPage {
 /** The popup's place in the bottom-right corner, for the size that its page asks for. */
 export function popupBounds({ width, height }: { width: number; height: number }, area: Rectangle): Rectangle | undefined {
   if (!Number.isFinite(width) || !Number.isFinite(height)) return undefined
-  const fitting = (size: number, smallest: number, largest: number) => Math.round(Math.max(smallest, Math.min(size, largest)))
-  const size = { width: fitting(width, POPUP_MIN_WIDTH, area.width), height: fitting(height, 1, area.height - 100) }
-  return inCorner(size, area)
+  const fitting = { width: between(width, POPUP_MIN_WIDTH, area.width), height: between(height, 1, area.height - 100) }
+  return inCorner({ width: Math.round(fitting.width), height: Math.round(fitting.height) }, area)
 }
 
 const inCorner = ({ width, height }: { width: number; height: number }, area: Rectangle) => ({
@@ -249,9 +246,7 @@ function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, w
   }
   const overlay = { ...common, transparent: true, skipTaskbar: true, resizable: false }
   if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: Math.round(150 * screenScale(bounds)) }
-  if (page === 'popup') {
-    return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
-  }
+  if (page === 'popup') return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
   // A white screen until the page paints would dazzle the class.
   if (page === 'fullscreen') return { ...whole, backgroundColor: '#10352a' }

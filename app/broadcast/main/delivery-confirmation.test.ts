@@ -67,7 +67,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     announcer: { pushToWindow: (_window, _name, ...news) => void told.push(...news) },
     connection: { ...school, http, classId: () => 7 },
     queue: { withdraw: (id) => void withdrawn.push(id) },
-    windows: { open: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
+    windows: { live: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
     markConfirmed: (ids) => confirmed.push(...ids),
   })
   return {

@@ -13,7 +13,7 @@ const NOT_DELIVERED = '确认没有送达，请再试一次'
 export interface DeliveryConfirmationNeeds {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData' | 'classId'>
   announcer: Pick<Announcer, 'pushToWindow'>
-  windows: Pick<BroadcastWindows, 'open' | 'close'>
+  windows: Pick<BroadcastWindows, 'live' | 'close'>
   queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
   /** The class's own notice list shows these as answered. */
   markConfirmed: (messageIds: string[]) => void
@@ -24,7 +24,7 @@ export function createDeliveryConfirmation({ connection, announcer, windows, que
   const { http, server, authSession, readAuthData } = connection
 
   const answeredWindow = (messageId: string) =>
-    windows.open().find((one) => (one.page === 'popup' || one.page === 'banner') && one.messageId === messageId)
+    windows.live().find((one) => (one.page === 'popup' || one.page === 'banner') && one.messageId === messageId)
 
   const submit = (feedback: BroadcastFeedback, classId: unknown) =>
     http({

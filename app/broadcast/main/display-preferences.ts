@@ -1,19 +1,25 @@
 import { join } from 'node:path'
+import { app, BrowserWindow } from 'electron'
+import type { Core } from '../../desktop/main/core'
 import { readJson, writeJson } from '../../desktop/main/files'
+import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
 import { fields } from '../../desktop/shared/read'
-import { type DisplayPreferences, normalizeDisplayPreferences } from '../shared/display-preferences'
+import { DISPLAY_FONT_DEFAULTS, type DisplayPreferences, normalizeDisplayPreferences } from '../shared/display-preferences'
 
-/** How large texts are on this PC. A damaged document counts as none: everybody can set the sizes again. */
-export function createDisplayPreferences({ userData }: { userData: string }) {
+/** How large texts are on this PC, in every window. A damaged document counts as none: everybody can set the sizes again. */
+export function displayPreferencesChannels({ userData, channels, senders, announcer }: Core): void {
   const file = join(userData, 'display-preferences.json')
   const read = (): DisplayPreferences => normalizeDisplayPreferences(readJson(file))
-  return {
-    read,
-    /** Changes the given fields alone. */
-    save(changes: unknown): DisplayPreferences {
-      const saved = normalizeDisplayPreferences({ ...read(), ...fields(changes) })
-      writeJson(file, saved)
-      return saved
-    },
-  }
+  const scale = (window: BrowserWindow) => applyClientInterfaceFont(window, read())
+
+  app.on('browser-window-created', (_event, window) => window.webContents.on('did-finish-load', () => scale(window)))
+  channels.answer('get-display-preferences', senders.anyPage, read)
+  channels.answer('get-display-font-defaults', senders.anyPage, () => DISPLAY_FONT_DEFAULTS)
+  channels.answer('save-display-preferences', senders.anyPage, (changes) => {
+    const saved = normalizeDisplayPreferences({ ...read(), ...fields(changes) })
+    writeJson(file, saved)
+    announcer.pushToEveryWindow('display-preferences-updated', saved)
+    BrowserWindow.getAllWindows().forEach(scale)
+    return saved
+  })
 }

@@ -1,13 +1,11 @@
-import { app, BrowserWindow, screen } from 'electron'
+import { type BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
 import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
-import { DISPLAY_FONT_DEFAULTS } from '../shared/display-preferences'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
@@ -15,7 +13,7 @@ import { createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
-import { createDisplayPreferences } from './display-preferences'
+import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
 import { createProcessedBroadcasts } from './processed-broadcasts'
@@ -75,24 +73,13 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     reply('confirm-message-result', await confirmDelivery(feedback)),
   )
 
-  const displayPreferences = createDisplayPreferences(core)
-  const scale = (window: BrowserWindow) => applyClientInterfaceFont(window, displayPreferences.read())
-  app.on('browser-window-created', (_event, window) => window.webContents.on('did-finish-load', () => scale(window)))
-  channels.answer('get-display-preferences', senders.anyPage, displayPreferences.read)
-  channels.answer('get-display-font-defaults', senders.anyPage, () => DISPLAY_FONT_DEFAULTS)
-  channels.answer('save-display-preferences', senders.anyPage, (changes) => {
-    const saved = displayPreferences.save(changes)
-    announcer.pushToEveryWindow('display-preferences-updated', saved)
-    BrowserWindow.getAllWindows().forEach(scale)
-    return saved
-  })
-
+  displayPreferencesChannels(core)
   channels.hear('show-message', senders.anyPage, (message) => {
     const record = { ...fields(message), metadata: { ...broadcastMetadata(message), ...fields(message) } }
     display.processMessageData(normalizeGatewayMessage(record, { classId: connection.classId(), now: clock.now() }))
   })
   channels.hear('open-image-viewer', senders.page('banner', 'popup'), (message, { window }) => {
-    const asking = windows.open().find((one) => one.window === window)
+    const asking = windows.live().find((one) => one.window === window)
     if (!asking) return
     queue.enqueue({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' }, { next: true })
     windows.close(asking)
@@ -113,18 +100,17 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
 
   return {
-    displayPreferences,
     processMessageData: display.processMessageData,
     on: windows.on,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
     /** The priority of the broadcast that a window shows; undefined for any other window. */
-    broadcastPriority: (window: BrowserWindow | null) => windows.open().find((one) => one.window === window)?.priority,
+    broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
     visibleImmediateBroadcastExists: () =>
-      queue.busy() || display.hasWaitingPictures() || windows.open().some(({ priority }) => priority === 'immediate'),
+      queue.busy() || display.hasWaitingPictures() || windows.live().some(({ priority }) => priority === 'immediate'),
     /** It goes when the floating widgets do. */
     closeDailySafetyDisplay() {
-      for (const one of windows.open()) if (one.page === 'daily-safety-display') windows.close(one)
+      for (const one of windows.live()) if (one.page === 'daily-safety-display') windows.close(one)
     },
     /** At quitting; harmless when repeated. */
     stop() {
