@@ -6,6 +6,7 @@ import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeG
 import type { AuthScope, AuthSession } from './auth-session'
 import { DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, type DeviceRegistration } from './device-registration'
 import { isDesktopClassAlreadyOnlineResult, isDeviceRegistrationRejected } from './device-registration-policy'
+import { createGatewayReconnect } from './gateway-reconnect'
 import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
 import type { SchoolServer } from './server-config'
 import type { ServiceRoutes } from './service-routes'
@@ -66,13 +67,11 @@ interface Link {
 export function createGateway(needs: GatewayNeeds) {
   const { clock, random, server, routes, authSession, readAuthData, registration } = needs
   const events = createEvents<GatewayEvents>('gateway')
+  const reconnect = createGatewayReconnect({ clock, random, canMove: routes.enabled })
   let link: Link | null = null
   /** The login that waits for the choice of a server. */
   let preparing: AuthScope | null = null
-  let cancelReconnect: (() => void) | null = null
   let cancelPing = () => {}
-  let reconnectAttempts = 0
-  let reconnectStartedAt: number | null = null
   // 0 until they have come.
   let lastOpenAt = 0
   let lastInboundAt = 0
@@ -199,7 +198,7 @@ export function createGateway(needs: GatewayNeeds) {
 
   function whenClosed(own: Link, code: number): void {
     if (!isCurrent(own)) return
-    if (routes.enabled && own.registrationWaitMs === undefined && isRouteFailure(code, reconnectAttempts)) {
+    if (routes.enabled && own.registrationWaitMs === undefined && isRouteFailure(code, reconnect.attempts())) {
       routes.failure(own.identity.serverUrl)
       routes.choose(true).catch(() => {})
     }
@@ -212,9 +211,8 @@ export function createGateway(needs: GatewayNeeds) {
 
   /** After a connection has gone by itself. */
   function reconnectLater(scope: AuthScope, leastWaitMs = 0): void {
-    if (!authSession.isCurrent(scope) || cancelReconnect) return
-    const delay = Math.max(getRealtimeReconnectDelayMs(), leastWaitMs)
-    armReconnect(delay, () => {
+    if (!authSession.isCurrent(scope) || reconnect.isWaiting()) return
+    reconnect.after(Math.max(reconnect.delayMs(), leastWaitMs), () => {
       if (authSession.isCurrent(scope)) startRealtimeGatewayConnection()
     })
   }
@@ -222,40 +220,18 @@ export function createGateway(needs: GatewayNeeds) {
   /** Gives up the connection that is there and makes a new one after the usual wait. */
   function reconnectRealtimeGatewayNow(reason = 'manual'): boolean {
     if (!hasSavedClass()) return false
-    if (cancelReconnect) return true
+    if (reconnect.isWaiting()) return true
     // All PCs of a school wake in the same minute.
     const woken = reason === 'system-resume' || reason === 'screen-unlock'
-    const delay = woken ? 5000 + Math.floor(random() * 15_000) : getRealtimeReconnectDelayMs()
+    const delay = woken ? 5000 + Math.floor(random() * 15_000) : reconnect.delayMs()
     console.info('[gateway] reconnecting:', reason)
     stopRealtimeGatewayConnection()
-    armReconnect(delay, () => startRealtimeGatewayConnection())
+    reconnect.after(delay, () => startRealtimeGatewayConnection())
     return true
   }
 
-  function armReconnect(delay: number, start: () => void): void {
-    reconnectAttempts += 1
-    console.info(`[gateway] attempt ${reconnectAttempts} in ${Math.round(delay / 1000)} s`)
-    cancelReconnect = clock.after(delay, () => {
-      cancelReconnect = null
-      start()
-    })
-  }
-
-  function getRealtimeReconnectDelayMs(): number {
-    if (routes.enabled) return Math.min(30_000, 1000 * 2 ** Math.min(reconnectAttempts, 4)) + Math.floor(random() * 1000)
-    reconnectStartedAt ??= clock.now()
-    const base = slowBackOff(clock.now() - reconnectStartedAt)
-    return base + Math.floor(random() * Math.min(30_000, Math.max(5000, base / 2)))
-  }
-
-  function forgetAttempts(): void {
-    reconnectAttempts = 0
-    reconnectStartedAt = null
-  }
-
   function stopRealtimeGatewayConnection(): void {
-    cancelReconnect?.()
-    cancelReconnect = null
+    reconnect.cancel()
     cancelPing()
     preparing = null
     lastOpenAt = lastInboundAt = lastPongAt = identityAcceptedAt = 0
@@ -282,7 +258,7 @@ export function createGateway(needs: GatewayNeeds) {
       lastInboundAt: lastInboundAt || null,
       lastPongAt: lastPongAt || null,
       identityAcceptedAt: identityAcceptedAt || null,
-      reconnectAttempts,
+      reconnectAttempts: reconnect.attempts(),
       registration: registration.getDesktopRegistrationConnectionState(),
     }
   }
@@ -301,7 +277,6 @@ export function createGateway(needs: GatewayNeeds) {
     startRealtimeGatewayConnection,
     stopRealtimeGatewayConnection,
     reconnectRealtimeGatewayNow,
-    getRealtimeReconnectDelayMs,
     getRealtimeGatewayStatus,
     publishRealtimeGatewayStatus,
 
@@ -309,7 +284,7 @@ export function createGateway(needs: GatewayNeeds) {
     restart(): boolean {
       if (!hasSavedClass()) return false
       stopRealtimeGatewayConnection()
-      forgetAttempts()
+      reconnect.startOver()
       const started = startRealtimeGatewayConnection()
       publishRealtimeGatewayStatus('manual-reconnect')
       return started
@@ -353,7 +328,7 @@ export function createGateway(needs: GatewayNeeds) {
     noteIdentityAccepted(frame: Fields) {
       console.info('[gateway] identity accepted:', firstText(frame, 'classId', 'deviceId'))
       if (routes.enabled) routes.success(server.getDesktopServerBaseUrl())
-      forgetAttempts()
+      reconnect.startOver()
       identityAcceptedAt = lastPongAt = clock.now()
       publishRealtimeGatewayStatus('identity-accepted')
       needs.sendDeviceHeartbeat()
@@ -368,11 +343,4 @@ const write = ({ socket }: Link, frame: GatewayFrame) => socket.send(JSON.string
 /** 1013 always says that the server hands over; the others only when they repeat. */
 function isRouteFailure(code: number, attempts: number): boolean {
   return code === 1013 || (attempts > 0 && [1006, 1011, 1012, 1014, 1015].includes(code))
-}
-
-function slowBackOff(elapsedMs: number): number {
-  const minutes = elapsedMs / 60_000
-  if (minutes < 3) return 30_000
-  if (minutes < 5) return 60_000
-  return minutes < 30 ? 120_000 : 300_000
 }

@@ -7,7 +7,7 @@ import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
 import type { RuntimeIdentity } from '../../desktop/main/runtime-identity'
 import { normalWindowBounds } from '../../desktop/main/window-bounds'
-import { isFields, text } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import type { RequestTeacherApprovalBeforeExit } from '../../remote-control/main/exit-flow'
 import { createAuthSession } from './auth-session'
 import type { Connection } from './connection'
@@ -15,10 +15,10 @@ import { type CurrentLogin, createCurrentLogin } from './current-login'
 import { createDeviceIdentity } from './device-identity'
 import { createDeviceRegistration } from './device-registration'
 import { createDuplicateLogin } from './duplicate-login'
-import { failureText } from './envelope'
 import { createFrameDispatcher } from './frame-dispatcher'
 import { createMainWindowFrames } from './frame-dispatcher-main-window'
 import { createGateway, type Gateway } from './gateway'
+import { gatewayChannels } from './gateway-channels'
 import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat, type HeartbeatNeeds } from './heartbeat'
@@ -156,22 +156,8 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
   logoutChannels({ channels, senders, logout, requestTeacherApprovalBeforeExit: needs.requestTeacherApprovalBeforeExit })
+  gatewayChannels({ ...core, gateway, manualReconnect })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
-  channels.answer('get-realtime-gateway-status', senders.anyPage, gateway.getRealtimeGatewayStatus)
-  channels.answer('get-desktop-manual-reconnect-status', senders.anyPage, manualReconnect.state)
-  channels.answer('desktop-manual-reconnect', senders.anyPage, () =>
-    core.isQuiting()
-      ? { accepted: false, busy: false, phase: 'failed', message: '正在退出，请稍候。', retryAt: 0 }
-      : manualReconnect.request(),
-  )
-  channels.answer('gateway-send', senders.anyPage, (frame) => {
-    if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
-    try {
-      return gateway.sendRealtimeGatewayPayload(frame)
-    } catch (error) {
-      return { success: false, message: failureText(error, '消息没有发出，请稍后重试') }
-    }
-  })
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
     const auth = login.authDataPayload()
     // The window's own page hears it, whichever of its frames asked, and tells the others.

@@ -53,3 +53,5 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
     dispose: () => stopWaiting(),
   }
 }
+
+export type ManualReconnect = ReturnType<typeof createManualReconnect>

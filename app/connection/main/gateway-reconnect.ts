@@ -1,0 +1,48 @@
+import type { Clock } from '../../desktop/main/clock'
+
+/** When the next connection is made. Only one waits at a time, and each failure makes the wait longer. */
+export function createGatewayReconnect({ clock, random, canMove }: { clock: Clock; random: () => number; canMove: boolean }) {
+  let cancel: (() => void) | null = null
+  let attempts = 0
+  let startedAt: number | null = null
+
+  return {
+    isWaiting: () => cancel !== null,
+    attempts: () => attempts,
+
+    delayMs(): number {
+      // With another server to go to, nobody has to wait until this one is back.
+      if (canMove) return Math.min(30_000, 1000 * 2 ** Math.min(attempts, 4)) + Math.floor(random() * 1000)
+      startedAt ??= clock.now()
+      const base = slowBackOff(clock.now() - startedAt)
+      return base + Math.floor(random() * Math.min(30_000, Math.max(5000, base / 2)))
+    },
+
+    after(delayMs: number, connect: () => void): void {
+      attempts += 1
+      console.info(`[gateway] attempt ${attempts} in ${Math.round(delayMs / 1000)} s`)
+      cancel = clock.after(delayMs, () => {
+        cancel = null
+        connect()
+      })
+    },
+
+    cancel(): void {
+      cancel?.()
+      cancel = null
+    },
+
+    /** A connection stands, or a person wants one: the waits start over. */
+    startOver(): void {
+      attempts = 0
+      startedAt = null
+    },
+  }
+}
+
+function slowBackOff(elapsedMs: number): number {
+  const minutes = elapsedMs / 60_000
+  if (minutes < 3) return 30_000
+  if (minutes < 5) return 60_000
+  return minutes < 30 ? 120_000 : 300_000
+}
