@@ -9,9 +9,9 @@ import { text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../wallpaper/main/display-settings'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
 import { createClassDataCache } from './class-data-cache'
+import { classDataChannels } from './class-data-channels'
 import { createClassDataFile } from './class-data-file'
 import { joinClassDataFrames } from './class-data-frames'
-import { classDataReaders } from './class-data-readers'
 import { createClassDataSync } from './class-data-sync'
 import { createClientClassDataService } from './client-class-data'
 import { homeRenderStatus } from './home-render-status'
@@ -58,7 +58,7 @@ export function createClassData(core: Core, { connection, mainWindow, displaySet
   const { requestClassDataSync } = createClassDataSync({ clock, connection })
 
   joinClassDataFrames({ clock, connection, store, cache, announcer, mainWindow })
-  classDataReaders({ channels, senders, connection, store })
+  classDataChannels({ channels, senders, connection, store })
   channels.answer('request-class-data-sync', senders.anyPage, (wanted) => requestClassDataSync(wanted?.modules))
   if (recordHomeRenderStatus) homeRenderStatus({ ...core, accepts: store.accepts })
 

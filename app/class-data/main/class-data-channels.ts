@@ -28,7 +28,7 @@ const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
 
 const LOCAL_MODULES: readonly string[] = ['attendanceToday', 'dutyToday', 'students', 'seatLayout', 'studentGroups', 'dailyCatalog']
 
-export interface ClassDataReaderNeeds {
+export interface ClassDataChannelNeeds {
   channels: Channels
   senders: Senders
   connection: Pick<Connection, 'readAuthData' | 'authDataPayload' | 'classId' | 'server'>
@@ -36,7 +36,7 @@ export interface ClassDataReaderNeeds {
 }
 
 /** The ways in which pages read the class's data. What a page may not read is refused with an English text; users never see it. */
-export function classDataReaders({ channels, senders, connection, store }: ClassDataReaderNeeds): void {
+export function classDataChannels({ channels, senders, connection, store }: ClassDataChannelNeeds): void {
   /** Brings modules as up to date as a page wants them. */
   async function prepare(modules: ClassDataModule[], classId: unknown, mode: ReadMode): Promise<void> {
     let isSameLogin = true
