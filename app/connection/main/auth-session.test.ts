@@ -54,13 +54,13 @@ test('credentials are never in clear on the disk, and a file of an earlier versi
   const file = join(userData, 'auth.json')
   const stored = () => readFileSync(file, 'utf8')
   writeFileSync(file, JSON.stringify({ ...AUTH, class_code: '2468', school_id: 12 }))
-  assert.deepEqual([readAuthData()?.class_code, readAuthData()?.schoolId], ['2468', 12])
+  assert.deepEqual(readAuthData(), { ...AUTH, classCode: '2468', schoolId: 12 })
 
   authSession.patch(authSession.capture(), { deviceToken: 'secret' })
   for (const credential of [AUTH.token, AUTH.sessionToken, '2468', 'secret']) assert.ok(!stored().includes(credential), credential)
   assert.match(stored(), /"className": "三年二班"/)
   assert.equal(statSync(file).mode & 0o077, 0)
-  assert.deepEqual(readAuthData(), { ...AUTH, class_code: '2468', school_id: 12, schoolId: 12, deviceToken: 'secret' })
+  assert.deepEqual(readAuthData(), { ...AUTH, classCode: '2468', schoolId: 12, deviceToken: 'secret' })
 
   context.mock.method(console, 'error', () => {})
   for (const damaged of ['', '{"token": "sec', '[]', '{}']) {

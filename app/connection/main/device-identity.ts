@@ -13,8 +13,6 @@ export interface DeviceIdentityNeeds {
   version: string
 }
 
-const NO_DEVICE = { deviceId: undefined, device_id: undefined, deviceToken: undefined, device_token: undefined }
-
 /** The name that this installation keeps at the school through every login. */
 export function createDeviceIdentity({ clock, settings, authSession, readAuthData, version }: DeviceIdentityNeeds) {
   /** The login as it is to be used with the server, its UID settled here, in the settings and in the saved login. */
@@ -30,7 +28,7 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
     settings.setSync('desktopDevice.uid', { ...knownUids, stable: deviceUid, [ownClass]: deviceUid })
     if (migrated) noteMigration(legacyDeviceUid)
 
-    const changes = { deviceUid, device_uid: deviceUid, ...(resetDeviceCredentials && NO_DEVICE) }
+    const changes = { deviceUid, ...(resetDeviceCredentials && { deviceId: undefined, deviceToken: undefined }) }
     if (resetDeviceCredentials || text(readAuthData()?.deviceUid) !== deviceUid) authSession.patch(scope, changes)
     return { authData: { ...authData, ...changes }, deviceUid, migrated }
   }

@@ -48,8 +48,8 @@ export function resolveInstallationDeviceUid(stored: {
 
 /** A device belongs to a class, so the class's credentials come first; a teacher's session may have ended meanwhile. */
 export function getDeviceRegistrationAuthTokens(auth: unknown): string[] {
-  const { classToken, classCode, class_code, token, sessionToken, accessToken, jwt } = fields(auth)
-  return uniqueNonEmptyStrings([classToken, classCode, class_code, token, sessionToken, accessToken, jwt])
+  const { classToken, classCode, token, sessionToken, accessToken, jwt } = fields(auth)
+  return uniqueNonEmptyStrings([classToken, classCode, token, sessionToken, accessToken, jwt])
 }
 
 export function getDeviceRegistrationAuthFingerprint(tokens: readonly unknown[]): string {

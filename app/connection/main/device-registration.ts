@@ -170,15 +170,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const deviceId = firstText(device, 'id') || text(auth.deviceId)
     const deviceToken = firstText(device, 'deviceToken', 'device_token') || text(auth.deviceToken)
     const { hostname: _, ...systemFields } = system
-    const patched = authSession.patch(scope, {
-      deviceUid,
-      device_uid: deviceUid,
-      deviceId,
-      device_id: deviceId,
-      deviceToken,
-      device_token: deviceToken,
-      ...systemFields,
-    })
+    const patched = authSession.patch(scope, { deviceUid, deviceId, deviceToken, ...systemFields })
     if (!patched) return DISCARDED
     // Replaces the failures that stand below the same key as well.
     settings.setSync(cacheKey, {

@@ -5,20 +5,11 @@ import { isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 
 /** Protected on disk. All other fields stay legible. */
-const CREDENTIALS = [
-  'token',
-  'sessionToken',
-  'accessToken',
-  'jwt',
-  'classToken',
-  'classCode',
-  'class_code',
-  'deviceToken',
-  'device_token',
-] as const
+const CREDENTIALS = ['token', 'sessionToken', 'accessToken', 'jwt', 'classToken', 'classCode', 'deviceToken'] as const
 
-/** Earlier versions wrote these in another spelling. From here on there is one. */
+/** Earlier versions wrote these in another spelling, or in both. From here on there is one. */
 const OLD_SPELLINGS = {
+  classCode: 'class_code',
   classId: 'class_id',
   className: 'class_name',
   schoolId: 'school_id',
@@ -94,7 +85,10 @@ function parse(content: string, protectedText: ProtectedText): AuthData | null {
   // An empty record is what a logout leaves where the file could not be deleted.
   if (!isFields(stored) || !Object.keys(stored).length) return null
   const auth: AuthData = { ...stored }
-  for (const [name, old] of Object.entries(OLD_SPELLINGS)) if (!text(stored[name]) && old in stored) auth[name] = stored[old]
+  for (const [name, old] of Object.entries(OLD_SPELLINGS)) {
+    if (!text(auth[name]) && old in auth) auth[name] = auth[old]
+    delete auth[old]
+  }
   for (const name of CREDENTIALS) {
     const credential = auth[name]
     if (typeof credential === 'string' && credential) auth[name] = protectedText.unprotect(credential)

@@ -21,7 +21,7 @@ export interface CloudSpeechRequest {
 }
 
 /** Any of these may be the one that the speech service of a school accepts. */
-const CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token', 'classToken', 'classCode', 'class_code']
+const CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token', 'classToken', 'classCode']
 
 /** Speech that the school's server makes. */
 export function createCloudSpeech({ http, server, readAuthData }: Pick<Connection, 'http' | 'server' | 'readAuthData'>) {
