@@ -51,7 +51,7 @@ function startClient(start: ClientStart) {
     recordHomeRenderStatus: start.switches.showMainWindow,
   })
   const classTools = createClassTools(core, { connection, classData })
-  const media = createMedia(core, { connection })
+  const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, {
     ...wallpaper,
     ...remoteControl,

@@ -16,7 +16,6 @@ import { createDeviceIdentity } from './device-identity'
 import { createDeviceRegistration } from './device-registration'
 import { createDuplicateLogin } from './duplicate-login'
 import { createFrameDispatcher } from './frame-dispatcher'
-import { createMainWindowFrames } from './frame-dispatcher-main-window'
 import { createGateway, type Gateway } from './gateway'
 import { gatewayChannels } from './gateway-channels'
 import { createSocketOpener } from './gateway-socket'
@@ -144,15 +143,12 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   gateway.on('status', (status) => mainWindow.postDashboardWindowMessage('dashboard-gateway-status', status))
   gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
 
-  const mainWindowFrames = createMainWindowFrames({ announcer, mainWindow })
   frames.handle('identity:accepted', gateway.noteIdentityAccepted)
   frames.handle('pong', gateway.notePong)
   frames.handle('class.already.online', ({ message }) => onAlreadyOnline(text(message)))
   frames.handle('desktop.update.queued', ({ version, maxConcurrentDownloads, retryAfterSeconds }) =>
     console.info('[update] queued by the server:', { version, maxConcurrentDownloads, retryAfterSeconds }),
   )
-  frames.handle('file.transfer', mainWindowFrames.fileTransfer)
-  frames.handle('camera.signal', mainWindowFrames.cameraSignal)
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
   logoutChannels({ channels, senders, logout, requestTeacherApprovalBeforeExit: needs.requestTeacherApprovalBeforeExit })
@@ -188,7 +184,6 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     showLoginWindow: loginWindow.showLoginWindow,
     verifyToken: flows.verifyToken,
     ...createSchoolRefresh(school),
-    dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,
     /** Once the platform is ready. */
     start: watch.start,
     /** At quitting; harmless when repeated. */

@@ -1,12 +1,5 @@
 import type { AuthDataPayload } from './auth'
-import type {
-  CameraControlCommand,
-  GatewayFrame,
-  GatewaySendResult,
-  ManualReconnectState,
-  PublishedGatewayStatus,
-  RealtimeGatewayStatus,
-} from './gateway'
+import type { GatewayFrame, GatewaySendResult, ManualReconnectState, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
 import type * as login from './login-channels'
 
 export type Requests = login.Requests & {
@@ -28,8 +21,4 @@ export type Pushes = login.Pushes & {
   'realtime-gateway-status': (status: PublishedGatewayStatus) => void
   /** `auth`: another class may be logged in. */
   'paper-grading-state-changed': (change: { kind: 'auth' | 'records' }) => void
-  // Frames of the gateway, as they came.
-  'file-transfer-signal': (frame: Readonly<Record<string, unknown>>) => void
-  'camera-signal': (frame: Readonly<Record<string, unknown>>) => void
-  'camera-control': (command: CameraControlCommand) => void
 }

@@ -43,12 +43,3 @@ export type ManualReconnectState = {
   message: string
   retryAt: number
 }
-
-/** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
-export type CameraControlCommand = {
-  type: 'camera-control'
-  action: string
-  requestId: string
-  deviceId: string
-  [field: string]: unknown
-}

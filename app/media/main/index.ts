@@ -2,16 +2,18 @@ import { join } from 'node:path'
 import { app, dialog, type SaveDialogOptions, screen, shell } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
 import { text } from '../../desktop/shared/read'
 import { createDownloadFile } from './download'
 import { createImageViewer } from './image-viewer'
+import { createMainWindowFrames } from './main-window-frames'
 import { createOpenFile } from './open-file'
 import { createPrintFile } from './print-file'
 import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
 
-/** Files that come from the school: fetched, kept, opened and printed. */
-export function createMedia(core: Core, { connection }: { connection: Connection }) {
+/** Files that come from the school: fetched, kept, opened and printed; and the way of teachers to the classroom's camera. */
+export function createMedia(core: Core, { connection, mainWindow }: { connection: Connection; mainWindow: MainWindowControl }) {
   const { clock, settings, channels, senders } = core
   const desktopFolder = () => app.getPath('desktop')
   const downloadsFolder = () => app.getPath('downloads')
@@ -50,7 +52,14 @@ export function createMedia(core: Core, { connection }: { connection: Connection
   channels.answer('get-download-path', senders.anyPage, getFileDownloadPath)
   channels.answer('find-received-file', senders.anyPage, receivedFiles.find)
 
-  return { receiveFile: receivedFiles.receive }
+  const mainWindowFrames = createMainWindowFrames({ ...core, mainWindow })
+  connection.onFrame('file.transfer', mainWindowFrames.fileTransfer)
+  connection.onFrame('camera.signal', mainWindowFrames.cameraSignal)
+
+  return {
+    receiveFile: receivedFiles.receive,
+    dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,
+  }
 }
 
 export type Media = ReturnType<typeof createMedia>

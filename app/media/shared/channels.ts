@@ -1,3 +1,5 @@
+import type { Fields } from '../../desktop/shared/read'
+
 /** A file to fetch. Without `autoSave` the user is asked where to keep it. */
 export type FileDownloadRequest = {
   url: string
@@ -24,6 +26,15 @@ export type FileActionResult = { status: 'success' | 'error'; message: string }
 /** Without a path the file is looked for on the desktop. */
 export type FileReference = { fileName: string; filePath?: string }
 
+/** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
+export type CameraControlCommand = {
+  type: 'camera-control'
+  action: string
+  requestId: string
+  deviceId: string
+  [field: string]: unknown
+}
+
 export type Requests = {
   /** The folder that received files are kept in. */
   'get-download-path': () => string
@@ -44,4 +55,8 @@ export type Pushes = {
   'file-open-result': (result: FileActionResult) => void
   /** To the image viewer: the address of its picture. */
   'image-path': (address: string) => void
+  // To the main window's page: frames of the gateway, as they came.
+  'file-transfer-signal': (frame: Fields) => void
+  'camera-signal': (frame: Fields) => void
+  'camera-control': (command: CameraControlCommand) => void
 }

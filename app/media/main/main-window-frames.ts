@@ -1,8 +1,10 @@
 import type { BrowserWindow } from 'electron'
 import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
+import type { MainWindowControl } from '../../desktop/main/main-window'
 import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
-import { type Fields, fields, first, firstText, isFields } from '../../desktop/shared/read'
-import type { CameraControlCommand } from '../shared/gateway'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { type Fields, fields, first, firstText } from '../../desktop/shared/read'
+import type { CameraControlCommand } from '../shared/channels'
 
 /** Frames that the main window's page deals with: files, and the camera. */
 export function createMainWindowFrames({
@@ -10,7 +12,7 @@ export function createMainWindowFrames({
   mainWindow,
 }: {
   announcer: Announcer
-  mainWindow: { current(): BrowserWindow | null; createMainWindow(options?: { showExisting?: boolean }): void }
+  mainWindow: Pick<MainWindowControl, 'current' | 'createMainWindow'>
 }) {
   /** Nothing sent to a page that is still loading would be heard. */
   function deliver(push: (window: BrowserWindow) => void): void {
@@ -33,7 +35,7 @@ export function createMainWindowFrames({
     },
 
     /** Passes a teacher's camera command on. The camera itself tells the teacher how it went. */
-    dispatchCameraControlToRenderer(message: object): { success: true; action: string } | { success: false; message: string } {
+    dispatchCameraControlToRenderer(message: object): Outcome<{ action: string }> {
       const command = cameraControlCommand(fields(message))
       if (!command.action) return { success: false, message: 'Camera control action is missing' }
       deliver((window) => announcer.pushToWindow(window, 'camera-control', command))
@@ -43,7 +45,7 @@ export function createMainWindowFrames({
 }
 
 function cameraControlCommand(message: Fields): CameraControlCommand {
-  const metadata = isFields(message.metadata) ? message.metadata : {}
+  const metadata = fields(message.metadata)
   const given = parseRemoteCommandContent(message)
   const sources = [given, metadata, message]
   const either = (...names: string[]) => sources.map((source) => firstText(source, ...names)).find(Boolean) ?? ''
