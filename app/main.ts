@@ -27,7 +27,7 @@ function startClient(start: ClientStart) {
   const quit = createQuitSequence({
     quit: () => app.quit(),
     restores: [],
-    cleanUps: [() => broadcast.stop(), () => speech.close(), () => classData.stop(), () => connection.stop()],
+    cleanUps: [() => broadcast.stop(), () => speech.stop(), () => classData.stop(), () => connection.stop()],
   })
   const core = createCore({ ...start, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
   const remoteControl = createRemoteControl(core, quit)

@@ -108,10 +108,6 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
     visibleImmediateBroadcastExists: () =>
       queue.busy() || display.hasWaitingPictures() || windows.live().some(({ priority }) => priority === 'immediate'),
-    /** It goes when the floating widgets do. */
-    closeDailySafetyDisplay() {
-      for (const one of windows.live()) if (one.page === 'daily-safety-display') windows.close(one)
-    },
     /** At quitting; harmless when repeated. */
     stop() {
       clearBroadcastDisplay()

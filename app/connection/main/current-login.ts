@@ -16,8 +16,6 @@ export type LoginEvents = {
   restored: (auth: AuthData) => void
   /** Nobody is logged in any more. */
   loggedOut: () => void
-  /** The main window is about to get the login. */
-  shown: () => void
 }
 
 /** What the login needs of the main window. */
@@ -65,7 +63,6 @@ export function createCurrentLogin({
   }
 
   function sendDashboardAuthData(auth = readAuthData(), { minimizeAfterLoad = false } = {}): boolean {
-    events.tell('shown')
     const window = mainWindow.current()
     if (!auth || !window) return false
     const deliver = () => {

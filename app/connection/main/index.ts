@@ -111,7 +111,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     onLoaded: prepareHttp,
   })
   const flows = createLoginFlows({ ...school, ...login, isActiveLoginSender: loginWindow.isActiveLoginSender })
-  const logout = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })
+  const performLogoutAccount = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })
   const duplicateLogin = createDuplicateLogin({
     clock,
     authSession,
@@ -120,7 +120,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
       gateway.stopRealtimeGatewayConnection()
     },
     showMessageBox: (options) => dialog.showMessageBox(options),
-    performLogoutAccount: logout.performLogoutAccount,
+    performLogoutAccount,
   })
   const watch = createGatewayWatch({
     clock,
@@ -151,7 +151,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   )
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
-  logoutChannels({ channels, senders, logout, requestTeacherApprovalBeforeExit: needs.requestTeacherApprovalBeforeExit })
+  logoutChannels({ ...core, ...needs, performLogoutAccount })
   gatewayChannels({ ...core, gateway, manualReconnect })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
@@ -178,8 +178,6 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   return {
     ...connection,
     login,
-    logout,
-    gateway,
     createLoginWindow: loginWindow.createLoginWindow,
     showLoginWindow: loginWindow.showLoginWindow,
     verifyToken: flows.verifyToken,

@@ -138,17 +138,16 @@ test('the picture of a code is found wherever the server keeps it', async (conte
 })
 
 test('a logout leaves no saved login, and the login window is there before the main window has gone', async (context) => {
-  const { userData, authSession, savedLogin } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
+  const { userData, savedLogin } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
   const steps: string[] = []
-  const logout = createLogout({
-    invalidateLoginWork: authSession.invalidate,
+  const performLogoutAccount = createLogout({
+    invalidateLoginWork: () => steps.push(`work ends, login saved: ${savedLogin.readAuthData() !== null}`),
     deleteAuthData: savedLogin.deleteAuthData,
     closeMainWindowWithoutFloatingRestore: () => steps.push('main window'),
     createLoginWindow: () => steps.push('login window'),
   })
-  logout.on('courseCard', () => steps.push(`course card, login saved: ${savedLogin.readAuthData() !== null}`))
-  logout.performCourseCardLogout()
-  assert.deepEqual(steps, ['course card, login saved: true', 'main window', 'login window'])
+  performLogoutAccount()
+  assert.deepEqual(steps, ['work ends, login saved: true', 'main window', 'login window'])
   assert.ok(!existsSync(join(userData, 'auth.json')))
 })
 

@@ -27,7 +27,7 @@ export function createSpeech(
   const chain = createSpeechChain({ ...core, cloud, playSound, edgeTTS, windowsTTS })
 
   /** A request as pages write it; `ending` ends it early. */
-  function speak(asked: unknown, ending?: AbortController, systemVoiceFirst = false) {
+  function speak(asked: unknown, ending: AbortController, systemVoiceFirst: boolean) {
     const { rate, volume, deadlineAt } = fields(asked)
     const request: SpeechRequest = {
       requestId: firstText(asked, 'requestId'),
@@ -79,10 +79,8 @@ export function createSpeech(
   })
 
   return {
-    speak,
-    stopDesktopTtsPlayback: chain.stop,
     /** At quitting: programs that speak would outlive the client. */
-    close() {
+    stop() {
       if (chain.isUnderWay()) void chain.stop()
     },
   }
