@@ -4,7 +4,7 @@ import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
 import { createConnection } from './connection/main'
 import { createDashboard } from './dashboard/main'
-import { createCore, createMainWindow } from './desktop/main'
+import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createQuitSequence } from './desktop/main/quit'
 import { giveUp, runClient } from './desktop/main/run-client'
@@ -33,7 +33,7 @@ function startClient(start: ClientStart) {
   const remoteControl = createRemoteControl(core, quit)
   const wallpaper = createWallpaper(core)
   const widgets = createWidgets(core)
-  const { mainWindow, startupPolicy } = createMainWindow(core, {
+  const { mainWindow, startupPolicy } = createDesktop(core, {
     ...start,
     ...wallpaper,
     ...remoteControl,

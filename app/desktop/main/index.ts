@@ -79,7 +79,7 @@ export function createCore({
 }
 
 /** The main window with its tray and its minimum size, and how the client is to come up. */
-export function createMainWindow(
+export function createDesktop(
   core: Core,
   needs: {
     identity: RuntimeIdentity
