@@ -44,7 +44,7 @@ test('a tool reads its class, at once where this PC knows it, and hears of chang
   const late = read('students', { classId: 7, forceRefresh: true })
   push('client-class-data-updated', { classId: '7', keys: ['students'] })
   fromElsewhere('dashboard-auth-data', { classId: 9 })
-  fromShell('dashboard-auth-data', { class_id: 8 })
+  fromShell('dashboard-auth-data', { classId: 8 })
   release()
   await assert.rejects(late, { message: '班级已切换' })
   await settle()

@@ -100,4 +100,4 @@ function tellListeners(): void {
 listen('client-class-data-updated', noteChange)
 listen('set-auth-data', ({ classId }) => void classToolData.bind(classId))
 hearShell('dashboard-client-class-data-updated', noteChange)
-hearShell('dashboard-auth-data', (auth) => void classToolData.bind(firstText(auth, 'classId', 'class_id')))
+hearShell('dashboard-auth-data', (auth) => void classToolData.bind(auth.classId))

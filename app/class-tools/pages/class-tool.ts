@@ -102,10 +102,10 @@ export const insteadOfContent = (name: IconName, message: string) => html`<p cla
 
 function toolClass(auth: unknown) {
   return {
-    classId: firstText(auth, 'classId', 'class_id'),
+    classId: firstText(auth, 'classId'),
     token: firstText(auth, 'sessionToken', 'token'),
-    className: firstText(auth, 'className', 'class_name'),
-    schoolName: firstText(auth, 'schoolName', 'school_name'),
+    className: firstText(auth, 'className'),
+    schoolName: firstText(auth, 'schoolName'),
   }
 }
 

@@ -38,7 +38,7 @@ export function trayRandomCallRoster({
       .filter(({ name, members }) => name && members)
 
   return {
-    className: firstText(auth, 'className', 'class_name') || '当前班级',
+    className: firstText(auth, 'className') || '当前班级',
     students: [...names.values()],
     schemes: list(fields(studentGroups).schemes)
       .map((scheme) => ({ name: firstText(scheme, 'name') || '班级分组', groups: groupsOf(scheme) }))

@@ -87,7 +87,7 @@ test('a typed count becomes one that can be drawn', () => {
 
 test('the roster has each pupil once, and the groups and schemes that hold any of them', () => {
   const roster = trayRandomCallRoster({
-    auth: { class_name: '三年级二班' },
+    auth: { className: '三年级二班' },
     students: [
       { id: 1, name: '王一诺' },
       { student_id: '2', student_name: ' 李沐辰 ' },

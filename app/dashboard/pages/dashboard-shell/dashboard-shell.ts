@@ -43,7 +43,7 @@ listen('edge-shortcuts-open-settings', (group) => {
   if (group === 'shortcuts' || group === 'wallpaper') navigate('settings', 'settings', { category: 'displayTab', group })
 })
 listen('auth-data', (auth) => {
-  showClassIdentity({ schoolName: firstText(auth, 'schoolName', 'school_name'), className: firstText(auth, 'className', 'class_name') })
+  showClassIdentity({ schoolName: text(auth.schoolName), className: text(auth.className) })
   withFrames(({ logIn }) => logIn(auth))
 })
 
