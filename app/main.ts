@@ -43,7 +43,7 @@ function startClient(start: ClientStart) {
   })
   const dashboard = createDashboard(core, { mainWindow, ...remoteControl, ...widgets })
 
-  const connection = createConnection(core, { ...start, ...wallpaper, ...remoteControl, mainWindow })
+  const connection = createConnection(core, { ...start, ...wallpaper, ...widgets, ...remoteControl, mainWindow })
   const classData = createClassData(core, {
     ...wallpaper,
     connection,

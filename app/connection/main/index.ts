@@ -23,8 +23,8 @@ import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat, type HeartbeatNeeds } from './heartbeat'
 import { createHttp, prepareHttp } from './http'
 import { createLoginFlows } from './login-flows'
-import { createLoginWindow, type LoginChoices, type LoginWindowNeeds, loginChannels } from './login-window'
-import { createLogout, logoutChannels } from './logout'
+import { createLoginWindow, type LoginChoices, loginChannels } from './login-window'
+import { createLogout, type LogoutNeeds, logoutChannels } from './logout'
 import { createManualReconnect } from './manual-reconnect'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
@@ -36,7 +36,7 @@ import { createTrustingAgent, systemRoots } from './trusted-roots'
 
 export interface ConnectionNeeds
   extends Pick<HeartbeatNeeds, 'remoteShutdown' | 'remoteClassroom'>,
-    Pick<LoginWindowNeeds, 'closeWelcomeWallpaperWindow'> {
+    Pick<LogoutNeeds, 'closeWelcomeWallpaperWindow' | 'setCourseDisplayEnabled' | 'hideFloatingWindow'> {
   identity: RuntimeIdentity
   environment: NodeJS.ProcessEnv
   switches: ClientStart['switches']
@@ -111,7 +111,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     onLoaded: prepareHttp,
   })
   const flows = createLoginFlows({ ...school, ...login, isActiveLoginSender: loginWindow.isActiveLoginSender })
-  const performLogoutAccount = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })
+  const logout = createLogout({ ...needs, ...mainWindow, ...loginWindow, ...login, deleteAuthData })
   const duplicateLogin = createDuplicateLogin({
     clock,
     authSession,
@@ -120,7 +120,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
       gateway.stopRealtimeGatewayConnection()
     },
     showMessageBox: (options) => dialog.showMessageBox(options),
-    performLogoutAccount,
+    performLogoutAccount: logout.performLogoutAccount,
   })
   const watch = createGatewayWatch({
     clock,
@@ -151,7 +151,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   )
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
-  logoutChannels({ ...core, ...needs, performLogoutAccount })
+  logoutChannels({ ...core, ...needs, logout })
   gatewayChannels({ ...core, gateway, manualReconnect })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {

@@ -21,7 +21,7 @@ export type Messages = {
   'remember-pass-phrase': (passPhrase: string) => void
   /** Logs the class out, after a teacher's approval where the school wants one. */
   logout: () => void
-  /** The same from the course card. */
+  /** The same from the course card; the floating widgets go too. */
   'logout-account': () => void
 }
 

@@ -4,6 +4,7 @@ import type { OpenPage } from './feature-window'
 import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
 import type { RunCommand } from './run-command'
+import type { RuntimeIdentity } from './runtime-identity'
 import type { Senders } from './senders'
 import type { Settings } from './settings'
 import type { WindowPlacement } from './window-bounds'
@@ -29,6 +30,7 @@ export interface Core {
   platform: NodeJS.Platform
   version: string
   displayName: string
+  windowTitles: RuntimeIdentity['windowTitles']
   debug: boolean
   /** True from the first moment of quitting: no new work starts then. */
   isQuiting: () => boolean

@@ -73,6 +73,7 @@ export function createCore({
     platform: process.platform,
     version: identity.version,
     displayName: identity.displayName,
+    windowTitles: identity.windowTitles,
     debug,
     isQuiting,
   }
@@ -92,7 +93,7 @@ export function createDesktop(
     quitWithApproval: () => void
   },
 ) {
-  const { clock, settings, displayName } = core
+  const { clock, settings, displayName, windowTitles } = core
   const { widgets, displaySettings } = needs
   const readDisplaySettings = displaySettings.getWelcomeQuoteSettingsSync
   const startupPolicy = createStartupPolicy({
@@ -114,7 +115,7 @@ export function createDesktop(
     ...core,
     ...widgets,
     bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea),
-    title: displayName,
+    title: windowTitles.main,
     showMainWindowSwitch: needs.switches.showMainWindow,
     startMinimized: () => startupPolicy.get().startMinimized,
     showWelcomeOnStartup: () => readDisplaySettings().showWelcomeOnStartup,

@@ -28,9 +28,20 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     updateAppId: named('updateAppId') || 'desktop-broadcast',
     updateFeedPath: (named('updateFeedPath') || 'desktop-updates').replace(/^\/+|\/+$/g, ''),
     disableUpdates: Boolean(runtime.disableUpdates),
+    disableLocalPersonCount: runtime.disableLocalPersonCount === true,
     serverUrl: named('serverUrl'),
     gatewayUrl: named('gatewayUrl'),
     appLockMasterUnlockCode: named('appLockMasterUnlockCode'),
     branding: { baseName, editionName, displayName, footerLines, version, websiteUrl: named('websiteUrl') } satisfies AppBranding,
+    windowTitles: {
+      main: displayName,
+      ranking: `${displayName} - 积分排行榜`,
+      quizCenter: `${displayName} - 答题中心`,
+      wirelessQuiz: '无线作答',
+      qrTest: '二维码测试页',
+      hint: '提示',
+      saveFile: '保存文件',
+      chooseFolder: '选择文件夹保存位置',
+    },
   }
 }

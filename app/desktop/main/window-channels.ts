@@ -9,7 +9,7 @@ const WATCH_AUDIO = 'v2.watchClassroomAudioEnabled'
 
 /** What any page may do with its own window, and with the main one. */
 export function windowChannels({
-  core: { channels, senders, settings, announcer, displayName, debug },
+  core: { channels, senders, settings, announcer, windowTitles, debug },
   mainWindow,
   branding,
   dialog,
@@ -35,7 +35,7 @@ export function windowChannels({
       defaultId: 0,
       cancelId: 1,
       noLink: true,
-      title: text(title) || displayName,
+      title: text(title) || windowTitles.main,
       message: text(message) || '请确认',
       detail: text(detail),
     }

@@ -14,7 +14,7 @@ import { createRequestedFiles } from './requested-files'
 
 /** Files that come from the school: fetched, kept, opened and printed; and the way of teachers to the classroom's camera. */
 export function createMedia(core: Core, { connection, mainWindow }: { connection: Connection; mainWindow: MainWindowControl }) {
-  const { clock, settings, channels, senders } = core
+  const { clock, settings, channels, senders, windowTitles } = core
   const desktopFolder = () => app.getPath('desktop')
   const downloadsFolder = () => app.getPath('downloads')
   const getFileDownloadPath = () => text(settings.getSync('fileDownloadPath')) || desktopFolder()
@@ -30,7 +30,7 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
     downloadsFolder,
     async askWhere(name, window) {
       const question: SaveDialogOptions = {
-        title: '保存文件',
+        title: windowTitles.saveFile,
         buttonLabel: '保存',
         defaultPath: join(downloadsFolder(), name),
         filters: [{ name: 'All files', extensions: ['*'] }],

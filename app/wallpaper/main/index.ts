@@ -17,6 +17,14 @@ export function createWallpaper({ settings, channels, senders }: Core) {
         ...(wallpaper !== null && { welcomeWallpaperMode: wallpaper }),
       })
     },
+    setCourseDisplayEnabled(enabled: boolean) {
+      try {
+        displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: enabled })
+      } catch (error) {
+        // A full disk must not keep a class from logging out.
+        console.error('[display-settings] the course card is not switched:', error)
+      }
+    },
     /** This client cannot change the background yet, and tells who sent one. */
     setWallpaper: async (): Promise<Outcome> => ({ success: false, message: '壁纸设置未完成' }),
     closeWelcomeWallpaperWindow() {},
