@@ -44,7 +44,7 @@ export function createClassDataRequest({ http, server }: Pick<Connection, 'http'
   return async (route: string, auth: AuthData): ReturnType<ClassDataGet> => {
     const headers = { ...bearer(auth, ...CLASS_CREDENTIALS), ...(route.startsWith('/seats/display/') && { 'Cache-Control': 'no-cache' }) }
     const reply = await http({
-      url: `${server.getDesktopServerBaseUrl().replace(/\/+$/, '')}/api/v2${route}`,
+      url: server.resolveServerUrl(`/api/v2${route}`),
       headers: server.getDesktopClientRequestHeaders(auth, headers),
       timeoutMs: 10_000,
     })
