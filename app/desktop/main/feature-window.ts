@@ -43,7 +43,6 @@ export function createPageOpener({
         devTools: debug,
       },
     })
-    window.removeMenu()
     // The page's own title would take the place of the one that names this build.
     if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
     if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
