@@ -47,7 +47,7 @@ export function writeJson(path: string, value: unknown): void {
 /** The file's value, or undefined when it is missing or no JSON. */
 export function readJson(path: string): unknown {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'))
+    return JSON.parse(whenFree(() => readFileSync(path, 'utf8')))
   } catch {
     return undefined
   }
