@@ -46,6 +46,7 @@ export function createAnnouncer({
   }
 }
 
+/** The platform warns of a leak when many listeners wait for one load, so there is one for all. */
 const waiting = new WeakMap<WebContents, (() => void)[]>()
 
 /** Runs `send` once the page has loaded: now, or after the load that is under way. */
