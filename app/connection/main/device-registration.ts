@@ -1,13 +1,13 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
-import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
+import { fields, first, firstText, number, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { RegistrationState } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
 import { getDeviceRegistrationAuthFingerprint, getDeviceRegistrationAuthTokens, shortStableHash } from './device-registration-policy'
-import { bearer, failureText, notRefused, payloadOf } from './envelope'
+import { bearer, failureText, isCredentialRefusal, notRefused, payloadOf } from './envelope'
 import type { Http, HttpReply } from './http'
 import type { SchoolServer } from './server-config'
 import type { DesktopClientSystemInfo, SystemInfo } from './system-info'
@@ -68,8 +68,6 @@ interface Registration {
 
 const DISCARDED = { success: false, discarded: true } as const
 
-const isCredentialRefusal = (statusCode: number) => statusCode === 401 || statusCode === 403
-
 /** Somebody may have mended a refused credential meanwhile, so it is tried again sooner. */
 const longestWait = (statusCode: number) =>
   isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
@@ -102,11 +100,10 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     if (shared) return shared
     const failure = readDesktopDeviceRegistrationFailure(keys.failureKey)
     if (failure) {
-      const { statusCode, nextAttemptAt } = failure
-      const message = isCredentialRefusal(statusCode)
+      const message = isCredentialRefusal(failure.statusCode)
         ? '登录凭证未通过服务器验证，请在连接诊断中修复重试；若仍失败，请重新登录。'
         : '服务器暂未完成设备登记，客户端将在等待后自动重试，也可在设置中修复连接。'
-      return { success: false, deviceUid, statusCode, retryAfterMs: nextAttemptAt - clock.now(), message }
+      return { success: false, deviceUid, ...failure, message }
     }
     const registration = register({ auth, deviceUid, scope, ...keys, system: needs.systemInfo.getDesktopClientSystemInfo() })
       // The login or the settings could not be written: as if the server had not answered.
@@ -193,15 +190,12 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   }
 
   /** The failure that forbids an attempt now, or nothing. */
-  function readDesktopDeviceRegistrationFailure(failureKey: string): DeviceRegistrationFailure | null {
-    const stored = settings.getSync(failureKey)
-    if (!isFields(stored)) return null
-    const { failureCount, statusCode, nextAttemptAt, updatedAt } = numbersOf(stored)
+  function readDesktopDeviceRegistrationFailure(failureKey: string) {
+    const { statusCode, nextAttemptAt, updatedAt } = numbersOf(settings.getSync(failureKey))
     // A failure from the future was noted while the PC's clock was wrong: it would hold for years.
     if (updatedAt > clock.now()) return null
-    const effective = Math.min(nextAttemptAt, (updatedAt || clock.now()) + longestWait(statusCode))
-    if (effective <= clock.now()) return null
-    return { failureCount, statusCode, message: text(stored.message), nextAttemptAt: effective, updatedAt }
+    const retryAfterMs = Math.min(nextAttemptAt, (updatedAt || clock.now()) + longestWait(statusCode)) - clock.now()
+    return retryAfterMs > 0 ? { statusCode, retryAfterMs } : null
   }
 
   /** Notes the failure and how long the next attempt has to wait. */
@@ -254,10 +248,9 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       const keys = keysOf(auth)
       const failure = keys && readDesktopDeviceRegistrationFailure(keys.failureKey)
       if (!failure) return { message: '', retryAfterMs: 0 }
-      const { statusCode, nextAttemptAt } = failure
+      const { statusCode } = failure
       return {
-        statusCode,
-        retryAfterMs: nextAttemptAt - clock.now(),
+        ...failure,
         requiresLogin: isCredentialRefusal(statusCode),
         message:
           statusCode === 403
@@ -278,11 +271,10 @@ function placeOf(auth: AuthData | null) {
 
 function numbersOf(stored: unknown) {
   const { failureCount, statusCode, nextAttemptAt, updatedAt } = fields(stored)
-  const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
   return {
-    failureCount: number(failureCount),
-    statusCode: number(statusCode),
-    nextAttemptAt: number(nextAttemptAt),
-    updatedAt: number(updatedAt),
+    failureCount: number(failureCount) || 0,
+    statusCode: number(statusCode) || 0,
+    nextAttemptAt: number(nextAttemptAt) || 0,
+    updatedAt: number(updatedAt) || 0,
   }
 }

@@ -20,6 +20,9 @@ export function failureText(failure: unknown, own: string): string {
 
 export const isAccepted = (status: number) => status >= 200 && status < 300
 
+/** The server does not take the credentials, or not for this. */
+export const isCredentialRefusal = (status: number | undefined) => status === 401 || status === 403
+
 /** The first filled of the named credentials, as a request header. */
 export function bearer(auth: unknown, ...names: string[]): Record<string, string> {
   const token = firstText(auth, ...(names.length ? names : ['sessionToken', 'token']))

@@ -6,6 +6,7 @@ import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeG
 import type { AuthScope, AuthSession } from './auth-session'
 import { DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, type DeviceRegistration } from './device-registration'
 import { isDesktopClassAlreadyOnlineResult, isDeviceRegistrationRejected } from './device-registration-policy'
+import { isCredentialRefusal } from './envelope'
 import { createGatewayReconnect } from './gateway-reconnect'
 import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
 import type { SchoolServer } from './server-config'
@@ -152,7 +153,7 @@ export function createGateway(needs: GatewayNeeds) {
     const deviceUid = firstText(device, 'deviceUid') || text(own.auth.deviceUid)
     const deviceId = firstText(device, 'deviceId') || text(own.auth.deviceId)
     const token = firstText(device, 'deviceToken') || text(own.auth.deviceToken)
-    const refused = !device.success && (device.statusCode === 401 || device.statusCode === 403)
+    const refused = !device.success && isCredentialRefusal(device.statusCode)
     if (refused || !deviceUid || !token || !(deviceId || device.success)) {
       const wait = (!device.success && device.retryAfterMs) || 0
       own.registrationWaitMs = Math.min(wait, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS)
