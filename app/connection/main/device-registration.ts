@@ -128,7 +128,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const answer = await http({
       method: 'POST',
       url: `${server.getServerOrigin()}/api/v2/devices/register`,
-      headers: server.getDesktopClientRequestHeaders(auth, { ...bearer({ token }), 'Content-Type': 'application/json' }),
+      headers: server.getDesktopClientRequestHeaders(auth, bearer({ token })),
       body: describeDevice(auth, deviceUid, system),
       timeoutMs: 10_000,
     }).catch((error: Error) => error)

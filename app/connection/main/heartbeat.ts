@@ -73,7 +73,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
     const answer = await http({
       method: 'POST',
       url: `${origin}/api/v2/devices/heartbeat`,
-      headers: server.getDesktopClientRequestHeaders(auth, { ...bearer(auth), 'Content-Type': 'application/json' }),
+      headers: server.getDesktopClientRequestHeaders(auth, bearer(auth)),
       body: describe(auth, force),
       timeoutMs: 8000,
     }).catch((error: Error) => error)

@@ -57,7 +57,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     const { status, body } = await http({
       method: 'POST',
       url: address('classes/verify'),
-      headers: { 'Content-Type': 'application/json', Accept: 'application/json', 'User-Agent': 'Vazozoz-Azudavuvo-Rodure' },
+      headers: { Accept: 'application/json', 'User-Agent': 'Vazozoz-Azudavuvo-Rodure' },
       body: { token },
       timeoutMs: TIMEOUT_MS,
     })
