@@ -77,6 +77,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   const classId = () => login.classId()
   const onAlreadyOnline = (message: string) => duplicateLogin.handleDesktopClassAlreadyOnline(message)
   const heartbeat = createHeartbeat({ ...school, ...needs, classId, deviceIdentity, registration, systemInfo, onAlreadyOnline })
+  const sendDeviceHeartbeat = () => void heartbeat.sendDesktopDeviceHeartbeat()
   const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => gateway.noteInbound() })
   const gateway: Gateway = createGateway({
     ...school,
@@ -84,7 +85,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     classId,
     registration,
     openSocket: createSocketOpener({ secureAgent }),
-    sendDeviceHeartbeat: () => void heartbeat.sendDesktopDeviceHeartbeat(),
+    sendDeviceHeartbeat,
     onClassAlreadyOnline: onAlreadyOnline,
     handleGatewayPayload: frames.handleGatewayPayload,
     clientVersion: version,
@@ -127,7 +128,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     gateway,
     powerMonitor,
     powerSaveBlocker,
-    sendDeviceHeartbeat: () => void heartbeat.sendDesktopDeviceHeartbeat(),
+    sendDeviceHeartbeat,
   })
 
   const manualReconnect = createManualReconnect({

@@ -30,10 +30,10 @@ export interface LoginWindowNeeds {
 
 export function createLoginWindow(needs: LoginWindowNeeds) {
   const nothingChosen: LoginChoices = { wallpaper: null, courseDisplay: false }
-  let staged = { ...nothingChosen }
+  let staged = nothingChosen
 
   const window = createFeatureWindow(() => {
-    staged = { ...nothingChosen }
+    staged = nothingChosen
     const created = needs.openPage({
       page: 'login',
       options: {
@@ -70,7 +70,7 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
     /** Gives the choices to the login that applies them; the next one starts without any. */
     takeLoginChoices(): LoginChoices {
       const taken = staged
-      staged = { ...nothingChosen }
+      staged = nothingChosen
       return taken
     },
   }
