@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { Core } from '../../desktop/main/core'
 import type { TtsVoice } from '../shared/channels'
 import type { TtsVoiceKey } from '../shared/voices'
-import { type SpeechEngine, SpeechStopped } from './speech-engine'
+import { createCurrentSpeech, type SpeechEngine } from './speech-engine'
 import type { PlaySound } from './speech-player'
 
 const VOICES: Record<TtsVoiceKey, string> = {
@@ -36,12 +36,7 @@ export function createEdgeTTS({
 }): SpeechEngine<TtsVoiceKey> {
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
-  let current: AbortController | null = null
-
-  async function stop() {
-    current?.abort()
-    current = null
-  }
+  const { say, silence, isCurrentlySpeaking } = createCurrentSpeech()
 
   async function synthesise(text: string, voice: TtsVoiceKey, rate: number, volume: number, file: string, signal: AbortSignal) {
     // A text that begins with a dash would be taken for an option.
@@ -56,8 +51,8 @@ export function createEdgeTTS({
   }
 
   return {
-    stop,
-    isCurrentlySpeaking: () => current !== null,
+    isCurrentlySpeaking,
+    stop: async () => silence(),
 
     async isSupported() {
       const { code } = await runCommand(platform === 'win32' ? 'where' : 'which', ['edge-tts'], { timeoutMs: LIST_TIMEOUT_MS })
@@ -74,24 +69,18 @@ export function createEdgeTTS({
       }
     },
 
-    async speak(text, voice, rate, volume) {
-      await stop()
-      if (!text.trim()) return
-      const speech = new AbortController()
-      current = speech
-      const file = join(folder, `tts_${clock.now()}.mp3`)
-      try {
-        await synthesise(text, voice, rate, volume, file, speech.signal)
-        // The wanted loudness is in the file already.
-        const played = await playSound(pathToFileURL(file).href, 100, speech.signal)
-        if (!played) throw new Error('语音文件播放失败')
-      } catch (error) {
-        throw speech.signal.aborted ? new SpeechStopped() : error
-      } finally {
-        if (current === speech) current = null
-        clock.after(FILE_RELEASE_MS, () => cleanupFile(file))
-      }
-    },
+    speak: (text, voice, rate, volume) =>
+      say(text, async (signal) => {
+        const file = join(folder, `tts_${clock.now()}.mp3`)
+        try {
+          await synthesise(text, voice, rate, volume, file, signal)
+          // The wanted loudness is in the file already.
+          const played = await playSound(pathToFileURL(file).href, 100, signal)
+          if (!played) throw new Error('语音文件播放失败')
+        } finally {
+          clock.after(FILE_RELEASE_MS, () => cleanupFile(file))
+        }
+      }),
   }
 }
 

@@ -17,3 +17,33 @@ export class SpeechStopped extends Error {
     super('Speech stopped')
   }
 }
+
+/** Keeps an engine to one speech at a time. */
+export function createCurrentSpeech() {
+  let current: AbortController | null = null
+
+  function silence() {
+    current?.abort()
+    current = null
+  }
+
+  return {
+    silence,
+    isCurrentlySpeaking: () => current !== null,
+
+    /** Ends the speech before and runs the next one, until its signal ends it. A blank text is only silence. */
+    async say(text: string, run: (signal: AbortSignal) => Promise<void>): Promise<void> {
+      silence()
+      if (!text.trim()) return
+      const speech = new AbortController()
+      current = speech
+      try {
+        await run(speech.signal)
+      } catch (error) {
+        throw speech.signal.aborted ? new SpeechStopped() : error
+      } finally {
+        if (current === speech) current = null
+      }
+    },
+  }
+}

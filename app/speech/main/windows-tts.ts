@@ -3,7 +3,7 @@ import type { RunCommand } from '../../desktop/main/run-command'
 import { between, firstText } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import { loudness } from '../shared/voices'
-import { type SpeechEngine, SpeechStopped } from './speech-engine'
+import { createCurrentSpeech, type SpeechEngine } from './speech-engine'
 
 // The scripts run on Windows 7 as well, whose PowerShell 2.0 knows no JSON.
 
@@ -73,13 +73,8 @@ export function createWindowsTTS({
   platform: NodeJS.Platform
   runCommand: RunCommand
 }): SpeechEngine<'male' | 'female'> {
-  let current: AbortController | null = null
+  const { say, silence, isCurrentlySpeaking } = createCurrentSpeech()
   let ending: Promise<void> | null = null
-
-  function silence() {
-    current?.abort()
-    current = null
-  }
 
   /** No speech begins before it is done, so whoever asks meanwhile may wait for the same end. */
   function endSpeechServers(): Promise<void> {
@@ -108,7 +103,7 @@ export function createWindowsTTS({
   }
 
   return {
-    isCurrentlySpeaking: () => current !== null,
+    isCurrentlySpeaking,
 
     stop() {
       silence()
@@ -130,21 +125,12 @@ export function createWindowsTTS({
       }
     },
 
-    async speak(text, gender, rate, volume) {
-      silence()
-      if (!text.trim()) return
-      const speech = new AbortController()
-      current = speech
-      try {
+    speak: (text, gender, rate, volume) =>
+      say(text, async (signal) => {
         await endSpeechServers()
         const pace = between(rate || 0, -10, 10)
-        await run(speakScript(gender === 'male' ? 'Male' : 'Female', pace, loudness(volume)), text, speech.signal)
-      } catch (error) {
-        throw speech.signal.aborted ? new SpeechStopped() : error
-      } finally {
-        if (current === speech) current = null
-      }
-    },
+        await run(speakScript(gender === 'male' ? 'Male' : 'Female', pace, loudness(volume)), text, signal)
+      }),
   }
 }
 
