@@ -8,7 +8,6 @@ import { screenScale } from '../../desktop/shared/screen-scale'
 import {
   type BroadcastMessage,
   broadcastMessageId,
-  displayWord,
   getPopupDurationSeconds,
   isDailySafetyFullscreenMode,
   isDailySafetyMessage,
@@ -18,7 +17,7 @@ import {
 } from '../shared/broadcast-message'
 import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
 import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
-import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
+import { type BroadcastDisplayQueue, broadcastDisplayChannel } from './desktop-broadcast-queue'
 
 const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
@@ -213,10 +212,12 @@ export type BroadcastWindows = ReturnType<typeof createBroadcastWindows>
 
 /** The page for a message's display mode and kind. */
 function displayPageOf(message: BroadcastMessage): DisplayPage {
-  const mode = displayWord(message.displayMode)
-  if (isHeadTeacherMessageFullscreenMode(mode) || isDailySafetyFullscreenMode(mode)) return 'daily-safety-display'
-  if (mode === 'fullscreen') return isHeadTeacherMessage(message) || isDailySafetyMessage(message) ? 'daily-safety-display' : 'fullscreen'
-  return mode === 'popup' ? 'popup' : 'banner'
+  const lane = broadcastDisplayChannel(message)
+  if (lane !== 'fullscreen') return lane
+  const { displayMode } = message
+  const isOfItsOwnKind = isHeadTeacherMessage(message) || isDailySafetyMessage(message)
+  const asksForIt = isHeadTeacherMessageFullscreenMode(displayMode) || isDailySafetyFullscreenMode(displayMode)
+  return isOfItsOwnKind || asksForIt ? 'daily-safety-display' : 'fullscreen'
 }
 
 /** The popup's place in the bottom-right corner, for the size that its page asks for. */

@@ -177,7 +177,8 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   }
 }
 
-function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
+/** The lane of a message. */
+export function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
   const word = displayWord(displayMode)
   if (word === 'popup') return 'popup'
   const whole = word === 'fullscreen' || isDailySafetyFullscreenMode(word) || isHeadTeacherMessageFullscreenMode(word)
