@@ -36,12 +36,11 @@ export function createBroadcastCatchUp({
     if (!classId || !headers.Authorization) return
     const scope = authSession.capture()
     const cursorKey = `realtime.broadcastCursor.${classId}`
-    const base = server.getDesktopServerBaseUrl().replace(/\/+$/, '')
     let afterId = text(settings.getSync(cursorKey)) || '0'
 
     for (let page = 0; page < MOST_PAGES; page++) {
       const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
-      const reply = await http({ url: `${base}/api/v2/desktop/broadcast-catch-up?${query}`, headers, timeoutMs: 5000 })
+      const reply = await http({ url: server.resolveServerUrl(`/api/v2/desktop/broadcast-catch-up?${query}`), headers, timeoutMs: 5000 })
       if (!isAccepted(reply.status)) throw new Error(failureText(reply, `HTTP ${reply.status}`))
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()

@@ -1,4 +1,4 @@
-import { isLocalFile } from '../shared/display-text'
+import { mediaAddress } from '../shared/display-text'
 
 /**
  * Makes addresses that broadcasts name into ones that the client may open: the school's or any other HTTP server, or
@@ -18,7 +18,6 @@ export function createFileAddress({
     // Older servers put voice messages in quotes.
     const plain = given.trim().replace(/"/g, '')
     const address = legacyHost() ? plain.replace(legacyHost(), currentHost()) : plain
-    if (/^https?:\/\//i.test(address) || isLocalFile(address)) return address
-    return /^\/[^/\\]/.test(address) ? resolveServerUrl(address) : ''
+    return /^\/[^/\\]/.test(address) ? resolveServerUrl(address) : mediaAddress(address)
   }
 }

@@ -52,7 +52,7 @@ export const firstCharacter = (name: string) => [...name.trim()][0] ?? ''
 export const mediaAddress = (address: string) => (/^https?:\/\//i.test(address) || isLocalFile(address) ? address : '')
 
 /** Not of another PC, to which Windows would log in: two slashes name one, also when only what browsers leave out parts them. */
-export const isLocalFile = (address: string) => /^file:\/\/\//i.test(address) && !/[/\\]\s*[/\\]/.test(address.slice(7))
+const isLocalFile = (address: string) => /^file:\/\/\//i.test(address) && !/[/\\]\s*[/\\]/.test(address.slice(7))
 
 export function fileSizeText(bytes: number): string {
   if (!bytes) return '未知大小'
