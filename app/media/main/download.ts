@@ -6,7 +6,9 @@ import { type Agent, get as getSecurely } from 'node:https'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { isAccepted } from '../../connection/main/envelope'
 import type { Clock } from '../../desktop/main/clock'
+import { whenFree } from '../../desktop/main/files'
 import type { FileDownloadProgress } from '../shared/channels'
 
 const RETRIES = 3
@@ -67,7 +69,7 @@ export function createDownloadFile({
     for (let redirects = 0; ; redirects++) {
       const reply = await request(url)
       const { statusCode = 0, headers } = reply
-      if (statusCode >= 200 && statusCode < 300) return reply
+      if (isAccepted(statusCode)) return reply
       reply.resume()
       const moved = (statusCode === 301 || statusCode === 302) && headers.location
       if (!moved || redirects === MOST_REDIRECTS) throw new DownloadFailure(`服务器返回错误：${statusCode}`)
@@ -107,7 +109,7 @@ export function createDownloadFile({
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
-      renameSync(partial, path)
+      whenFree(() => renameSync(partial, path))
       if (platform === 'win32' && PROGRAM.test(path)) markAsFetched(path)
       return path
     } catch (error) {
