@@ -1,5 +1,6 @@
 import { parseTime } from '../../desktop/shared/china-time'
-import { type Fields, fields, first, firstPresent, firstText, isTrue, list, text } from '../../desktop/shared/read'
+import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
+import { isPictureName } from '../../media/shared/file-name'
 import { resolveBroadcastSender } from './broadcast-sender'
 
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
@@ -149,7 +150,7 @@ export function expiryOf(record: unknown): number {
 
 /** A picture that came as a file: its type says so, or its name where the sender gave no type. */
 export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
-  return type === 'file' && (/image/i.test(fileType) || /\.(jpe?g|png|gif|webp|bmp)$/i.test(fileName))
+  return type === 'file' && (/image/i.test(fileType) || isPictureName(fileName))
 }
 
 export function isDailySafetyMessage(message: unknown): boolean {
@@ -204,7 +205,7 @@ export function getPopupDurationSeconds(message: unknown, otherwise = 300): numb
     'durationSeconds',
     'duration_seconds',
   )
-  const seconds = Number(text(given) || Number.NaN)
+  const seconds = number(given)
   return Number.isFinite(seconds) && seconds > 0 ? Math.max(1, Math.floor(seconds)) : otherwise
 }
 
@@ -216,8 +217,8 @@ const words = (value: unknown) => (typeof value === 'string' ? value : text(valu
 const idOf = (value: unknown): Id => (typeof value === 'number' && Number.isFinite(value) ? value : text(value))
 
 function amount(value: unknown): number {
-  const number = Number(text(value))
-  return Number.isFinite(number) && number > 0 ? number : 0
+  const given = number(value)
+  return Number.isFinite(given) && given > 0 ? given : 0
 }
 
 function imageGroupEntry(entry: unknown): ImageGroupEntry {

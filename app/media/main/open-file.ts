@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs'
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
 import type { FileActionResult, FileReference } from '../shared/channels'
-import { safeFileName } from '../shared/file-name'
-
-const PICTURES = ['.jpg', '.jpeg', '.png', '.gif', '.bmp', '.webp']
+import { isPictureName, safeFileName } from '../shared/file-name'
 
 /** Opens a saved file: pictures in the client's own viewer, the rest with the program that it belongs to. */
 export function createOpenFile({
@@ -22,7 +20,7 @@ export function createOpenFile({
     const name = safeFileName(fileName)
     const path = filePath || (name && join(desktopFolder(), name))
     if (!path || !existsSync(path)) return { status: 'error', message: '文件不存在，可能已被移动或删除' }
-    if (PICTURES.includes(extname(path).toLowerCase())) {
+    if (isPictureName(path)) {
       createImageViewerWindow(path)
       return { status: 'success', message: '图片已在查看器中打开' }
     }

@@ -16,6 +16,9 @@ export function safeFileName(given: string): string {
   return name.slice(0, LONGEST - extension.length) + extension
 }
 
+/** Whether a file is a picture that pages can show, by its name or path. */
+export const isPictureName = (name: string) => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name)
+
 /** The extension with its dot; a long one is part of the name. */
 export function splitFileName(name: string): { stem: string; extension: string } {
   const dot = name.lastIndexOf('.')
