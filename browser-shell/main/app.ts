@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import type * as Electron from 'electron'
+import { readJson } from '../../app/desktop/main/files'
 import { followViewport } from './displays'
 import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { link } from './screen-link'
@@ -14,7 +15,7 @@ import { BrowserWindow, windowEvents } from './windows'
 type PathName = Parameters<Electron.App['getPath']>[0]
 
 const appFolder = dirname(resolve(process.argv[1] ?? '.'))
-const manifest = readManifest()
+const manifest = (readJson(join(appFolder, 'package.json')) ?? {}) as { name?: string; productName?: string }
 const paths = new Map<PathName, string>()
 let name: string = manifest.productName ?? manifest.name ?? 'Electron'
 let ready: Promise<void> | undefined
@@ -49,7 +50,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   }
 
   requestSingleInstanceLock(_data?: Record<string, unknown>) {
-    releaseLock ??= takeLock(this.getPath('userData'), (commandLine, folder) =>
+    releaseLock ??= takeLock(this.getPath('userData'), ({ commandLine, folder }) =>
       this.emit('second-instance', cancellable(), commandLine, folder, {}),
     )
     return releaseLock !== undefined
@@ -174,12 +175,4 @@ function usualPath(of: PathName): string {
     videos: () => join(home, 'Videos'),
   }
   return known[of]?.() ?? ''
-}
-
-function readManifest(): { name?: string; productName?: string } {
-  try {
-    return JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
-  } catch {
-    return {}
-  }
 }

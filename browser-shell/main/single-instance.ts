@@ -1,13 +1,17 @@
-import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readJson, writeJson } from '../../app/desktop/main/files'
 
-type Heard = (commandLine: string[], folder: string) => void
+interface Start {
+  commandLine: string[]
+  folder: string
+}
 
 /**
  * One running client for each user-data folder. Nothing may be waited for here, so a refused start leaves its command
  * line as a file, which the running one picks up. Returns the lock's release, or undefined when it is refused.
  */
-export function takeLock(userData: string, hear: Heard): (() => void) | undefined {
+export function takeLock(userData: string, hear: (start: Start) => void): (() => void) | undefined {
   mkdirSync(userData, { recursive: true })
   const lock = join(userData, 'browser-shell.lock')
   const starts = join(userData, 'browser-shell-starts')
@@ -16,7 +20,8 @@ export function takeLock(userData: string, hear: Heard): (() => void) | undefine
   for (;;) {
     const holder = readOr(lock, '')
     if (holder && identity(Number(holder.split(' ')[0])) === holder) {
-      announce(starts)
+      const start: Start = { commandLine: process.argv, folder: process.cwd() }
+      writeJson(join(starts, `${process.pid}.json`), start)
       return undefined
     }
     rmSync(lock, { force: true })
@@ -38,9 +43,9 @@ export function takeLock(userData: string, hear: Heard): (() => void) | undefine
   const watcher = watch(starts, () => {
     for (const file of readdirSync(starts).filter((name) => name.endsWith('.json'))) {
       const path = join(starts, file)
-      const { commandLine, folder } = JSON.parse(readOr(path, '{"commandLine":[],"folder":""}'))
+      const start = readJson(path) as Start | undefined
       rmSync(path, { force: true })
-      if (folder) hear(commandLine, folder)
+      if (start) hear(start)
     }
   })
   watcher.unref()
@@ -48,13 +53,6 @@ export function takeLock(userData: string, hear: Heard): (() => void) | undefine
     watcher.close()
     rmSync(lock, { force: true })
   }
-}
-
-function announce(starts: string) {
-  mkdirSync(starts, { recursive: true })
-  const file = join(starts, `${process.pid}`)
-  writeFileSync(`${file}.tmp`, JSON.stringify({ commandLine: process.argv, folder: process.cwd() }))
-  renameSync(`${file}.tmp`, `${file}.json`)
 }
 
 /** A process by its number and start: numbers come again. Empty when it does not run. */

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { LoginItemSettings } from 'electron'
+import { readJson, writeWhole } from '../../app/desktop/main/files'
 
 /** What the shell itself remembers from one start to the next, in the user-data folder. */
 export interface Remembered {
@@ -12,17 +13,11 @@ export interface Remembered {
 
 const fileIn = (userData: string) => join(userData, 'browser-shell.json')
 
-export function recall(userData: string): Remembered {
-  try {
-    return JSON.parse(readFileSync(fileIn(userData), 'utf8'))
-  } catch {
-    return {}
-  }
-}
+export const recall = (userData: string) => (readJson(fileIn(userData)) ?? {}) as Remembered
 
 export function remember(userData: string, news: Remembered): void {
-  mkdirSync(userData, { recursive: true })
-  const file = fileIn(userData)
-  writeFileSync(`${file}.tmp`, JSON.stringify({ ...recall(userData), ...news }), { mode: 0o600 })
-  renameSync(`${file}.tmp`, file)
+  const known = recall(userData)
+  const all = { ...known, ...news }
+  // Most starts bring nothing new.
+  if (!isDeepStrictEqual(all, known)) writeWhole(fileIn(userData), JSON.stringify(all), 0o600)
 }
