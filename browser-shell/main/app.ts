@@ -87,17 +87,12 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
 
 const events = new App()
 refuseUnknownEvents('app', events, [
-  ...['ready', 'activate', 'second-instance', 'browser-window-created', 'web-contents-created'],
+  ...['activate', 'second-instance', 'browser-window-created', 'web-contents-created'],
   ...['window-all-closed', 'before-quit', 'will-quit', 'quit'],
 ])
 // Node.js does not know it: what an installer lays beside the program lies in the build here.
 Object.assign(process, { resourcesPath: appFolder })
 export const app = refuseUnknown('app', events)
-
-// Who listens for the start means to be started.
-events.on('newListener', (event) => {
-  if (event === 'ready') events.whenReady().catch(() => {})
-})
 
 /** The screen opens once the program's own first steps are through: a second start has ended by then. */
 async function start(): Promise<void> {
@@ -119,7 +114,6 @@ async function start(): Promise<void> {
     console.error(taken ? `Port ${port} is taken: set SCREEN_PORT to a free one, or to 0 for any.` : `The screen cannot open: ${error}`)
     events.exit(1)
   }
-  events.emit('ready', cancellable(), {})
 }
 
 windowEvents.created = (window) => {
