@@ -1,7 +1,8 @@
 import { html, render } from 'lit-html'
+import { chinaClock, chinaDate } from '../../app/desktop/shared/china-time'
 import type { MenuEntry, TrayLook } from '../wire'
 import { hear, tell } from './line'
-import { currentStack, primaryDisplay, taskbarHeight, views, whenWindowsChange } from './windows'
+import { cover, currentStack, primaryDisplay, taskbarHeight, views, whenWindowsChange } from './windows'
 
 // The bar at the lower edge: open windows, the tray with its menus and balloons, the time.
 
@@ -9,26 +10,21 @@ const bar = document.getElementById('taskbar') as HTMLElement
 const above = document.getElementById('notices') as HTMLElement
 const trays = new Map<number, TrayLook>()
 let menu: TrayLook | null = null
-/** The classroom's, wherever this browser runs. Making a format takes longer than all the rest of the bar. */
-const timeZone = 'Asia/Shanghai'
-const clockText = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit', timeZone })
-const dateText = new Intl.DateTimeFormat('zh-CN', { timeZone })
 let notices: { title: string; text: string }[] = []
 
 function draw() {
   const display = primaryDisplay()
   if (display) {
-    const { x, y, width, height } = display.bounds
-    const room = y + height - display.workArea.y - display.workArea.height
-    Object.assign(bar.style, { height: `${room}px`, width: `${width}px`, zIndex: taskbarHeight() })
-    // Displays left of the first or above it push it away from the page's corner.
-    const [left, top] = [x - Math.min(...displayCorners('x')), y - Math.min(...displayCorners('y'))]
-    Object.assign(bar.style, { left: `${left}px`, top: `${top + height - room}px` })
-    Object.assign(above.style, { left: `${left + width}px`, top: `${top + height - room}px` })
+    const { bounds, workArea } = display
+    const y = workArea.y + workArea.height
+    cover(bar, { ...bounds, y, height: bounds.y + bounds.height - y })
+    bar.style.zIndex = String(taskbarHeight())
+    const { left, width, top } = bar.style
+    Object.assign(above.style, { left: `calc(${left} + ${width})`, top })
   }
   const shown = [...views.values()].filter(({ look }) => look.taskbar)
   const { focused } = currentStack()
-  const time = new Date()
+  const now = Date.now()
   render(
     html`<nav>${shown.map(({ id, look, frame }) => {
       const act = () => tell(id === focused && !look.minimized ? 'minimize' : 'restore', id)
@@ -42,7 +38,7 @@ function draw() {
         @contextmenu=${(event: Event) => openMenu(event, tray)}>
         ${tray.icon ? html`<img src=${tray.icon} alt=${tray.tooltip}>` : '●'}</button>`,
     )}
-    <time>${clockText.format(time)}<small>${dateText.format(time)}</small></time>`,
+    <time>${chinaClock(now)}<small>${chinaDate(now).replace(/-0?/g, '/')}</small></time>`,
     bar,
   )
   render(
@@ -54,13 +50,6 @@ function draw() {
     above,
   )
 }
-
-const displayCorners = (side: 'x' | 'y') => allDisplays.map(({ bounds }) => bounds[side])
-let allDisplays: { bounds: { x: number; y: number } }[] = []
-hear('displays', (all) => {
-  allDisplays = all
-  draw()
-})
 
 function openMenu(event: Event, tray: TrayLook) {
   event.preventDefault()

@@ -136,9 +136,14 @@ function draw(view: View) {
   placeView(view)
 }
 
-function placeView({ element, frame, look: { bounds, zoom, frame: framed } }: View) {
-  const { x, y, width, height } = bounds
+/** Lays an element over a part of the classroom's screen. */
+export function cover(element: HTMLElement, { x, y, width, height }: WindowLook['bounds']) {
   Object.assign(element.style, { left: `${x - origin.x}px`, top: `${y - origin.y}px`, width: `${width}px`, height: `${height}px` })
+}
+
+function placeView({ element, frame, look: { bounds, zoom, frame: framed } }: View) {
+  const { width, height } = bounds
+  cover(element, bounds)
   Object.assign(frame.style, { width: `${width / zoom}px`, height: `${(height - (framed ? 32 : 0)) / zoom}px` })
 }
 
@@ -189,8 +194,7 @@ hear('displays', (all, followsViewport) => {
   walls.replaceChildren(
     ...all.map(({ bounds }) => {
       const wall = document.createElement('div')
-      const { x, y, width, height } = bounds
-      Object.assign(wall.style, { left: `${x - left}px`, top: `${y - top}px`, width: `${width}px`, height: `${height}px` })
+      cover(wall, bounds)
       return wall
     }),
   )
