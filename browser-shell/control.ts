@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Rectangle } from 'electron'
-import type { TrayLook } from './wire'
+import type { TrayEvent, TrayLook } from './wire'
 
 // What a test does to the PC of a client that it started itself, over the channel to its own child process.
 
@@ -42,7 +42,7 @@ export type Controls = {
   crashPage(page: string): void
   windows(): WindowReport[]
   tray(): TrayLook[]
-  clickTray(event: 'click' | 'double-click' | 'right-click'): void
+  clickTray(event: TrayEvent): void
   chooseInTray(label: string): void
   opened(): OpenedThing[]
   passTime(ms: number): void

@@ -60,6 +60,8 @@ export interface TrayLook {
   menu: MenuEntry[] | null
 }
 
+export type TrayEvent = 'click' | 'double-click' | 'right-click'
+
 export interface MessageBox {
   kind: 'message'
   type: string
@@ -87,6 +89,10 @@ export interface FileBox {
 
 export type DialogAnswer = { button: number; checked: boolean } | { paths: string[] }
 
+/** What a dialog answers that nobody answered. */
+export const refusal = (box: MessageBox | FileBox): DialogAnswer =>
+  box.kind === 'message' ? { button: box.cancelId, checked: false } : { paths: [] }
+
 export interface FolderEntry {
   name: string
   folder: boolean
@@ -103,12 +109,12 @@ export type ToScreen = {
   /** Runs the page's closing handlers; `force` asks nobody. */
   close(window: number, force: boolean): void
   crash(window: number): void
-  push(window: number, frame: number, channel: string, args: unknown[]): void
-  answer(window: number, frame: number, call: number, failure: string | null, value: unknown): void
+  push(frame: number, channel: string, args: unknown[]): void
+  answer(frame: number, call: number, failure: string | null, value: unknown): void
   run(window: number, call: number, code: string): void
   tray(look: TrayLook): void
   trayGone(id: number): void
-  balloon(tray: number, title: string, text: string, icon: string): void
+  balloon(title: string, text: string): void
   dialog(id: number, parent: number, box: MessageBox | FileBox): void
   dialogGone(id: number): void
   folder(dialog: number, path: string, entries: FolderEntry[]): void
@@ -143,7 +149,7 @@ export type ToMain = {
   maximize(window: number): void
   fullScreen(window: number, on: boolean): void
   pointer(x: number, y: number): void
-  trayEvent(tray: number, event: 'click' | 'double-click' | 'right-click'): void
+  trayEvent(tray: number, event: TrayEvent): void
   trayMenu(tray: number, path: number[]): void
   answered(dialog: number, answer: DialogAnswer): void
   browse(dialog: number, path: string): void

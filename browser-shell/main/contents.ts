@@ -39,12 +39,12 @@ const all = new Map<number, WebContents>()
 
 /** A frame as the client's sender tests see it: by its `file:` address. */
 export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top'> {
-  /** Zero until the page has come. */
-  [own]: { window: number; frame: number }
+  /** The screen's number for it; zero until the page has come. */
+  [own]: number
   url = ''
   parent: WebFrameMain | null
-  constructor(window: number, frame: number, parent: WebFrameMain | null) {
-    this[own] = { window, frame }
+  constructor(frame: number, parent: WebFrameMain | null) {
+    this[own] = frame
     this.parent = parent
     // biome-ignore lint/correctness/noConstructorReturn: whoever uses the frame gets the guarded one.
     return refuseUnknown('WebFrameMain', this)
@@ -53,8 +53,7 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
     return this.parent ? this.parent.top : this
   }
   send(channel: string, ...args: unknown[]) {
-    const { window, frame } = this[own]
-    if (frame) link.tell('push', window, frame, channel, args)
+    if (this[own]) link.tell('push', this[own], channel, args)
   }
 }
 
@@ -66,7 +65,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   constructor(host: Host, preferences: Electron.WebPreferences) {
     super('WebContents', events)
     this.id = host.id
-    this.mainFrame = new WebFrameMain(host.id, 0, null)
+    this.mainFrame = new WebFrameMain(0, null)
     this[own] = {
       host,
       address: '',
@@ -108,7 +107,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
     return new Promise((resolve, reject) => {
       const call = nextCall++
       running.set(call, { window: this.id, resolve, reject })
-      if (this.mainFrame[own].frame) link.tell('run', this.id, call, link.files().toWebWithin(code))
+      if (this.mainFrame[own]) link.tell('run', this.id, call, link.files().toWebWithin(code))
       else endRuns(this.id)
     })
   }
@@ -193,7 +192,7 @@ export function destroyContents(contents: WebContents) {
 
 function forgetFrames(contents: WebContents) {
   contents[own].frames.clear()
-  contents.mainFrame[own].frame = 0
+  contents.mainFrame[own] = 0
   endRuns(contents.id)
 }
 
@@ -208,15 +207,15 @@ link.hear('frame', (window, frame, parent, address) => {
   const contents = all.get(window)
   if (!contents) return
   const { frames } = contents[own]
-  const entered = parent ? new WebFrameMain(window, frame, frames.get(parent) ?? contents.mainFrame) : contents.mainFrame
-  entered[own].frame = frame
+  const entered = parent ? new WebFrameMain(frame, frames.get(parent) ?? contents.mainFrame) : contents.mainFrame
+  entered[own] = frame
   entered.url = parent ? address : contents[own].address.startsWith('data:') ? contents[own].address : address
   frames.set(frame, entered)
 })
 link.hear('frameGone', (window, frame) => {
   const contents = all.get(window)
   if (!contents) return
-  if (contents.mainFrame[own].frame === frame) forgetFrames(contents)
+  if (contents.mainFrame[own] === frame) forgetFrames(contents)
   else contents[own].frames.delete(frame)
 })
 link.hear('domReady', (window, serial) => {

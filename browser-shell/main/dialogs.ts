@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type * as Electron from 'electron'
-import type { DialogAnswer, FileBox, FolderEntry, MessageBox } from '../wire'
+import { type DialogAnswer, type FileBox, type FolderEntry, type MessageBox, refusal } from '../wire'
 import { app } from './app'
 import { type Offered, refuseUnknown } from './offered'
 import { link } from './screen-link'
@@ -44,9 +44,6 @@ function show({ id, parent, box }: Open) {
   link.tell('dialog', id, parent, box)
   if (box.kind !== 'message') link.tell('folder', id, box.folder, entriesOf(box.folder, box))
 }
-
-const refusal = (box: MessageBox | FileBox): DialogAnswer =>
-  box.kind === 'message' ? { button: box.cancelId, checked: false } : { paths: [] }
 
 /** A file dialog that is open takes the answer, else the next one. */
 export function answerFileDialog(paths: string[]) {

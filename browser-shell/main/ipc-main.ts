@@ -38,8 +38,8 @@ link.hear('ask', async (window, frame, address, call, channel, args) => {
   try {
     const handler = channels[own].get(channel)
     if (!handler) throw new Error(`No handler registered for '${channel}'`)
-    link.tell('answer', window, frame, call, null, await handler(event, ...args))
+    link.tell('answer', frame, call, null, await handler(event, ...args))
   } catch (error) {
-    link.tell('answer', window, frame, call, String(error), null)
+    link.tell('answer', frame, call, String(error), null)
   }
 })

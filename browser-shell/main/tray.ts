@@ -1,5 +1,5 @@
 import type * as Electron from 'electron'
-import type { MenuEntry, TrayLook } from '../wire'
+import type { MenuEntry, TrayEvent, TrayLook } from '../wire'
 import { iconAddress } from './images'
 import { gone, type Offered, refuseUnknown, ShellObject } from './offered'
 import { link } from './screen-link'
@@ -61,8 +61,8 @@ export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
     this[look].menu = menu as unknown as Menu | null
     draw(this)
   }
-  displayBalloon({ title, content, iconType = 'custom' }: Electron.DisplayBalloonOptions) {
-    link.tell('balloon', this[look].id, title, content, iconType)
+  displayBalloon({ title, content }: Electron.DisplayBalloonOptions) {
+    link.tell('balloon', title, content)
   }
   destroy() {
     trays.delete(this[look].id)
@@ -90,7 +90,7 @@ function entriesOf(menu: Menu, above: number[] = []): MenuEntry[] {
 /** What hangs in the tray now. */
 export const trayLooks = () => [...trays.values()].map(trayLook)
 
-export function trayEvent(id: number, event: 'click' | 'double-click' | 'right-click') {
+export function trayEvent(id: number, event: TrayEvent) {
   trays.get(id)?.emit(event, {}, { x: 0, y: 0, width: 0, height: 0 })
 }
 

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import type { DialogAnswer, FileBox, FolderEntry, MessageBox } from '../wire'
+import { type DialogAnswer, type FileBox, type FolderEntry, type MessageBox, refusal } from '../wire'
 import { hear, tell } from './line'
 import { heightOf, views, whenWindowsChange } from './windows'
 
@@ -23,7 +23,7 @@ const signs: Record<string, string> = { question: '?', warning: '!', error: '×'
 hear('dialog', (id, parent, box) => {
   const element = document.createElement('div')
   element.className = 'dialog-layer'
-  element.addEventListener('keydown', ({ key }) => key === 'Escape' && answer(shown, cancelled(box)))
+  element.addEventListener('keydown', ({ key }) => key === 'Escape' && answer(shown, refusal(box)))
   const shown: Shown = { id, parent, box, element, checked: box.kind === 'message' && box.checked, folder: '', entries: [], chosen: [] }
   dialogs.set(id, shown)
   place.append(element)
@@ -48,9 +48,6 @@ function forget(id: number) {
 export function clearDialogs() {
   for (const id of [...dialogs.keys()]) forget(id)
 }
-
-const cancelled = (box: MessageBox | FileBox): DialogAnswer =>
-  box.kind === 'message' ? { button: box.cancelId, checked: false } : { paths: [] }
 
 function answer({ id }: Shown, given: DialogAnswer) {
   tell('answered', id, given)
@@ -107,6 +104,6 @@ function fileBox(shown: Shown, { kind, title, name, button, chooseFolders, sever
         @dblclick=${() => entry.folder && browse(inFolder(entry.name))}>${entry.name}${entry.folder ? '/' : ''}</button></li>`,
     )}</ul>
     ${kind === 'save' ? html`<input name="name" aria-label="文件名" value=${name}>` : ''}
-    <footer><button @click=${() => answer(shown, { paths: [] })}>取消</button><button data-default @click=${finish}>${button}</button></footer>
+    <footer><button @click=${() => answer(shown, refusal(shown.box))}>取消</button><button data-default @click=${finish}>${button}</button></footer>
   </div>`
 }

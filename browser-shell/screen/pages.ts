@@ -138,8 +138,8 @@ const pageOf = (window: number) =>
   [...frames.values()].find(({ view, page }) => view.id === window && view.frame.contentWindow === page)?.id ?? 0
 
 hear('preload', (path, source) => void preloads.set(path, source))
-hear('push', (_window, frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
-hear('answer', (_window, frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
+hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
+hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
 hear('run', (window, call, code) => toFrame(pageOf(window), { kind: 'run', call, code }))
 
 hear('load', (window, page, address, serial) => {

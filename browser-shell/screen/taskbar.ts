@@ -98,7 +98,7 @@ hear('trayGone', (id) => {
   trays.delete(id)
   draw()
 })
-hear('balloon', (_tray, title, text) => notify(title, text))
+hear('balloon', notify)
 hear('note', (text) => notify('客户端请求', text))
 
 export function clearTaskbar() {
