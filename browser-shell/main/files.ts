@@ -29,6 +29,8 @@ const types: Record<string, string> = {
   wasm: 'application/wasm',
 }
 
+export const typeOf = (path: string) => types[extname(path).slice(1).toLowerCase()] ?? 'application/octet-stream'
+
 /**
  * Local files under web addresses. The main process and its pages speak of `file:` addresses, the browser only sees
  * addresses of the screen's own origin. A file is served when the main process has named its address to a page.
@@ -77,15 +79,15 @@ export function createFiles(bootScript: string) {
       if (document) return sendPage(response, document)
       const path = address.pathname.startsWith('/files/') ? pathOf(`file://${address.pathname.slice('/files'.length)}`) : null
       if (path === null || !isServed(path)) return refuse(response, 403)
-      const kind = extname(path).slice(1).toLowerCase()
-      if (kind === 'html') {
+      const type = typeOf(path)
+      if (type === types.html) {
         try {
           return sendPage(response, withVersions(readFileSync(path, 'utf8'), dirname(path)))
         } catch {
           return refuse(response, 404)
         }
       }
-      sendFile(request, response, path, types[kind] ?? 'application/octet-stream')
+      sendFile(request, response, path, type)
     },
   }
 
