@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { chinaClock, chinaWeekday, WEEKDAYS } from '../../app/desktop/shared/china-time'
+import { chinaClock, chinaDateTime, chinaWeekday, WEEKDAYS } from '../../app/desktop/shared/china-time'
 import { element } from '../../app/page-kit/element'
 import { icon } from '../../app/page-kit/icons'
 import { type KindName, kinds, messagesOf, newDraft } from './messages'
@@ -82,7 +82,7 @@ function draw() {
               view = chosen
             })}
           </div>
-          ${trouble ? html`<p class="trouble" role="alert">${icon('warning')}${trouble}</p>` : nothing}
+          ${trouble ? html`<p class="notice danger" role="alert">${icon('warning')}${trouble}</p>` : nothing}
           ${{ compose, timetable, seats, duty }[view](own)}
         </section>
         <section class="back">${requests(state)} ${classroom(own)} ${feed(state.sent.filter((sent) => sent.classId === String(own.id)))}</section>
@@ -168,7 +168,7 @@ function compose({ name, online }: DeskClass) {
         ${
           wholeScreen
             ? nothing
-            : html`<div class="option"><span>显示方式</span><div class="tabs">${choices(
+            : html`<div class="field"><span>显示方式</span><div class="tabs">${choices(
                 PLACES,
                 draft.displayMode as keyof typeof PLACES,
                 (chosen) => {
@@ -176,7 +176,7 @@ function compose({ name, online }: DeskClass) {
                 },
               )}</div></div>`
         }
-        <div class="option"><span>显示时长</span><div class="tabs">${choices(
+        <div class="field"><span>显示时长</span><div class="tabs">${choices(
           DURATIONS,
           draft.popupDuration as keyof typeof DURATIONS,
           (chosen) => {
@@ -337,4 +337,4 @@ function entry({ at, kind, title, content, asksAnswer, outcome, answers }: SentM
 }
 
 /** With seconds: people watch how fast it goes. */
-const clock = (at: number) => new Date(at).toLocaleTimeString('zh-CN', { timeZone: 'Asia/Shanghai', hour12: false })
+const clock = (at: number) => chinaDateTime(at).slice(11)
