@@ -17,7 +17,7 @@ import {
 
 const DAY = 86_400_000
 const LESSONS = BELLS.map(([name]) => name as string).filter((name) => name.startsWith('第'))
-const SUBJECTS = new Set(['语文', '数学', '英语'])
+const SUBJECTS = ['语文', '数学', '英语']
 
 export interface Todo {
   id: number
@@ -187,8 +187,13 @@ export function createClassRecord(schoolClass: SchoolClass, { now, next, push }:
     '/checkins/tasks/:task/stats': () => ({ counts: { submitted: pupils.length - 8, expected: pupils.length } }),
   }
 
-  const points = () =>
-    pupils.map(({ id, name }, index) => ({ student_id: id, student_name: name, class_name: className, total_points: 96 - index }))
+  const ranking = () => ({
+    startDate: monday(),
+    endDate: day(7 - chinaWeekday(now())),
+    ranking: pupils
+      .slice(0, 10)
+      .map(({ id, name }, index) => ({ student_id: id, student_name: name, class_name: className, total_points: 96 - index })),
+  })
 
   /** What the school pushes whole instead of being asked. */
   const snapshots: Record<string, () => object> = {
@@ -205,13 +210,13 @@ export function createClassRecord(schoolClass: SchoolClass, { now, next, push }:
         },
       ],
     }),
-    ranking: () => ({ startDate: monday(), endDate: day(7 - chinaWeekday(now())), ranking: points().slice(0, 10) }),
-    schoolRanking: () => ({ startDate: monday(), endDate: day(7 - chinaWeekday(now())), ranking: points().slice(0, 10) }),
+    ranking,
+    schoolRanking: ranking,
     dailyCatalog: () => ({
       suggestedGrade: '三年级',
       grades: [{ value: '三年级', count: 60, total: 72 }],
-      subjects: [...SUBJECTS].map((value) => ({ value, count: 20, total: 24 })),
-      availability: [...SUBJECTS].map((value) => ({ value, grade: '三年级', subject: value, count: 20, total: 24 })),
+      subjects: SUBJECTS.map((value) => ({ value, count: 20, total: 24 })),
+      availability: SUBJECTS.map((value) => ({ value, grade: '三年级', subject: value, count: 20, total: 24 })),
       knowledgePoints: [{ value: '两位数乘法', grade: '三年级', subject: '数学', count: 12, total: 12 }],
       difficulties: [{ value: 'easy' }, { value: 'medium' }, { value: 'hard' }],
     }),

@@ -1,5 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
 
 export interface Call {
   method: string
@@ -65,7 +66,7 @@ export function createWebServer(answer: (call: Call, response: ServerResponse) =
         path: pathname,
         query: searchParams,
         headers: request.headers,
-        body: readBody(await readAll(request)),
+        body: readBody(await buffer(request)),
         part: {},
         token: /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '',
       },
@@ -113,12 +114,6 @@ function crossOrigin(request: IncomingMessage): Record<string, string> {
     'Access-Control-Expose-Headers': 'Date, Retry-After',
     'Access-Control-Max-Age': '600',
   }
-}
-
-async function readAll(request: IncomingMessage) {
-  const chunks: Buffer[] = []
-  for await (const chunk of request) chunks.push(chunk as Buffer)
-  return Buffer.concat(chunks)
 }
 
 function readBody(bytes: Buffer): unknown {

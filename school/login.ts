@@ -40,12 +40,7 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
         classId: found.id,
         className: found.name,
         grade: found.grade,
-        schoolId,
-        schoolName,
-        teacherId: teacher.id,
-        teacherName: teacher.name,
-        teacherAvatar: teacher.avatar,
-        teacherAvatarVersion: '1',
+        ...teacherRecord,
         sessionToken: classSession(found.id),
       })
     },
@@ -63,7 +58,7 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
       const status = statusOf(state)
       const scan = scans.get(state)
       if (scan) scan.askedAt = now()
-      const user = status === 'success' ? { ...teacherRecord(), token: teacherSession(teacher.id) } : undefined
+      const user = status === 'success' ? { ...teacherRecord, name: teacher.name, token: teacherSession(teacher.id) } : undefined
       return ok(undefined, { status, message: SCAN_TEXTS[status], user })
     },
     'GET /api/v2/teacher-class-management/my-classes': ({ token }) => {
@@ -73,15 +68,14 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
     },
   }
 
-  const teacherRecord = () => ({
+  const teacherRecord = {
     teacherId: teacher.id,
     teacherName: teacher.name,
-    name: teacher.name,
     teacherAvatar: teacher.avatar,
     teacherAvatarVersion: '1',
     schoolId,
     schoolName,
-  })
+  }
 
   const classEntry = ({ id, name, grade, passPhrase }: SchoolClass) => ({
     id,
