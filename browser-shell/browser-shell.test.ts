@@ -24,12 +24,6 @@ const main = 'browser-shell/fixtures/program.js'
 const pages = { outer: resolve('browser-shell/fixtures/outer.html'), inner: resolve('browser-shell/fixtures/inner.html') }
 const preload = resolve('dist/app/preload/channels.js')
 
-/** What the pages' bridge puts into them. */
-declare const desktop: {
-  ask(name: string, said?: unknown): Promise<unknown>
-  tell(name: string, said?: unknown): void
-  listen(name: string, hear: (news: unknown) => void): void
-}
 /** Where code in the main process leaves what it heard. */
 declare let heard: unknown[]
 

@@ -50,8 +50,7 @@ test('a page that has ended comes back by itself', async () => {
   await page.getByRole('button', { name: '登录', exact: true }).waitFor()
 })
 
-const ask = (page: Frame, channel: string) =>
-  page.evaluate((name) => (window as unknown as { desktop: { ask(name: string): Promise<unknown> } }).desktop.ask(name), channel)
+const ask = (page: Frame, channel: string) => page.evaluate((name) => desktop.ask(name), channel)
 
 test('a page is refused on a channel that is not its own, and goes on', async () => {
   const page = await (await openClassroom()).page('login')

@@ -14,8 +14,6 @@ import type { Room } from './room'
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 
-declare const desktop: { tell(name: string): void }
-
 /** Lets minutes of the client go by. What it asks the school meanwhile is answered in between. */
 async function letPass(room: Room, ms: number, until = () => false): Promise<void> {
   const step = 2.5 * SECOND
@@ -32,7 +30,7 @@ const identitiesAt = ({ received }: School) =>
 async function logIn(room: Room, passPhrase: string) {
   const page = await room.page('login')
   for (const key of [...passPhrase, '登录']) await page.getByRole('button', { name: key, exact: true }).click()
-  await room.screen.locator('iframe[data-page="login"]').waitFor({ state: 'detached' })
+  await room.gone('login')
 }
 
 test('whatever cuts the connection, the class is back within minutes, once, and has missed nothing', async () => {

@@ -7,8 +7,6 @@ import { listOpened, listWindows } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
-declare const desktop: { tell(name: string, said?: unknown): void }
-
 let room: Room
 let shell: Frame
 const complaints: string[] = []

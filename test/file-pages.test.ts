@@ -13,7 +13,6 @@ import type { Room } from './room'
 
 type Carry = (kind: 'ask' | 'tell' | 'listen', channel: string, said?: unknown) => Promise<unknown>
 
-declare const desktop: Record<'ask' | 'tell' | 'listen', (channel: string, said?: unknown) => unknown>
 declare const carry: Carry
 declare const carryBack: (channel: string, news: unknown) => Promise<void>
 declare const hear: (channel: string, news: unknown) => void

@@ -7,7 +7,7 @@ import type { Room } from './room'
 /** The login window goes when the class is in. */
 const loggedIn = async (room: Room) => {
   await room.school.connected()
-  await room.screen.locator('iframe[data-page="login"]').waitFor({ state: 'detached' })
+  await room.gone('login')
 }
 
 test('a class types its pass phrase on the screen, first wrongly', async () => {

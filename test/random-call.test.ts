@@ -32,7 +32,7 @@ test('the tray calls pupils and a group, nobody twice, until the popup is closed
   )
   assert.equal(await names.count(), 4)
   await popup.locator('body').press('Escape')
-  await room.screen.locator('iframe[data-page="tray-random-call"]').waitFor({ state: 'detached' })
+  await room.gone('tray-random-call')
 
   await choose()
   await (await room.page('tray-random-call')).getByText('本轮抽中').waitFor()
@@ -43,5 +43,3 @@ test('the tray calls pupils and a group, nobody twice, until the popup is closed
   await choose()
   await room.screen.getByText('当前没有登录班级，无法随机点名。').waitFor()
 })
-
-declare const desktop: { tell(name: string): void }

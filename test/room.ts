@@ -5,6 +5,15 @@ import type { Browser, Frame } from 'playwright-core'
 import { type School, startSchool } from '../school/school'
 import { startClient } from '../scripts/client-process'
 
+declare global {
+  /** What the client's bridge puts into every page, for the code that tests run there. */
+  const desktop: {
+    ask(name: string, said?: unknown): Promise<unknown>
+    tell(name: string, said?: unknown): void
+    listen(name: string, hear: (news: never) => void): () => void
+  }
+}
+
 export type Room = Awaited<ReturnType<typeof prepareRoom>>
 
 export interface RoomOptions {
@@ -75,6 +84,8 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
       }),
     ])
 
+  const windowOf = (page: string) => screen.locator(`iframe[data-page="${page}"]`)
+
   const room = {
     school,
     /** The whole screen, on which every window is a frame. */
@@ -83,13 +94,15 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
     userData,
     /** The page of a window, by its file's name: `banner`. Hidden windows count. */
     async page(name: string): Promise<Frame> {
-      const window = screen.locator(`iframe[data-page="${name}"]`)
+      const window = windowOf(name)
       await whileRunning(window.waitFor({ state: 'attached' }))
       const frame = await (await window.elementHandle())?.contentFrame()
       if (!frame) throw new Error(`The window ${name} closed at once.`)
       await whileRunning(frame.waitForLoadState())
       return frame
     },
+    /** Waits until the window of a page is closed. */
+    gone: (name: string) => windowOf(name).waitFor({ state: 'detached' }),
     show,
     /** All that the client said since the classroom opened. */
     log: () => log,

@@ -20,10 +20,10 @@ export async function broadcast(browser: Browser): Promise<Row[]> {
     client.push(await classroom.opening(TEXT, () => classroom.room.school.broadcast({ content: TEXT })))
     const banner = await classroom.room.page('banner')
     await banner.getByRole('button', { name: '关闭', exact: true }).click()
-    await classroom.gone('banner')
+    await classroom.room.gone('banner')
     floor.push(await empty.opening('Empty', () => empty.room.client.process.send('open')))
     empty.room.client.process.send('close')
-    await empty.gone('empty-window')
+    await empty.room.gone('empty-window')
   }
   await Promise.all([classroom.room.close(), empty.room.close()])
 
@@ -53,7 +53,6 @@ async function openRoom(browser: Browser, options: RoomOptions) {
       const [at] = await seen
       return at - from
     },
-    gone: (page: string) => room.screen.locator(`iframe[data-page="${page}"]`).waitFor({ state: 'detached' }),
   }
 }
 

@@ -8,8 +8,6 @@ import { median } from './median'
 
 const REQUESTS = 500
 
-declare const desktop: { ask(name: string): Promise<unknown> }
-
 /** What each page pays for asking the main process anything. */
 export async function request(browser: Browser): Promise<Row> {
   const room = await prepareRoom(browser)
