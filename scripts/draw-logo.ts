@@ -1,13 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { chromium } from 'playwright-core'
-import { findChromium } from './chromium.mjs'
+import { openScreenBrowser } from '../test/screen-browser'
 
 // Draws the logo's pictures anew after app/assets/logo.svg has changed: npx tsx scripts/draw-logo.ts
 
 const logo = `data:image/svg+xml;base64,${readFileSync('app/assets/logo.svg', 'base64')}`
 
 async function drawLogo() {
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await openScreenBrowser()
   const page = await browser.newPage()
   const draw = async (size: number) => {
     await page.setViewportSize({ width: size, height: size })
