@@ -1,14 +1,14 @@
 import { basename } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { BrowserWindow } from 'electron'
+import { localPath } from './senders'
 
 // These size their own text or their own window.
 const UNSCALED = new Set(['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'])
 
 /** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */
 function interfaceZoom(url: string, uiFontSize: number): number | undefined {
-  if (!url.startsWith('file:')) return undefined
-  const page = basename(fileURLToPath(url.replace(/[?#].*$/, ''))).toLowerCase()
+  const page = basename(localPath(url)).toLowerCase()
+  if (!page) return undefined
   return UNSCALED.has(page) || page.includes('floating') ? 1 : uiFontSize / 14
 }
 

@@ -54,7 +54,7 @@ export function fromTopFrame(window: () => BrowserWindow | null | undefined): Se
 }
 
 /** The file behind a page's address, without query and fragment; empty for anything but a local file. */
-function localPath(url: string): string {
+export function localPath(url: string): string {
   try {
     const address = new URL(url)
     if (address.protocol !== 'file:') return ''
