@@ -1,5 +1,5 @@
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
-import { type Fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { between, type Fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
 export type TodayCourse = { period: string; subject: string; start: string; end: string }
 
@@ -62,7 +62,7 @@ export function courseGridLayout(width: number, height: number, count: number): 
     const lines = Math.ceil(count / columns)
     const cellWidth = (width - (columns - 1) * gap) / columns
     const cellHeight = (height - (lines - 1) * gap) / lines
-    const fontSize = Math.floor(Math.max(1, Math.min(32, (cellWidth - 12) / 5.5, (cellHeight - 8) / 2.5)))
+    const fontSize = Math.floor(between(Math.min((cellWidth - 12) / 5.5, (cellHeight - 8) / 2.5), 1, 32))
     if (fontSize > best.fontSize) best = { columns, fontSize }
   }
   return best
