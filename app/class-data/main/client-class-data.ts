@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { isCredentialRefusal } from '../../connection/main/envelope'
 import type { AuthData } from '../../connection/shared/auth'
 import type { Clock } from '../../desktop/main/clock'
 import { parseTime } from '../../desktop/shared/china-time'
@@ -147,7 +148,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
 
     if (answer instanceof Error) {
       console.warn('[client-class-data] not read:', module, answer.message)
-      const refused = answer instanceof ClassDataRefused && (answer.status === 401 || answer.status === 403)
+      const refused = answer instanceof ClassDataRefused && isCredentialRefusal(answer.status)
       put(own, module, { stale: true, dirty: false, attempted: true, ...(refused && { data: null }) })
       return true
     }

@@ -1,4 +1,5 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { Pushes } from '../shared/channels'
 import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
 import type { Announcer } from './pushes'
@@ -112,6 +113,15 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     })
   }
 
+  /** Tells the shell page something, after its load when it is still loading. False when no main window can be had. */
+  function pushToDashboard<Name extends keyof Pushes>(name: Name, ...news: Parameters<Pushes[Name]>): boolean {
+    if (!live()) createMainWindow()
+    const told = live()
+    if (!told) return false
+    sendWhenLoaded(told, () => announcer.pushToWindow(told, name, ...news))
+    return true
+  }
+
   /** For tools opened from outside the window; a window created for it stays hidden. */
   function openTool(tool: string, { closeFloating = false, afterwards = () => {} } = {}): void {
     // On a slow PC the page may still be loading, and would not hear it.
@@ -162,14 +172,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         raise(shown)
       })
     },
-    /** Tells the shell page something, after its load when it is still loading. False without a main window. */
-    postDashboardWindowMessage(type: string, payload: unknown = {}): boolean {
-      if (!live()) createMainWindow()
-      const told = live()
-      if (!told) return false
-      sendWhenLoaded(told, () => announcer.pushToWindow(told, 'dashboard-message', { type, payload }))
-      return true
-    },
+    pushToDashboard,
+    postDashboardWindowMessage: (type: string, payload: unknown = {}) => pushToDashboard('dashboard-message', { type, payload }),
     openToolInDashboard: (tool: string) => openTool(tool),
     triggerSeatRandomCallInDashboard: () =>
       openTool('seats', { closeFloating: true, afterwards: () => announcer.pushToWindow(live(), 'trigger-seat-random-call') }),

@@ -52,7 +52,7 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   channels.answer('get-download-path', senders.anyPage, getFileDownloadPath)
   channels.answer('find-received-file', senders.anyPage, receivedFiles.find)
 
-  const mainWindowFrames = createMainWindowFrames({ ...core, mainWindow })
+  const mainWindowFrames = createMainWindowFrames(mainWindow)
   connection.onFrame('file.transfer', mainWindowFrames.fileTransfer)
   connection.onFrame('camera.signal', mainWindowFrames.cameraSignal)
 

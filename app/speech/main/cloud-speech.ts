@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import { failureText, payloadOf, succeeded } from '../../connection/main/envelope'
+import { failureText, isCredentialRefusal, payloadOf, succeeded } from '../../connection/main/envelope'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import type { TtsVoiceKey } from '../shared/voices'
@@ -47,7 +47,7 @@ export function createCloudSpeech({ http, server, readAuthData }: Pick<Connectio
         }
         failure = new Error(failureText(reply, '云端语音没有返回音频地址'))
         console.warn('[TTS] cloud speech refused:', voice, reply.status, failure.message)
-        if (reply.status !== 401 && reply.status !== 403) break
+        if (!isCredentialRefusal(reply.status)) break
       }
       throw failure
     },
