@@ -25,12 +25,11 @@ export const classToolData = {
     { classId, forceRefresh = false, localOnly = false }: { classId: unknown; forceRefresh?: boolean; localOnly?: boolean },
   ): Promise<ClassToolReadResult> {
     if (forceRefresh) return request(module, classId, 'refresh')
-    const local = await request(module, classId, 'read')
-    if (localOnly) return local
-    const fresh = request(module, classId, 'ensure')
-    if (local.data === null || local.data === undefined) return fresh
-    fresh.catch(() => {})
-    return local
+    if (localOnly) return request(module, classId, 'read')
+    return knownFirst(
+      (mode) => request(module, classId, mode),
+      ({ data }) => data !== null && data !== undefined,
+    )
   },
 
   /** Says whose page this is now. */
@@ -59,6 +58,15 @@ export const classToolData = {
     const known = new Map(rows.map((row) => [idOf(row), row]))
     return selected.map((pupil) => known.get(idOf(pupil))).filter((row): row is Row => row !== undefined)
   },
+}
+
+/** Answers with what this PC knows, and has it brought up to date behind that; only what is not known yet is waited for. */
+export async function knownFirst<Answer>(read: (mode: ReadMode) => Promise<Answer>, isKnown: (answer: Answer) => boolean): Promise<Answer> {
+  const local = await read('read')
+  const fresh = read('ensure')
+  if (!isKnown(local)) return fresh
+  fresh.catch(() => {})
+  return local
 }
 
 async function request(module: ClassDataModule, classId: unknown, mode: ReadMode): Promise<ClassToolReadResult> {
