@@ -26,7 +26,7 @@ export function createDesk({ state, watch, actions }: DeskNeeds) {
   }
 
   function act(name: string, body: unknown): Reply {
-    if (!(name in actions)) return refuse(404, '没有这个操作')
+    if (!Object.hasOwn(actions, name)) return refuse(404, '没有这个操作')
     try {
       actions[name as 'send'](body as DeskActions['send'])
       return ok()
