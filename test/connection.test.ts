@@ -194,13 +194,24 @@ test('a second start shows the class its main window, but not the one that the P
 
 /** Looks through all files of the client and all that it has logged. */
 function assertSecret(room: Room, secrets: string[]) {
-  const files = readdirSync(room.userData, { recursive: true, encoding: 'utf8' })
-    .map((name) => join(room.userData, name))
-    .filter((path) => statSync(path).isFile())
-  assert.ok(files.some((path) => path.endsWith('auth.json')))
-  const places = [['the log', room.log()], ...files.map((path) => [path, readFileSync(path, 'latin1')])]
+  const files = readAll(room.userData)
+  assert.ok(files.some(([path]) => path.endsWith('auth.json')))
+  const places = [['the log', room.log()], ...files]
   for (const [place, content = ''] of places) {
     // Digits of a pass phrase also turn up within longer numbers.
     for (const secret of secrets) assert.doesNotMatch(content, new RegExp(`(?<!\\w)${secret}(?!\\w)`), place)
+  }
+}
+
+function readAll(folder: string): [path: string, content: string][] {
+  try {
+    return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .map((name) => join(folder, name))
+      .filter((path) => statSync(path).isFile())
+      .map((path) => [path, readFileSync(path, 'latin1')])
+  } catch (error) {
+    // The client writes a file under another name first, and has renamed it meanwhile.
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return readAll(folder)
+    throw error
   }
 }
