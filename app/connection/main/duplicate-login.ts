@@ -1,5 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
-import type { AuthSession } from './auth-session'
+import type { AuthScope, AuthSession } from './auth-session'
 
 export interface DuplicateLoginNeeds {
   clock: Clock
@@ -20,9 +20,14 @@ export interface DuplicateLoginNeeds {
 
 /** A class can be online on one PC only: the one that comes second says so and logs out. */
 export function createDuplicateLogin({ clock, authSession, leaveGateway, showMessageBox, performLogoutAccount }: DuplicateLoginNeeds) {
+  /** The login that is about to end. */
+  let leaving: AuthScope | null = null
   return {
     handleDesktopClassAlreadyOnline(message?: string): void {
+      // The gateway and a heartbeat may both hear of it; the class is told once.
+      if (authSession.isCurrent(leaving)) return
       const scope = authSession.capture()
+      leaving = scope
       const detail = message || '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
       console.warn('[gateway] desktop class already online:', detail)
       leaveGateway()
@@ -35,6 +40,7 @@ export function createDuplicateLogin({ clock, authSession, leaveGateway, showMes
         defaultId: 0,
       }).catch((error) => console.warn('[gateway] duplicate login dialog skipped:', error))
       clock.after(300, () => {
+        if (leaving === scope) leaving = null
         if (!authSession.isCurrent(scope)) return
         try {
           performLogoutAccount()

@@ -158,7 +158,7 @@ test('a logout leaves no saved login, and the login window is there before the m
   }
 })
 
-test('a class that is online elsewhere is told so and logged out, unless somebody has logged in meanwhile', async (context) => {
+test('a class that is online elsewhere is told so once and logged out, unless somebody has logged in meanwhile', async (context) => {
   for (const logsIn of [false, true]) {
     const { clock, authSession } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
     const steps: string[] = []
@@ -170,6 +170,7 @@ test('a class that is online elsewhere is told so and logged out, unless somebod
       performLogoutAccount: () => steps.push('logged out'),
     })
     handleDesktopClassAlreadyOnline('在电教室')
+    handleDesktopClassAlreadyOnline('又在电教室')
     if (logsIn) authSession.commit(authSession.beginLogin(), { token: '2', classId: 2 })
     await clock.advance(299)
     assert.deepEqual(steps, ['gateway left', '在电教室'])
