@@ -21,6 +21,8 @@ const place = document.getElementById('dialogs') as HTMLElement
 const signs: Record<string, string> = { question: '?', warning: '!', error: '×', info: 'i' }
 
 hear('dialog', (id, parent, box) => {
+  // A screen that has just arrived may hear of a box twice.
+  forget(id)
   const element = document.createElement('div')
   element.className = 'dialog-layer'
   element.addEventListener('keydown', ({ key }) => key === 'Escape' && answer(shown, refusal(box)))

@@ -24,9 +24,9 @@ export function createDuplicateLogin({ clock, authSession, leaveGateway, showMes
   let leaving: AuthScope | null = null
   return {
     handleDesktopClassAlreadyOnline(message?: string): void {
-      // The gateway and a heartbeat may both hear of it; the class is told once.
-      if (authSession.isCurrent(leaving)) return
       const scope = authSession.capture()
+      // The gateway and a heartbeat may both hear of it, one of them only after the logout; the class is told once.
+      if (!scope.identity || authSession.isCurrent(leaving)) return
       leaving = scope
       const detail = message || '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
       console.warn('[gateway] desktop class already online:', detail)

@@ -160,14 +160,17 @@ test('a logout leaves no saved login, and the login window is there before the m
 
 test('a class that is online elsewhere is told so once and logged out, unless somebody has logged in meanwhile', async (context) => {
   for (const logsIn of [false, true]) {
-    const { clock, authSession } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
+    const { clock, authSession, savedLogin } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
     const steps: string[] = []
     const { handleDesktopClassAlreadyOnline } = createDuplicateLogin({
       clock,
       authSession,
       leaveGateway: () => steps.push('gateway left'),
       showMessageBox: async ({ detail }) => steps.push(detail),
-      performLogoutAccount: () => steps.push('logged out'),
+      performLogoutAccount() {
+        steps.push('logged out')
+        savedLogin.deleteAuthData()
+      },
     })
     handleDesktopClassAlreadyOnline('在电教室')
     handleDesktopClassAlreadyOnline('又在电教室')
@@ -176,5 +179,8 @@ test('a class that is online elsewhere is told so once and logged out, unless so
     assert.deepEqual(steps, ['gateway left', '在电教室'])
     await clock.advance(1)
     assert.equal(steps.includes('logged out'), !logsIn)
+    const told = steps.length
+    if (!logsIn) handleDesktopClassAlreadyOnline('还在电教室')
+    assert.equal(steps.length, told)
   }
 })
