@@ -38,11 +38,13 @@ const events = [
 const all = new Map<number, WebContents>()
 
 /** A frame as the client's sender tests see it: by its `file:` address. */
-export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top'> {
+export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top' | 'frames' | 'framesInSubtree'> {
   /** The screen's number for it; zero until the page has come. */
   [own]: number
   url = ''
   parent: WebFrameMain | null
+  /** The frames right inside this one. */
+  frames: WebFrameMain[] = []
   constructor(frame: number, parent: WebFrameMain | null) {
     this[own] = frame
     this.parent = parent
@@ -51,6 +53,10 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
   }
   get top(): WebFrameMain {
     return this.parent ? this.parent.top : this
+  }
+  /** This frame and all frames in it. */
+  get framesInSubtree(): WebFrameMain[] {
+    return [this, ...this.frames.flatMap((frame) => frame.framesInSubtree)]
   }
   send(channel: string, ...args: unknown[]) {
     if (this[own]) link.tell('push', this[own], channel, args)
@@ -193,6 +199,7 @@ export function destroyContents(contents: WebContents) {
 function forgetFrames(contents: WebContents) {
   contents[own].frames.clear()
   contents.mainFrame[own] = 0
+  contents.mainFrame.frames = []
   endRuns(contents.id)
 }
 
@@ -208,6 +215,7 @@ link.hear('frame', (window, frame, parent, address) => {
   if (!contents) return
   const { frames } = contents[own]
   const entered = parent ? new WebFrameMain(frame, frames.get(parent) ?? contents.mainFrame) : contents.mainFrame
+  if (entered.parent) entered.parent.frames.push(entered)
   entered[own] = frame
   entered.url = parent ? address : contents[own].address.startsWith('data:') ? contents[own].address : address
   frames.set(frame, entered)
@@ -215,8 +223,10 @@ link.hear('frame', (window, frame, parent, address) => {
 link.hear('frameGone', (window, frame) => {
   const contents = all.get(window)
   if (!contents) return
-  if (contents.mainFrame[own] === frame) forgetFrames(contents)
-  else contents[own].frames.delete(frame)
+  if (contents.mainFrame[own] === frame) return forgetFrames(contents)
+  const left = contents[own].frames.get(frame)
+  contents[own].frames.delete(frame)
+  if (left?.parent) left.parent.frames = left.parent.frames.filter((other) => other !== left)
 })
 link.hear('domReady', (window, serial) => {
   const contents = all.get(window)

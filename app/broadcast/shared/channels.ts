@@ -17,45 +17,46 @@ export type BroadcastFeedback = {
 /** The badge that tells when the window closes, or makes room for the banners that wait behind it. */
 export type CloseCountdown = { seconds: number; waiting: number }
 
-/** What pages ask. */
-export type Requests = {
-  'get-display-preferences': () => DisplayPreferences
-  'get-display-font-defaults': () => DisplayFontSizes
-  /** Changes the given fields alone. */
-  'save-display-preferences': (changes: Partial<DisplayPreferences>) => DisplayPreferences
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'get-display-preferences': () => DisplayPreferences
+    'get-display-font-defaults': () => DisplayFontSizes
+    /** Changes the given fields alone. */
+    'save-display-preferences': (changes: Partial<DisplayPreferences>) => DisplayPreferences
+  }
 
-/** What pages say without waiting for an answer. Each of these windows closes only itself. */
-export type Messages = {
-  'close-banner': () => void
-  'close-popup': () => void
-  'close-fullscreen': () => void
-  'minimize-fullscreen-window': () => void
-  'close-daily-safety-display': () => void
-  'minimize-daily-safety-display': () => void
-  /** The size that the popup's page needs for what it shows, its margin of 20 px included. Heard once. */
-  'adjust-popup-window': (size: { width: number; height: number }) => void
-  /** From the banner or the popup: its pictures come next on the full screen, and it closes. */
-  'open-image-viewer': (message: BroadcastMessage) => void
-  'open-feedback-window': (message: BroadcastMessage) => void
-  'close-feedback-window': () => void
-  /** Answered on `confirm-message-result`. */
-  'confirm-message': (feedback: BroadcastFeedback) => void
-  /** A message that a page received by itself. */
-  'show-message': (message: unknown) => void
-}
+  /** Each of these windows closes only itself. */
+  interface Messages {
+    'close-banner': () => void
+    'close-popup': () => void
+    'close-fullscreen': () => void
+    'minimize-fullscreen-window': () => void
+    'close-daily-safety-display': () => void
+    'minimize-daily-safety-display': () => void
+    /** The size that the popup's page needs for what it shows, its margin of 20 px included. Heard once. */
+    'adjust-popup-window': (size: { width: number; height: number }) => void
+    /** From the banner or the popup: its pictures come next on the full screen, and it closes. */
+    'open-image-viewer': (message: BroadcastMessage) => void
+    'open-feedback-window': (message: BroadcastMessage) => void
+    'close-feedback-window': () => void
+    /** Answered on `confirm-message-result`. */
+    'confirm-message': (feedback: BroadcastFeedback) => void
+    /** A message that a page received by itself. */
+    'show-message': (message: unknown) => void
+  }
 
-/** What the main process announces. A window's message comes after each load of its page. */
-export type Pushes = {
-  'banner-data': (message: BroadcastMessage) => void
-  'popup-data': (message: BroadcastMessage) => void
-  'fullscreen-data': (message: BroadcastMessage) => void
-  'daily-safety-display-data': (message: DailySafetyDisplayData) => void
-  /** To the banner, the popup and the full screen: starts the badge, or starts it anew. Counted from its arrival. */
-  'broadcast-close-countdown': (countdown: CloseCountdown) => void
-  /** To the daily-safety display, which has its own badge: when it closes, in epoch milliseconds. */
-  'broadcast-display-deadline': (deadline: number) => void
-  'init-feedback-data': (message: BroadcastMessage) => void
-  'confirm-message-result': (result: Outcome) => void
-  'display-preferences-updated': (preferences: DisplayPreferences) => void
+  /** A window's message comes after each load of its page. */
+  interface Pushes {
+    'banner-data': (message: BroadcastMessage) => void
+    'popup-data': (message: BroadcastMessage) => void
+    'fullscreen-data': (message: BroadcastMessage) => void
+    'daily-safety-display-data': (message: DailySafetyDisplayData) => void
+    /** To the banner, the popup and the full screen: starts the badge, or starts it anew. Counted from its arrival. */
+    'broadcast-close-countdown': (countdown: CloseCountdown) => void
+    /** To the daily-safety display, which has its own badge: when it closes, in epoch milliseconds. */
+    'broadcast-display-deadline': (deadline: number) => void
+    'init-feedback-data': (message: BroadcastMessage) => void
+    'confirm-message-result': (result: Outcome) => void
+    'display-preferences-updated': (preferences: DisplayPreferences) => void
+  }
 }

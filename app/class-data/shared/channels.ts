@@ -41,32 +41,42 @@ export type LocalClassDataResult = Outcome<{
 /** The login as pages use it, with one spelling of each field. */
 export type PageAuthData = AuthDataPayload & { serverUrl: string; token: string; classId: ClassId; className: string }
 
-export type Requests = {
-  'read-client-class-data': (wanted: { module: ClassDataModule; classId?: ClassId; mode?: 'read' | 'ensure' }) => ClassDataEnvelope
-  'read-class-schedule': (wanted: { classId: ClassId; mode?: ReadMode }) => ClassScheduleReadResult
-  'read-class-tool-data': (wanted: { module: ClassDataModule; classId: ClassId; mode?: ReadMode }) => ClassToolReadResult
-  'get-local-class-data': (wanted: { module: ClassDataModule; classId?: ClassId }) => LocalClassDataResult
-  /** Has the school send today's attendance and duty again; both unless `modules` says which. */
-  'request-class-data-sync': (wanted?: { modules?: DayModule[] }) => Outcome<{ classId?: unknown; modules?: unknown; updatedAt?: unknown }>
-  /** An empty record when nobody is logged in. */
-  'get-auth-data': () => Partial<PageAuthData>
-  'get-class-id': () => ClassId | null
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'read-client-class-data': (wanted: { module: ClassDataModule; classId?: ClassId; mode?: 'read' | 'ensure' }) => ClassDataEnvelope
+    'read-class-schedule': (wanted: { classId: ClassId; mode?: ReadMode }) => ClassScheduleReadResult
+    'read-class-tool-data': (wanted: { module: ClassDataModule; classId: ClassId; mode?: ReadMode }) => ClassToolReadResult
+    'get-local-class-data': (wanted: { module: ClassDataModule; classId?: ClassId }) => LocalClassDataResult
+    /** Has the school send today's attendance and duty again; both unless `modules` says which. */
+    'request-class-data-sync': (wanted?: {
+      modules?: DayModule[]
+    }) => Outcome<{ classId?: unknown; modules?: unknown; updatedAt?: unknown }>
+    /** An empty record when nobody is logged in. */
+    'get-auth-data': () => Partial<PageAuthData>
+    'get-class-id': () => ClassId | null
+  }
 
-export type Messages = {
-  /** Answered on `set-class-id` when a class is logged in. */
-  'request-class-id': () => void
-  /** What the welcome page shows, for whoever looks after the PC. */
-  'v3-home-render-status': (status: { classId: ClassId; day: string; coursesReady: boolean; courseRows: number; dutyNames: number }) => void
-}
+  interface Messages {
+    /** Answered on `set-class-id` when a class is logged in. */
+    'request-class-id': () => void
+    /** What the welcome page shows, for whoever looks after the PC. */
+    'v3-home-render-status': (status: {
+      classId: ClassId
+      day: string
+      coursesReady: boolean
+      courseRows: number
+      dutyNames: number
+    }) => void
+  }
 
-export type Pushes = {
-  'client-class-data-updated': (change: ClientClassDataChange) => void
-  /** A module that the school sent: a `ClassDaySnapshot`, or the frame as it came. */
-  'class-data-snapshot': (snapshot: Fields) => void
-  /** The school's word that something changed, with its class and scopes in one spelling. */
-  'class-data-updated': (change: Fields & { classId?: string; scopes: string[] }) => void
-  'set-class-id': (classId: ClassId) => void
-  /** The login of a window that outlives it. */
-  'set-auth-data': (auth: { classId: ClassId; token: string; serverUrl: string }) => void
+  interface Pushes {
+    'client-class-data-updated': (change: ClientClassDataChange) => void
+    /** A module that the school sent: a `ClassDaySnapshot`, or the frame as it came. */
+    'class-data-snapshot': (snapshot: Fields) => void
+    /** The school's word that something changed, with its class and scopes in one spelling. */
+    'class-data-updated': (change: Fields & { classId?: string; scopes: string[] }) => void
+    'set-class-id': (classId: ClassId) => void
+    /** The login of a window that outlives it. */
+    'set-auth-data': (auth: { classId: ClassId; token: string; serverUrl: string }) => void
+  }
 }

@@ -1,5 +1,6 @@
 import { contextBridge, ipcRenderer } from 'electron'
-import type { Messages, Pushes, TrayRandomCallBridge } from '../shared/channels'
+import type { Messages, Pushes } from '../../desktop/shared/channels'
+import type { TrayRandomCallBridge } from '../shared/channels'
 
 const ROSTER: keyof Pushes = 'tray-random-call-roster'
 const DRAG: keyof Messages = 'tray-random-call-drag'

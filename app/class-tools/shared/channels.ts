@@ -10,10 +10,12 @@ export type TrayRandomCallBridge = {
   drag(payload: TrayRandomCallDrag): void
 }
 
-export type Messages = {
-  'tray-random-call-drag': (drag: TrayRandomCallDrag) => void
-}
+declare module '../../desktop/shared/channels' {
+  interface Messages {
+    'tray-random-call-drag': (drag: TrayRandomCallDrag) => void
+  }
 
-export type Pushes = {
-  'tray-random-call-roster': (roster: TrayRandomCallRoster) => void
+  interface Pushes {
+    'tray-random-call-roster': (roster: TrayRandomCallRoster) => void
+  }
 }

@@ -1,24 +1,25 @@
 import type { AuthDataPayload } from './auth'
 import type { GatewayFrame, GatewaySendResult, ManualReconnectState, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
-import type * as login from './login-channels'
 
-export type Requests = login.Requests & {
-  'get-server-url': () => string
-  'get-realtime-gateway-status': () => RealtimeGatewayStatus
-  'get-desktop-manual-reconnect-status': () => ManualReconnectState
-  'desktop-manual-reconnect': () => ManualReconnectState & { accepted: boolean }
-  'gateway-send': (frame: GatewayFrame) => GatewaySendResult
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'get-server-url': () => string
+    'get-realtime-gateway-status': () => RealtimeGatewayStatus
+    'get-desktop-manual-reconnect-status': () => ManualReconnectState
+    'desktop-manual-reconnect': () => ManualReconnectState & { accepted: boolean }
+    'gateway-send': (frame: GatewayFrame) => GatewaySendResult
+  }
 
-export type Messages = login.Messages & {
-  /** Answered on `auth-data`. */
-  'request-auth-data': () => void
-}
+  interface Messages {
+    /** Answered on `auth-data`. */
+    'request-auth-data': () => void
+  }
 
-export type Pushes = login.Pushes & {
-  'auth-data': (auth: AuthDataPayload) => void
-  'desktop-manual-reconnect-status': (state: ManualReconnectState) => void
-  'realtime-gateway-status': (status: PublishedGatewayStatus) => void
-  /** `auth`: another class may be logged in. */
-  'paper-grading-state-changed': (change: { kind: 'auth' | 'records' }) => void
+  interface Pushes {
+    'auth-data': (auth: AuthDataPayload) => void
+    'desktop-manual-reconnect-status': (state: ManualReconnectState) => void
+    'realtime-gateway-status': (status: PublishedGatewayStatus) => void
+    /** `auth`: another class may be logged in. */
+    'paper-grading-state-changed': (change: { kind: 'auth' | 'records' }) => void
+  }
 }

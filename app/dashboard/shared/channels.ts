@@ -6,38 +6,40 @@ export type DashboardWindowState = { maximized: boolean; fullScreen: boolean }
 /** Whether the client is on its way out; `busy` while a teacher is asked. */
 export type ExitState = { busy: boolean }
 
-export type Requests = {
-  /** Where the pages lie that the main window frames, by their names. A tool that is still to come has none. */
-  'get-dashboard-pages': () => Record<string, string>
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    /** Where the pages lie that the main window frames, by their names. A tool that is still to come has none. */
+    'get-dashboard-pages': () => Record<string, string>
+  }
 
-export type Messages = {
-  'dashboard-window-action': (action: WindowAction) => void
-  'open-voice-call': () => void
+  interface Messages {
+    'dashboard-window-action': (action: WindowAction) => void
+    'open-voice-call': () => void
 
-  // Other windows bring the main window forward with one of its tools.
-  'open-attendance': () => void
-  'open-homework': () => void
-  'open-violations': () => void
-  'open-points': () => void
-  'open-quiz': () => void
-  'open-seat-display': () => void
-  'open-seat-random-call': () => void
+    // Other windows bring the main window forward with one of its tools.
+    'open-attendance': () => void
+    'open-homework': () => void
+    'open-violations': () => void
+    'open-points': () => void
+    'open-quiz': () => void
+    'open-seat-display': () => void
+    'open-seat-random-call': () => void
 
-  'check-for-update': () => void
-  'download-update': () => void
-  'install-update': () => void
-}
+    'check-for-update': () => void
+    'download-update': () => void
+    'install-update': () => void
+  }
 
-export type Pushes = {
-  'dashboard-window-state': (state: DashboardWindowState) => void
-  'desktop-exit-state': (state: ExitState) => void
-  /** Follows the one that opens the settings: which group of the desktop's settings to show. */
-  'edge-shortcuts-open-settings': (group: string) => void
+  interface Pushes {
+    'dashboard-window-state': (state: DashboardWindowState) => void
+    'desktop-exit-state': (state: ExitState) => void
+    /** Follows the one that opens the settings: which group of the desktop's settings to show. */
+    'edge-shortcuts-open-settings': (group: string) => void
 
-  'update-available': (update: { newVersion?: string; version?: string }) => void
-  'download-progress': (progress: { percent?: number; bytesPerSecond?: number }) => void
-  'update-downloaded': () => void
-  'update-error': (message: string) => void
-  'update-not-available': (current: { version?: string }) => void
+    'update-available': (update: { newVersion?: string; version?: string }) => void
+    'download-progress': (progress: { percent?: number; bytesPerSecond?: number }) => void
+    'update-downloaded': () => void
+    'update-error': (message: string) => void
+    'update-not-available': (current: { version?: string }) => void
+  }
 }

@@ -1,17 +1,17 @@
-import type { BrowserWindow, WebContents } from 'electron'
+import type { BrowserWindow, WebContents, WebFrameMain } from 'electron'
 import type { Pushes } from '../shared/channels'
 import type { Sender } from './channels'
 
 type Push = <Name extends keyof Pushes>(name: Name, ...news: Parameters<Pushes[Name]>) => void
 type MaybeWindow = BrowserWindow | null | undefined
 
-/** The ways from the main process to pages. Each skips windows and pages that are gone. */
+/** The ways from the main process to pages, the tools framed in them included. Each skips windows and pages that are gone. */
 export interface Announcer {
   pushToWindow<Name extends keyof Pushes>(window: MaybeWindow, name: Name, ...news: Parameters<Pushes[Name]>): void
   /** The windows that show the client's general state: main window, leave board, smart attendance, course card. */
   notifyRendererWindows: Push
   pushToEveryWindow: Push
-  /** Every page that passes the sender test, embedded views included. */
+  /** Every page that passes the sender test, wherever it is shown. */
   pushToPages<Name extends keyof Pushes>(to: Sender, name: Name, ...news: Parameters<Pushes[Name]>): void
 }
 
@@ -26,7 +26,7 @@ export function createAnnouncer({
   stateWindows: () => MaybeWindow[]
 }): Announcer {
   const pushToWindow: Announcer['pushToWindow'] = (window, name, ...news) => {
-    if (window && !window.isDestroyed() && !window.webContents.isDestroyed()) window.webContents.send(name, ...news)
+    if (window && !window.isDestroyed()) for (const frame of framesOf(window.webContents)) send(frame, name, news)
   }
   return {
     pushToWindow,
@@ -38,11 +38,23 @@ export function createAnnouncer({
     },
     pushToPages(to, name, ...news) {
       for (const contents of allContents()) {
-        if (contents.isDestroyed()) continue
-        const speaker = { url: contents.getURL(), isTopFrame: true, contents, window: null, reply: () => {} }
-        if (to(speaker)) contents.send(name, ...news)
+        for (const frame of framesOf(contents)) {
+          const speaker = { url: frame.url, isTopFrame: frame === contents.mainFrame, contents, window: null, reply: () => {} }
+          if (to(speaker)) send(frame, name, news)
+        }
       }
     },
+  }
+}
+
+const framesOf = (contents: WebContents) => (contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree)
+
+function send(frame: WebFrameMain, name: string, news: unknown[]): void {
+  try {
+    frame.send(name, ...news)
+  } catch (error) {
+    // Another page takes this one's place at this moment, and reads for itself what it needs.
+    console.warn(`[channels] ${name} reached nobody:`, error)
   }
 }
 

@@ -16,35 +16,34 @@ export type DashboardVisibilityState = { exists: boolean; visible: boolean; mini
 export type WelcomeVisibilityRequest = { mode: 'show' | 'hide'; reason?: string; switchToWelcome?: boolean }
 export type WelcomeVisibilityAnswer = { success: true; mode: string; skipped?: string } | { success: false; reason: string }
 
-/** What pages ask. */
-export type Requests = {
-  'get-app-branding': () => AppBranding
-  'show-app-confirm-dialog': (dialog: ConfirmDialog) => boolean
-  'get-dashboard-window-visibility-state': () => DashboardVisibilityState
-  /** The welcome page is up in breaks and away in lessons, unless somebody opened the window. */
-  'set-dashboard-welcome-auto-visibility': (request: WelcomeVisibilityRequest) => WelcomeVisibilityAnswer
-  'v2-watch-audio-get': () => boolean
-  'v2-watch-audio-set': (enabled: boolean) => { success: true; enabled: boolean }
-}
+declare module './channels' {
+  interface Requests {
+    'get-app-branding': () => AppBranding
+    'show-app-confirm-dialog': (dialog: ConfirmDialog) => boolean
+    'get-dashboard-window-visibility-state': () => DashboardVisibilityState
+    /** The welcome page is up in breaks and away in lessons, unless somebody opened the window. */
+    'set-dashboard-welcome-auto-visibility': (request: WelcomeVisibilityRequest) => WelcomeVisibilityAnswer
+    'v2-watch-audio-get': () => boolean
+    'v2-watch-audio-set': (enabled: boolean) => { success: true; enabled: boolean }
+  }
 
-/** What pages say without waiting for an answer. */
-export type Messages = {
-  log: (value: unknown) => void
-  /** For transparent windows: clicks go through, moves still come, so the page can take them back. */
-  'set-ignore-mouse-events': (ignore: boolean) => void
-  'minimize-window': () => void
-  'minimize-to-floating': () => void
-  'show-main-window': () => void
-  'quit-app': () => void
-}
+  interface Messages {
+    log: (value: unknown) => void
+    /** For transparent windows: clicks go through, moves still come, so the page can take them back. */
+    'set-ignore-mouse-events': (ignore: boolean) => void
+    'minimize-window': () => void
+    'minimize-to-floating': () => void
+    'show-main-window': () => void
+    'quit-app': () => void
+  }
 
-/** What the main process announces. */
-export type Pushes = {
-  'switch-dashboard-tab': (tool: string) => void
-  'trigger-seat-random-call': () => void
-  /** Somebody brought the main window up or put it away. */
-  'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
-  'v2-watch-audio-enabled': (enabled: boolean) => void
-  /** News for the main window's page and, through it, its tools. */
-  'dashboard-message': (message: { type: string; payload: unknown }) => void
+  interface Pushes {
+    'switch-dashboard-tab': (tool: string) => void
+    'trigger-seat-random-call': () => void
+    /** Somebody brought the main window up or put it away. */
+    'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
+    'v2-watch-audio-enabled': (enabled: boolean) => void
+    /** News for the main window's page and, through it, its tools. */
+    'dashboard-message': (message: { type: string; payload: unknown }) => void
+  }
 }

@@ -35,28 +35,30 @@ export type CameraControlCommand = {
   [field: string]: unknown
 }
 
-export type Requests = {
-  /** The folder that received files are kept in. */
-  'get-download-path': () => string
-  /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
-  'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    /** The folder that received files are kept in. */
+    'get-download-path': () => string
+    /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
+    'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
+  }
 
-export type Messages = {
-  /** Answered by `file-download-progress`. */
-  'download-file': (request: FileDownloadRequest) => void
-  /** Answered on `file-open-result`. */
-  'open-file': (file: FileReference) => void
-  'close-image-viewer': () => void
-}
+  interface Messages {
+    /** Answered by `file-download-progress`. */
+    'download-file': (request: FileDownloadRequest) => void
+    /** Answered on `file-open-result`. */
+    'open-file': (file: FileReference) => void
+    'close-image-viewer': () => void
+  }
 
-export type Pushes = {
-  'file-download-progress': (progress: FileDownloadProgress) => void
-  'file-open-result': (result: FileActionResult) => void
-  /** To the image viewer: the address of its picture. */
-  'image-path': (address: string) => void
-  // To the main window's page: frames of the gateway, as they came.
-  'file-transfer-signal': (frame: Fields) => void
-  'camera-signal': (frame: Fields) => void
-  'camera-control': (command: CameraControlCommand) => void
+  interface Pushes {
+    'file-download-progress': (progress: FileDownloadProgress) => void
+    'file-open-result': (result: FileActionResult) => void
+    /** To the image viewer: the address of its picture. */
+    'image-path': (address: string) => void
+    // To the main window's page: frames of the gateway, as they came.
+    'file-transfer-signal': (frame: Fields) => void
+    'camera-signal': (frame: Fields) => void
+    'camera-control': (command: CameraControlCommand) => void
+  }
 }

@@ -29,28 +29,27 @@ export type TtsSpeakResult = {
 /** A voice that can be had. */
 export type TtsVoice = { Name: string; Gender: string; ShortName?: string; Culture?: string; Source?: 'cloud' }
 
-/** What pages ask. */
-export type Requests = {
-  'tts-is-supported': () => boolean
-  'tts-get-voices': () => TtsVoice[]
-  /** Whether one of this PC's own voices speaks. */
-  'tts-is-speaking': () => boolean
-}
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'tts-is-supported': () => boolean
+    'tts-get-voices': () => TtsVoice[]
+    /** Whether one of this PC's own voices speaks. */
+    'tts-is-speaking': () => boolean
+  }
 
-/** What pages say without waiting for an answer. */
-export type Messages = {
-  /** Answered on `tts-speak-complete`. */
-  'tts-speak': (request: TtsSpeakRequest) => void
-  /** Stops what is being spoken. */
-  'tts-stop': () => void
-  /** From the player's page: a sound has come to its end, or to a failure. */
-  'speech-sound-ended': (end: { id: number; failure: string }) => void
-}
+  interface Messages {
+    /** Answered on `tts-speak-complete`. */
+    'tts-speak': (request: TtsSpeakRequest) => void
+    /** Stops what is being spoken. */
+    'tts-stop': () => void
+    /** From the player's page: a sound has come to its end, or to a failure. */
+    'speech-sound-ended': (end: { id: number; failure: string }) => void
+  }
 
-/** What the main process announces. */
-export type Pushes = {
-  'tts-speak-complete': (result: TtsSpeakResult) => void
-  /** To the player's page. The volume is 0 to 1. */
-  'speech-sound-play': (sound: { id: number; address: string; volume: number }) => void
-  'speech-sound-stop': (id: number) => void
+  interface Pushes {
+    'tts-speak-complete': (result: TtsSpeakResult) => void
+    /** To the player's page. The volume is 0 to 1. */
+    'speech-sound-play': (sound: { id: number; address: string; volume: number }) => void
+    'speech-sound-stop': (id: number) => void
+  }
 }

@@ -1,5 +1,7 @@
 import type { WelcomeQuoteSettings } from './display-settings'
 
-export type Requests = {
-  'get-welcome-quote-settings': () => WelcomeQuoteSettings
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'get-welcome-quote-settings': () => WelcomeQuoteSettings
+  }
 }
