@@ -1,4 +1,5 @@
 import Module from 'node:module'
+import { playedPlatform } from './main/played-platform'
 import { ownTime } from './main/time'
 
 // Loaded with `node --require`: from then on, the client's import of `electron` is answered by this shell.
@@ -6,7 +7,12 @@ import { ownTime } from './main/time'
 type Load = (request: string, parent: unknown, isMain: boolean) => unknown
 const loader = Module as unknown as { _load: Load }
 const load = loader._load
-loader._load = (request, parent, isMain) => (request === 'electron' ? require('./main/electron').electron : load(request, parent, isMain))
+loader._load = (request, parent, isMain) => {
+  if (request === 'electron') return require('./main/electron').electron
+  // The client reads its platform from here; Node.js itself and the packages go on with the real one.
+  if (request === 'node:process' && playedPlatform) return { platform: playedPlatform }
+  return load(request, parent, isMain)
+}
 
 // Whoever keeps a channel to its client may be a test.
 if (process.send) ownTime()

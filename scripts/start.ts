@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { resolve } from 'node:path'
 import { startSchool } from '../school/school'
+import { describeCall, openPrograms } from '../test/programs'
+import type { ProgramCall } from '../test/programs/answers'
 import { buildClient } from './build'
 import { findChromium } from './chromium.mjs'
 import { interrupted, startClient, stopProcess } from './client-process'
@@ -8,21 +10,28 @@ import { interrupted, startClient, stopProcess } from './client-process'
 // Always the same, since what the client keeps belongs to its server's address.
 const SCHOOL_PORT = 39301
 
-/** The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. */
+/**
+ * The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. With `--windows` the client
+ * takes this PC for one with Windows, and what it tells Windows' programs is printed.
+ */
 export async function run(args: string[]) {
+  const windows = args.includes('--windows')
   await buildClient()
   const stopped = interrupted()
   const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
   })
+  const noteCall = (call: ProgramCall) => console.log(`Windows was told:   ${describeCall(call)}`)
+  const programs = windows ? await openPrograms(resolve('.cache/sample-windows'), { windows, hear: noteCall }) : undefined
   const client = startClient({
-    args,
+    args: args.filter((arg) => arg !== '--windows'),
     environment: {
       // The sample school's login stays out of the way of a real one.
       XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
       DESKTOP_BROADCAST_SERVER_URL: school.origin,
       DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+      ...programs?.environment,
     },
     hear: (text) => process.stdout.write(text),
   })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Browser, Frame } from 'playwright-core'
 import { type School, startSchool } from '../school/school'
 import { startClient } from '../scripts/client-process'
+import { openPrograms } from './programs'
 
 declare global {
   /** What the client's bridge puts into every page, for the code that tests run there. */
@@ -19,6 +20,8 @@ export type Room = Awaited<ReturnType<typeof prepareRoom>>
 export interface RoomOptions {
   /** Starts as a PC on which 三年级二班 logged in before. */
   loggedIn?: boolean
+  /** A PC with Windows, as far as the client can tell. */
+  windows?: boolean
   /** Another classroom's school; each has one of its own otherwise. */
   school?: School
   args?: string[]
@@ -33,7 +36,10 @@ const failures = 'dist/test-failures'
 const patienceMs = 10_000
 
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
-export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSchool, args, environment, node, main }: RoomOptions = {}) {
+export async function prepareRoom(
+  browser: Browser,
+  { loggedIn, windows, school: sharedSchool, args, environment, node, main }: RoomOptions = {},
+) {
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
   // The compiler wraps named functions in this, those too that a test sends into a page.
@@ -41,6 +47,7 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
   const home = mkdtempSync(join(tmpdir(), 'classroom-'))
   const userData = join(home, 'tavrel')
   const school = sharedSchool ?? (await startSchool())
+  const programs = await openPrograms(home, { windows })
   if (loggedIn) await saveLogin(school, userData)
 
   let port = '0'
@@ -61,6 +68,7 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
         SCREEN_PORT: port,
         DESKTOP_BROADCAST_SERVER_URL: school.origin,
         DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+        ...programs.environment,
         ...environment,
       },
       hear: (text) => {
@@ -88,6 +96,8 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
 
   const room = {
     school,
+    /** The PC's programs, `powershell.exe` or `lp`, which only note what the client told them. */
+    programs,
     /** The whole screen, on which every window is a frame. */
     screen,
     /** The folder that the client keeps its files in. */
@@ -130,7 +140,7 @@ export async function prepareRoom(browser: Browser, { loggedIn, school: sharedSc
     },
     async close() {
       await client.stop()
-      await Promise.all([context.close(), sharedSchool || school.stop()])
+      await Promise.all([context.close(), programs.close(), sharedSchool || school.stop()])
       rmSync(home, { recursive: true, force: true })
     },
   }

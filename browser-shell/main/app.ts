@@ -7,6 +7,7 @@ import type * as Electron from 'electron'
 import { readJson } from '../../app/desktop/main/files'
 import { followViewport } from './displays'
 import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
+import { playedPlatform } from './played-platform'
 import { link } from './screen-link'
 import { takeLock } from './single-instance'
 import { recall, remember } from './store'
@@ -23,8 +24,8 @@ let quitting = false
 let releaseLock: (() => void) | undefined
 
 class App extends EventEmitter implements Offered<App, Electron.App, 'commandLine' | 'getLoginItemSettings'> {
-  /** In Electron a copy from an installer; here the build as it lies in the project. */
-  readonly isPackaged = false
+  /** In Electron a copy from an installer; here the build as it lies in the project, unless a whole PC is played. */
+  readonly isPackaged = playedPlatform !== undefined
   readonly commandLine = refuseUnknown('CommandLine', {
     /** They are for Electron's own browser. */
     appendSwitch(_name: string, _value?: string) {},

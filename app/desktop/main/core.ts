@@ -28,6 +28,8 @@ export interface Core {
   /** The installed program: `renderer`, `preload` and `assets` lie in it. */
   appFolder: string
   platform: NodeJS.Platform
+  /** From an installer, not a build as it lies in the project. */
+  isPackaged: boolean
   version: string
   displayName: string
   windowTitles: RuntimeIdentity['windowTitles']

@@ -28,6 +28,8 @@ export function createCore({
   userData,
   appFolder,
   environment,
+  platform,
+  isPackaged,
   stateWindows,
   isQuiting,
 }: ClientStart & {
@@ -70,7 +72,8 @@ export function createCore({
     runCommand,
     userData,
     appFolder,
-    platform: process.platform,
+    platform,
+    isPackaged,
     version: identity.version,
     displayName: identity.displayName,
     windowTitles: identity.windowTitles,

@@ -1,5 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+// By its own name, so that the browser shell can play another system.
+import { platform } from 'node:process'
 import { app, BrowserWindow, Menu } from 'electron'
 import { fields } from '../shared/read'
 import { installConsole } from './console'
@@ -17,7 +19,7 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   process.env.LANG = 'zh_CN.UTF-8'
   process.env.TZ = 'Asia/Shanghai'
 
-  const { platform, env: environment, argv, stdout, stderr } = process
+  const { env: environment, argv, stdout, stderr } = process
   const { logError } = installConsole({ platform, environment, stdout, stderr, console, now: Date.now })
   // The classroom's screen must not go dark because one feature failed.
   process.on('uncaughtException', (error) => logError('未捕获的异常：', error))
@@ -48,5 +50,5 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
     /** The build looks whether the finished package is complete. */
     packageCheck: argv.includes('--v2-package-check'),
   }
-  return { appFolder, userData, manifest, identity, environment, switches }
+  return { appFolder, userData, manifest, identity, environment, platform, isPackaged: app.isPackaged, switches }
 }

@@ -1,0 +1,53 @@
+import { speechPrograms } from './speech'
+
+/** A program that the client started, as it was told what to do. */
+export interface ProgramCall {
+  /** Without `.exe`. */
+  program: string
+  args: string[]
+  environment: Record<string, string | undefined>
+  /** What PowerShell was told to run; empty for any other program. */
+  script: string
+  /** What came by its standard input so far. */
+  input: string
+  /** The same, line by line, until it ends: for programs that live on and answer again and again. */
+  lines(): AsyncIterable<string>
+}
+
+/** What a program says: its output, or all of it. Texts that come one by one are said so, and the program ends with the last. */
+export type Said = string | { output?: string; errors?: string; code?: number } | AsyncIterable<string>
+
+/** Undefined leaves the call to whoever else answers for this program. */
+export type Answer = (call: ProgramCall) => Said | undefined | Promise<Said | undefined>
+
+/** By the name that the client starts a program by. */
+export type Programs = Record<string, Answer>
+
+const obeys: Answer = () => ''
+const fails =
+  (errors: string): Answer =>
+  () => ({ errors, code: 1 })
+
+/** Whatever no feature answers for. */
+const machine = (): Programs => ({
+  'powershell.exe': fails('Nobody here knows this script'),
+  'cmd.exe': obeys,
+  'explorer.exe': obeys,
+  'notepad.exe': obeys,
+  'print.exe': obeys,
+  'reg.exe': fails('ERROR: The system was unable to find the specified registry key or value.'),
+  'rundll32.exe': obeys,
+  'schtasks.exe': fails('ERROR: The system cannot find the file specified.'),
+  'shutdown.exe': obeys,
+  'taskkill.exe': obeys,
+  'whoami.exe': () => '"classroom-pc\\teacher","S-1-5-21-1004336348-1177238915-682003330-1001"\r\n',
+  chcp: () => 'Active code page: 936\r\n',
+  where: fails('INFO: Could not find files for the given pattern(s).'),
+  wmic: () => 'Name\r\n',
+  lp: () => 'request id is classroom-1 (1 file(s))\n',
+  lpoptions: obeys,
+  lpstat: obeys,
+})
+
+/** What the PC's programs know and keep, anew for each PC. A feature adds its own; the first that answers a call is heard. */
+export const features: (() => Programs)[] = [speechPrograms, machine]

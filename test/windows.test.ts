@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { runCommand } from '../app/desktop/main/run-command'
+import { openClassroom } from './classroom'
+import { openPrograms } from './programs'
+import { createTestFolder } from './test-folder'
+
+test("on a PC with Windows the client speaks with Windows' own voices", async () => {
+  const room = await openClassroom({ windows: true })
+  const page = await room.page('login')
+  await page.evaluate(() => desktop.tell('tts-speak', { requestId: 'one', text: '上课了' }))
+  const { environment } = await room.programs.whenTold('powershell', ({ script }) => script.includes('.Speak('))
+  assert.equal(environment.SPEECH_TEXT, '上课了')
+})
+
+test('a program that lives on answers line by line, and fails as it is told', async (context) => {
+  const programs = await openPrograms(createTestFolder(context))
+  context.after(programs.close)
+  const run = (program: string, input = '') =>
+    runCommand(program, ['一', '"2"'], { input, timeoutMs: 10_000, environment: programs.environment })
+
+  programs.answer('wmic', async function* ({ lines }) {
+    for await (const line of lines()) yield `${line}!\n`
+  })
+  assert.equal((await run('wmic', 'probe\nprobe\n')).output.toString(), 'probe!\nprobe!\n')
+  const [call] = programs.told('wmic')
+  assert.deepEqual([call?.args, call?.input], [['一', '"2"'], 'probe\nprobe\n'])
+
+  const { code, errors } = await run('reg.exe')
+  assert.equal(code, 1)
+  assert.match(errors.toString(), /unable to find/)
+})
