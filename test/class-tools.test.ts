@@ -1,9 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { chinaWeekday, WEEKDAYS } from '../app/desktop/shared/china-time'
+import { passTime } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import type { Room } from './room'
+
+const DAY = 86_400_000
 
 const openRoom = () => openClassroom({ loggedIn: true, args: ['--show-main-window'] })
 
@@ -22,7 +26,7 @@ test('what the teacher changes at the desk changes before the class', async () =
   await duty.getByRole('listitem').filter({ hasText: '丁诺浇花' }).waitFor()
 })
 
-test('without the school’s server the class still sees its day, and from when that is', async () => {
+test('without the school’s server the class still sees its day, from when that is, and the next morning the next one', async () => {
   const room = await openRoom()
   const tools = { 课程表: '道德与法治', 值日生表: '图书角', 班干部: '学习委员' }
   for (const [label, content] of Object.entries(tools)) await (await openClassTool(room, label)).getByText(content).first().waitFor()
@@ -37,6 +41,16 @@ test('without the school’s server the class still sees its day, and from when 
     await page.getByText(/先看\d+月\d+日保存的/).waitFor()
   }
 
+  await room.screen.clock.install()
+  const duty = await openClassTool(room, '值日生表')
+  await duty.getByText('图书角').first().waitFor()
+  // Until nothing else has it drawn.
+  await room.screen.clock.runFor(1000)
+  await room.screen.clock.fastForward(DAY)
+  await passTime(room.client.process, DAY)
+  const tomorrow = WEEKDAYS[chinaWeekday(Date.now() + DAY) - 1]
+  await duty.locator('[aria-current=date]', { hasText: `${tomorrow} 今天` }).waitFor()
+
   await room.school.start()
   const timetable = await openClassTool(room, '课程表')
   await timetable.getByRole('button', { name: '立即刷新' }).click()
@@ -46,6 +60,6 @@ test('without the school’s server the class still sees its day, and from when 
 /** What the PC keeps of its class is a day older than it was. */
 function aDayPasses({ userData }: Room) {
   const path = join(userData, 'class-data.json')
-  const age = (key: string, value: unknown) => (key === 'at' ? Number(value) - 86_400_000 : value)
+  const age = (key: string, value: unknown) => (key === 'at' ? Number(value) - DAY : value)
   writeFileSync(path, JSON.stringify(JSON.parse(readFileSync(path, 'utf8'), age)))
 }

@@ -69,6 +69,7 @@ export function createClassData(core: Core, { connection, mainWindow, displaySet
     today = date
     store.sync({ scopes: DAILY_SCOPES }).catch((error) => console.error('[client-class-data]', error))
     events.tell('newDay')
+    announcer.pushToEveryWindow('class-day-changed')
   })
 
   return {

@@ -75,6 +75,8 @@ declare module '../../desktop/shared/channels' {
     'class-data-snapshot': (snapshot: Fields) => void
     /** The school's word that something changed, with its class and scopes in one spelling. */
     'class-data-updated': (change: Fields & { classId?: string; scopes: string[] }) => void
+    /** Midnight has passed, or the clock was set: what was today is not any more. */
+    'class-day-changed': () => void
     'set-class-id': (classId: ClassId) => void
     /** The login of a window that outlives it. */
     'set-auth-data': (auth: { classId: ClassId; token: string; serverUrl: string }) => void

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import type { ClassDataModule } from '../../class-data/shared/class-data'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { firstText } from '../../desktop/shared/read'
-import { ask } from '../../page-kit/channels'
+import { ask, listen } from '../../page-kit/channels'
 import { classToolData } from '../../page-kit/class-tool-data'
 import { element } from '../../page-kit/element'
 import { type IconName, icon } from '../../page-kit/icons'
@@ -72,6 +72,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
   classToolData.subscribe(({ keys }) => {
     if (tool.modules.some((module) => keys.includes(module))) return load()
   })
+  listen('class-day-changed', () => void load())
   ask('get-auth-data')
     .catch((error) => console.warn('[class-tool]', error))
     // Unless the main window has said it meanwhile.
