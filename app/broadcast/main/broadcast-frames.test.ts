@@ -29,6 +29,16 @@ test('a teacher’s command runs once, for this class only, and its sender hears
   }
 })
 
+test('what came with an id at its top alone is known again by it', async (context) => {
+  const { log, handle, processed } = openCommands(context, async () => ({ success: true }))
+  const frame = { type: 'broadcast.message', id: 12, messageType: 'command', metadata: { command: 'lock_system' } }
+  await handle(frame)
+  await handle(frame)
+  await handle({ type: 'broadcast.message', id: 13, localRule: true })
+  assert.deepEqual(log, ['run lock_system', 'received', 'received', 'received'])
+  assert.equal(processed.wasBroadcastProcessed(7, 13), true)
+})
+
 test('a command that is sent again while it runs is neither run nor answered twice', async (context) => {
   let finish = () => {}
   const { log, command } = openCommands(context, () => new Promise((resolve) => (finish = () => resolve({ success: true }))))
@@ -42,6 +52,7 @@ test('a command that is sent again while it runs is neither run nor answered twi
 function openCommands(context: TestContext, execute: (action: string) => Promise<SystemControlResult>) {
   context.mock.method(console, 'error', () => {})
   const connection = createFakeConnection(context, { auth: { classId: 7 } })
+  const processed = createProcessedBroadcasts(connection)
   const log: string[] = []
   const handle = createBroadcastFrames({
     clock: connection.clock,
@@ -50,7 +61,7 @@ function openCommands(context: TestContext, execute: (action: string) => Promise
       processGatewayBroadcast: async () => log.push('shown') > 0,
       sendBroadcastDisplayedAck: (_, status, reason) => void log.push([status, reason].filter(Boolean).join(': ')),
     },
-    processed: createProcessedBroadcasts(connection),
+    processed,
     localReminders: { shouldSuppressRemoteBroadcast: ({ localRule }) => localRule === true, noteRemoteBroadcastProcessed() {} },
     executeRemoteSystemControlAction(action) {
       log.push(`run ${action}`)
@@ -59,5 +70,5 @@ function openCommands(context: TestContext, execute: (action: string) => Promise
   })
   const command = (action: string | undefined, more: Fields = {}) =>
     handle({ type: 'broadcast.message', messageType: 'command', messageId: 'm1', metadata: { command: action }, ...more })
-  return { log, command, handle }
+  return { log, command, handle, processed }
 }

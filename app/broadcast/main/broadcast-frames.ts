@@ -2,7 +2,13 @@ import type { Connection } from '../../connection/main/connection'
 import { failureText } from '../../connection/main/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { type Fields, firstText, text } from '../../desktop/shared/read'
-import { type BroadcastMessage, type Id, normalizeGatewayMessage, parseRemoteCommandContent } from '../shared/broadcast-message'
+import {
+  type BroadcastMessage,
+  broadcastMessageId,
+  type Id,
+  normalizeGatewayMessage,
+  parseRemoteCommandContent,
+} from '../shared/broadcast-message'
 import type { BroadcastIntake } from './broadcast-intake'
 import type { ProcessedBroadcasts } from './processed-broadcasts'
 
@@ -34,7 +40,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
   /** Runs a command once and tells its sender how it ended. */
   async function runCommand(frame: Fields, action: string, message: BroadcastMessage): Promise<void> {
     const ownClass = savedClass()
-    const { messageId } = message
+    const messageId = idOf(frame, message)
     const classId = ownClass || message.classId
     const refuse = (reason?: string) => sendBroadcastDisplayedAck(frame, 'failed', reason || 'Command execution failed')
 
@@ -42,7 +48,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
       return refuse('此指令发给了其他班级，本机未执行')
     }
     if (processed.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
-    const key = text(messageId) && `${classId} ${messageId}`
+    const key = messageId && `${classId} ${messageId}`
     if (running.has(key)) return
     if (key) running.add(key)
     try {
@@ -64,7 +70,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     if (action) return runCommand(frame, action, message)
 
     if (localReminders.shouldSuppressRemoteBroadcast(frame)) {
-      processed.rememberBroadcastProcessed(savedClass() || message.classId, message.messageId)
+      processed.rememberBroadcastProcessed(savedClass() || message.classId, idOf(frame, message))
       sendBroadcastDisplayedAck(frame, 'received')
       console.info('[gateway] reminder already played here:', message.messageId)
       return
@@ -72,6 +78,9 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     if (await processGatewayBroadcast(frame)) localReminders.noteRemoteBroadcastProcessed(frame)
   }
 }
+
+/** Repetitions come with the same one, wherever it stands. */
+const idOf = (frame: Fields, message: BroadcastMessage) => broadcastMessageId(frame) || text(message.messageId)
 
 /** These compare the class of their arguments themselves and say what is wrong in words of their own. */
 function refusesOtherClasses(action: string, message: BroadcastMessage): boolean {
