@@ -41,7 +41,12 @@ export function createBroadcastCatchUp({
     for (let page = 0; page < MOST_PAGES; page++) {
       const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
       const reply = await http({ url: server.resolveServerUrl(`/api/v2/desktop/broadcast-catch-up?${query}`), headers, timeoutMs: 5000 })
-      if (!isAccepted(reply.status)) throw new Error(failureText(reply, `HTTP ${reply.status}`))
+      if (!isAccepted(reply.status)) {
+        const reason = failureText(reply, `HTTP ${reply.status}`)
+        if (reply.status >= 500) throw new Error(reason)
+        // It will say the same again until there is another login.
+        return console.warn('[gateway] the school gives no missed broadcasts:', reason)
+      }
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()
       for (const item of list(items)) {

@@ -91,6 +91,14 @@ test('missed broadcasts come later when the school cannot give them at once', as
   assert.equal(clock.waiting(), 0)
 })
 
+test('a school that refuses missed broadcasts is not asked again and again', async (context) => {
+  for (const status of [401, 403, 404]) {
+    const { catchUp, clock } = openIntake(context, () => ({ status }))
+    await catchUp()
+    assert.equal(clock.waiting(), 0)
+  }
+})
+
 test('with a full disk nothing is shown twice, and the next page still comes', async (context) => {
   context.mock.method(console, 'error', () => {})
   const next: Record<string, string> = { '0': 'a', a: 'b' }
