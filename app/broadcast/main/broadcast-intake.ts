@@ -6,6 +6,7 @@ import { type Fields, fields, first, firstText, text } from '../../desktop/share
 import {
   type BroadcastMessage,
   broadcastMessageId,
+  expiresAtOf,
   expiryOf,
   isHeadTeacherMessage,
   normalizeGatewayMessage,
@@ -28,7 +29,7 @@ export interface BroadcastIntakeNeeds {
   classData: BroadcastClassData
   processed: ProcessedBroadcasts
   /** Makes a picture the desktop's background. */
-  setWallpaper: (message: BroadcastMessage) => Promise<Outcome>
+  setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
 }
 
@@ -71,20 +72,19 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
       return false
     }
     const forWallpaper = wallpaperRequested(frame)
-    const expiresAt = first(frame.metadata, 'expiresAt', 'expires_at') ?? first(frame, 'expiresAt', 'expires_at')
-    if (expiryOf({ expiresAt }) <= clock.now()) {
+    if (expiryOf(frame) <= clock.now()) {
       if (!forWallpaper) processed.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame, 'failed', 'Broadcast expired before display')
       return false
     }
 
-    const message = { ...normalizeGatewayMessage(frame, { classId, now: clock.now() }), expiresAt }
+    const message = { ...normalizeGatewayMessage(frame, { classId, now: clock.now() }), expiresAt: expiresAtOf(frame) }
     try {
       noteInClassData(frame, message)
       if (forWallpaper) {
-        const outcome = await setWallpaper(message)
+        const outcome = await setWallpaper({ ...message, setAsWallpaper: true })
         if (!outcome.success) throw new Error(outcome.message || '壁纸设置未完成')
-      } else processMessageData(message)
+      } else processMessageData(sentByTheSchool(message))
     } catch (error) {
       // Not remembered: the next delivery tries again.
       console.warn('[gateway] broadcast not displayed:', messageId, error)
@@ -129,5 +129,8 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
     },
   }
 }
+
+/** The school's copy of a reminder waits its turn like all that the school sends; only this PC's own reminders give way. */
+const sentByTheSchool = (message: BroadcastMessage) => ({ ...message, localRecurring: false, local_recurring: 0, metadata: undefined })
 
 export type BroadcastIntake = ReturnType<typeof createBroadcastIntake>

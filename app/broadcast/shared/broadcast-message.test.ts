@@ -77,5 +77,6 @@ test('the first display time that is given decides', () => {
 test('an expiry without a zone is China time, and one that cannot be read is none', () => {
   assert.equal(expiryOf({ expiresAt: '2026-09-01 08:00:00' }), Date.parse('2026-09-01T00:00:00Z'))
   assert.equal(expiryOf({ expires_at: '2026-09-01' }), Date.parse('2026-09-01T00:00:00Z'))
-  assert.equal(expiryOf({ expiresAt: '明天' }), Number.POSITIVE_INFINITY)
+  for (const none of ['明天', 0, '0']) assert.equal(expiryOf({ expiresAt: none }), Number.POSITIVE_INFINITY)
+  assert.equal(expiryOf({ metadata: { expiresAt: 0 }, expiresAt: 5 }), 5)
 })

@@ -21,7 +21,7 @@ export type BroadcastMessage = {
   classId: Id
   class_id: Id
   targetClass: Id
-  /** `text`, `notice`, `notification`, `audio`, `file`, `image_group`, or a word that this client does not know. */
+  /** `text`, `notice`, `notification`, `audio`, `file`, `image`, `image_group`, or a word that this client does not know. */
   type: string
   message_type: string
   displayMode: string
@@ -39,9 +39,9 @@ export type BroadcastMessage = {
   popup_duration: unknown
   popupDuration: unknown
   title: string
-  /** The words of a text; the address of a picture, a file or a voice message. */
+  /** The words of a text; the address of a picture, a file or a voice message. The server may put an address before words too. */
   content: string
-  /** The words, also where `content` is an address. */
+  /** The words, also where `content` is an address; `wordsOf` chooses. */
   message: string
   mediaUrl: string
   textDescription: string
@@ -113,7 +113,7 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     popupDuration: duration,
     title: words(top.title) || words(metadata.title),
     content,
-    message: words(top.content) || words(metadata.message) || content,
+    message: words(top.content) || words(metadata.message) || words(metadata.content) || content,
     mediaUrl: text(either('mediaUrl', 'media_url')),
     textDescription: words(metadata.textDescription),
     fileName: text(first(top, 'fileName', 'file_name') ?? first(metadata, 'fileName', 'originalName')),
@@ -140,17 +140,32 @@ export function broadcastMessageId(record: unknown): string {
   return firstText(record, 'messageId', 'message_id', 'id')
 }
 
+/** The words that the class is to read and hear; empty when there are none. An address beside them is none. */
+export function wordsOf({ type, content, message, mediaUrl }: BroadcastMessage): string {
+  const isAddress = (given: string) => given === mediaUrl || (isMedia(type) && /^([a-z]+:)?\//i.test(given))
+  return [content, message].find((given) => text(given) && !isAddress(text(given))) ?? ''
+}
+
+/** Whether the content of such messages is the address of something to see or hear. */
+export const isMedia = (type: string) => ['audio', 'file', 'image', 'image_group'].includes(type)
+
+/** The time that a broadcast itself gives, or its metadata before it, as the server wrote it; the server means none by 0. */
+export function expiresAtOf(record: unknown): unknown {
+  const given = [fields(fields(record).metadata), record].flatMap((one) => [first(one, 'expiresAt'), first(one, 'expires_at')])
+  return given.find((time) => Number(text(time)) !== 0)
+}
+
 /** When a broadcast is no longer worth showing, in epoch milliseconds; one without a readable time never expires. */
 export function expiryOf(record: unknown): number {
-  const given = first(record, 'expiresAt', 'expires_at')
+  const given = expiresAtOf(record)
   // The server means midnight UTC by a date alone: the morning of that day, not its first minute.
   const time = /^\d{4}-\d{2}-\d{2}$/.test(text(given)) ? Date.parse(text(given)) : parseTime(given)
   return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time
 }
 
-/** A picture that came as a file: its type says so, or its name where the sender gave no type. */
+/** A picture: its type says so, or its name where the sender gave no type. */
 export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
-  return type === 'file' && (/image/i.test(fileType) || isPictureName(fileName))
+  return type === 'image' || (type === 'file' && (/image/i.test(fileType) || isPictureName(fileName)))
 }
 
 export function isDailySafetyMessage(message: unknown): boolean {
