@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import type { ReceivedFile } from '../../media/main/received-files'
-import { normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { createDisplayIntake } from './display-intake'
 import { createFileAddress } from './file-address'
 
@@ -41,6 +41,28 @@ test('pictures that one teacher sends in one go come as one group, before what f
   )
 })
 
+test('the teacher’s words are shown and spoken, also when an address came along', async () => {
+  const { clock, send, shown, messages } = openIntake()
+  const mediaUrl = `${ORIGIN}/uploads/a.png`
+  const spoken = () => messages.splice(0).map(({ type, content, message, textDescription }) => [type, content, message, textDescription])
+  send({ messageType: 'text', mediaUrl, content: '下午大扫除' })
+  send({ messageType: 'notice', mediaUrl, metadata: { content: '明天停课' } })
+  send({ messageType: 'text', content: `${ORIGIN}/report` })
+  assert.deepEqual(spoken(), [
+    ['text', '下午大扫除', '下午大扫除', ''],
+    ['notice', '明天停课', '明天停课', ''],
+    ['text', `${ORIGIN}/report`, `${ORIGIN}/report`, ''],
+  ])
+  shown.length = 0
+  send({ messageType: 'image', mediaUrl, content: '春游', fileName: 'a.png' })
+  await clock.advance(1500)
+  assert.deepEqual(shown, ['image_group a.png'])
+  assert.deepEqual(
+    messages.map(({ imageGroup, textDescription }) => [imageGroup[0]?.url, textDescription]),
+    [[mediaUrl, '春游']],
+  )
+})
+
 test('pictures that wait at a logout are not shown to the next class', async () => {
   const { clock, send, shown, intake } = openIntake()
   send(picture(1, 'a.jpg'))
@@ -75,6 +97,7 @@ test('a file is fetched and printed as asked, and one without a usable address s
 function openIntake() {
   const clock = createFakeClock()
   const shown: string[] = []
+  const messages: BroadcastMessage[] = []
   const errors: string[] = []
   const files: ReceivedFile[] = []
   const intake = createDisplayIntake({
@@ -88,12 +111,14 @@ function openIntake() {
     enrichTeacherDisplayData: (message) => message,
     showStudentPointsReward: () => false,
     receiveFile: async (file) => void files.push(file),
-    enqueue({ type, content, fileName, imageGroup, contentError }) {
+    enqueue(message) {
+      const { type, content, fileName, imageGroup, contentError } = message
+      messages.push(message)
       shown.push([type, ...(imageGroup.length ? imageGroup.map((entry) => entry.fileName) : [fileName || content])].join(' '))
       errors.push(contentError)
     },
     showBroadcastWindow: () => assert.fail('no reminder of this PC'),
   })
   const send = (frame: object) => intake.processMessageData(normalizeGatewayMessage(frame, { classId: 7, now: clock.now() }))
-  return { clock, shown, errors, files, intake, send }
+  return { clock, shown, messages, errors, files, intake, send }
 }

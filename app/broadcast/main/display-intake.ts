@@ -7,6 +7,8 @@ import {
   type ImageGroupEntry,
   isImageFile,
   isLocalRecurringMessage,
+  isMedia,
+  wordsOf,
 } from '../shared/broadcast-message'
 
 /** Pictures join one group while each comes within this time of the one before. */
@@ -57,7 +59,7 @@ export function createDisplayIntake({
     const taken = takePictures()
     const [first] = taken
     if (!first || isQuiting()) return
-    display(taken.length === 1 ? first : imageGroupOf(first, taken))
+    display(taken.length === 1 && first.type === 'file' ? first : imageGroupOf(first, taken))
   }
 
   function display(message: BroadcastMessage) {
@@ -66,12 +68,15 @@ export function createDisplayIntake({
     else enqueue(shown)
   }
 
-  /** Pages open these addresses as they are. */
-  function withAddresses(message: BroadcastMessage): BroadcastMessage {
-    const { type, content, senderAvatar, imageGroup } = message
+  /** Pages show these words and open these addresses as they are. */
+  function withContent(message: BroadcastMessage): BroadcastMessage {
+    const { type, content, mediaUrl, textDescription, senderAvatar, imageGroup } = message
+    const words = wordsOf(message)
     return {
       ...message,
-      content: type === 'file' || type === 'audio' ? fileAddress(content) : content,
+      content: isMedia(type) ? fileAddress(content) || fileAddress(mediaUrl) : words,
+      message: words,
+      textDescription: textDescription || (type.startsWith('image') ? words : ''),
       senderAvatar: fileAddress(senderAvatar),
       imageGroup: imageGroup.map((picture) => ({ ...picture, url: fileAddress(picture.url) })),
     }
@@ -92,7 +97,7 @@ export function createDisplayIntake({
   return {
     processMessageData(received: BroadcastMessage): void {
       if (isQuiting()) return
-      const message = enrichTeacherDisplayData(withAddresses(received))
+      const message = enrichTeacherDisplayData(withContent(received))
       if (showStudentPointsReward(message)) return
       const [first] = pictures
       const isPicture = isImageFile(message)

@@ -56,7 +56,7 @@ function displayData(message: BroadcastMessage, nested: Fields, ownTitle: string
     ttsVoiceType: either('ttsVoiceType', 'ttsVoiceKey', 'tts_voice_key'),
     ttsAudioUrl: either('ttsAudioUrl', 'tts_audio_url'),
     title: either('title') || ownTitle,
-    content: either('content') || message.message,
+    content: firstText(nested, 'content') || message.message,
     // The server's own time stamp is no text for a class to read.
     publishDate: publishDate || (published ? chinaDate(published) : ''),
     publishTime: either('publishTime', 'publish_time') || (published && !publishDate ? chinaClock(published) : ''),

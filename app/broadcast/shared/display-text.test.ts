@@ -20,7 +20,7 @@ test('countdowns and file sizes read as people say them', () => {
 })
 
 test('a message of a kind that nobody knows still says something', () => {
-  const read = (record: object) => plainTextOf(normalizeGatewayMessage(record, { classId: 3, now: 0 }))
+  const read = (record: object) => plainTextOf(normalizeGatewayMessage({ messageType: 'unheard-of', ...record }, { classId: 3, now: 0 }))
   assert.equal(read({ content: '明天停课', metadata: { textDescription: ' 停课通知 ' } }), '停课通知')
   assert.equal(read({ content: '明天停课', metadata: { textDescription: ' ' } }), '明天停课')
   assert.equal(read({}), '收到新消息')

@@ -14,8 +14,9 @@ export function speechOf(message: BroadcastMessage) {
   }
 }
 
-/** The words of a notice, and of any kind of message that this client does not know. */
-export const plainTextOf = (message: BroadcastMessage) => message.textDescription.trim() || message.content || '收到新消息'
+/** The words of a text or a notice, and of any kind of message that this client does not know. */
+export const plainTextOf = ({ type, textDescription, content }: BroadcastMessage) =>
+  (type !== 'text' && textDescription.trim()) || content || '收到新消息'
 
 export const pictureCount = (message: BroadcastMessage) => message.totalImages || message.imageGroup.length || 1
 

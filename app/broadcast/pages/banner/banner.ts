@@ -35,9 +35,8 @@ function senderOf(message: BroadcastMessage) {
 }
 
 function wordsOf(message: BroadcastMessage) {
-  const { type, content, textDescription, fileType, fileName } = message
+  const { type, textDescription, fileType, fileName } = message
   const description = textDescription.trim() && `${textDescription.trim()} `
-  if (type === 'text') return content
   if (type === 'audio') return '语音消息'
   if (type === 'image_group') return html`${description}${signed(`🖼️ ${pictureCount(message)} 张图片`)}`
   if (type !== 'file') return plainTextOf(message)

@@ -81,7 +81,7 @@ function showContent(message: BroadcastMessage) {
       content,
     )
   }
-  render(html`<p class="words text">${type === 'text' ? message.content : plainTextOf(message)}</p>`, content)
+  render(html`<p class="words text">${plainTextOf(message)}</p>`, content)
   fitText(content)
   scrollByItself(content)
 }

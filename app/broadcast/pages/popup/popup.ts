@@ -55,7 +55,6 @@ function sentOf(message: BroadcastMessage): string {
 
 function bodyOf(message: BroadcastMessage) {
   const { type, content, imageGroup } = message
-  if (type === 'text') return html`<p class="text">${content}</p>`
   if (type === 'audio') return voicePlayer(message)
   if (type !== 'image_group' && type !== 'file') return html`<p class="text">${plainTextOf(message)}</p>`
 
