@@ -3,6 +3,7 @@ import type { TestContext } from 'node:test'
 import { createAuthSession } from '../app/connection/main/auth-session'
 import type { Http, HttpReply, HttpRequest } from '../app/connection/main/http'
 import { createSavedLogin } from '../app/connection/main/saved-login'
+import { createSchoolRequest } from '../app/connection/main/school-request'
 import { createSchoolServer } from '../app/connection/main/server-config'
 import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
 import type { AuthData } from '../app/connection/shared/auth'
@@ -10,10 +11,17 @@ import { createCompactSettings, settingsFile } from '../app/desktop/main/setting
 import { createFakeClock } from './fake-clock'
 import { createTestFolder } from './test-folder'
 
-/** The client's real login and settings in a folder of the test's own, with a clock that stands still. */
+/**
+ * The client's real login and settings in a folder of the test's own, with a clock that stands still. `request` asks a
+ * school that answers as the test says, and whose requests are kept.
+ */
 export function createFakeConnection(
   context: TestContext,
-  { auth, serverUrl = 'http://school.test' }: { auth?: AuthData; serverUrl?: string } = {},
+  {
+    auth,
+    serverUrl = 'http://school.test',
+    answer = () => ({}),
+  }: { auth?: AuthData; serverUrl?: string; answer?: Parameters<typeof createFakeHttp>[0] } = {},
 ) {
   const userData = createTestFolder(context)
   const clock = createFakeClock(Date.parse('2026-09-01T00:00:00Z'))
@@ -34,7 +42,9 @@ export function createFakeConnection(
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
   const settings = createCompactSettings(settingsFile(join(userData, 'config.json')))
   if (auth) writeAuthData(auth)
-  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings }
+  const { http, requests } = createFakeHttp(answer)
+  const request = createSchoolRequest({ http, server, authSession, readAuthData })
+  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings, http, requests, request }
 }
 
 /** What a server may say: a status, a reply in the school's envelope, or no answer at all. */

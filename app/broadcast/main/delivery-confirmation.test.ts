@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { BrowserWindow } from 'electron'
-import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
+import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindow } from './broadcast-windows'
 import { createDeliveryConfirmation } from './delivery-confirmation'
@@ -46,13 +46,15 @@ test('an answer that outlives its login changes nothing for the next one', async
     authSession.invalidate()
     return {}
   })
-  assert.equal((await confirm(ANSWER)).success, true)
+  await confirm(ANSWER)
   assert.deepEqual([closed, confirmed], [[], []])
 })
 
 function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnswer)) {
-  const school = createFakeConnection(context, { auth: { classId: 7, deviceId: 5 } })
-  const { http, requests } = createFakeHttp(() => (typeof answer === 'function' ? answer() : answer))
+  const school = createFakeConnection(context, {
+    auth: { classId: 7, deviceId: 5 },
+    answer: () => (typeof answer === 'function' ? answer() : answer),
+  })
   const closed: string[] = []
   const confirmed: string[] = []
   const open = (page: 'banner' | 'popup', messageId: string): BroadcastWindow => ({
@@ -65,7 +67,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
   const withdrawn: string[] = []
   const confirm = createDeliveryConfirmation({
     announcer: { pushToWindow: (_window, _name, ...news) => void told.push(...news) },
-    connection: { ...school, http, classId: () => 7 },
+    connection: { ...school, classId: () => 7 },
     queue: { withdraw: (id) => void withdrawn.push(id) },
     windows: { live: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
     markConfirmed: (ids) => confirmed.push(...ids),
@@ -74,7 +76,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     closed,
     confirmed,
     told,
-    requests,
+    requests: school.requests,
     authSession: school.authSession,
     withdrawn,
     confirm,

@@ -1,9 +1,8 @@
 import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import { failureText, notRefused, succeeded } from '../../connection/main/envelope'
 import type { Announcer } from '../../desktop/main/pushes'
 import type { Outcome } from '../../desktop/shared/outcome'
-import { first, firstText, text } from '../../desktop/shared/read'
+import { first, text } from '../../desktop/shared/read'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindows } from './broadcast-windows'
 import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
@@ -11,7 +10,7 @@ import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
 const NOT_DELIVERED = '确认没有送达，请再试一次'
 
 export interface DeliveryConfirmationNeeds {
-  connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData' | 'classId'>
+  connection: Pick<Connection, 'request' | 'readAuthData' | 'classId'>
   announcer: Pick<Announcer, 'pushToWindow'>
   windows: Pick<BroadcastWindows, 'live' | 'close'>
   queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
@@ -21,16 +20,18 @@ export interface DeliveryConfirmationNeeds {
 
 /** Brings a class's answer to the school. The message leaves the screen once the school has it. */
 export function createDeliveryConfirmation({ connection, announcer, windows, queue, markConfirmed }: DeliveryConfirmationNeeds) {
-  const { http, server, authSession, readAuthData } = connection
+  const { request, readAuthData } = connection
 
   const answeredWindow = (messageId: string) =>
     windows.live().find((one) => (one.page === 'popup' || one.page === 'banner') && one.messageId === messageId)
 
   const submit = (feedback: BroadcastFeedback, classId: unknown) =>
-    http({
+    request({
       method: 'POST',
-      url: `${server.getServerOrigin()}/api/v2/message-delivery/confirm`,
+      path: '/message-delivery/confirm',
+      credentials: [],
       timeoutMs: 8000,
+      failed: NOT_DELIVERED,
       body: {
         message_id: feedback.message_id,
         class_id: classId,
@@ -46,24 +47,19 @@ export function createDeliveryConfirmation({ connection, announcer, windows, que
   return async (feedback: BroadcastFeedback): Promise<Outcome> => {
     const messageId = text(feedback.message_id)
     if (!messageId) return { success: false, message: '缺少消息编号，无法提交确认' }
-    const scope = authSession.capture()
     const classId = first(feedback, 'class_id') ?? connection.classId()
-    const reply = await submit(feedback, classId).catch((error: Error) => error)
-    if (reply instanceof Error || !notRefused(reply)) {
-      console.warn('[broadcast] confirmation failed:', reply)
-      const message = reply instanceof Error ? NOT_DELIVERED : failureText(reply, NOT_DELIVERED)
-      const outcome: Outcome = { success: false, message }
+    const answer = await submit(feedback, classId)
+    if (!answer.success) {
+      const outcome: Outcome = { success: false, message: answer.cause === 'refused' ? answer.message : NOT_DELIVERED }
       // The feedback window has closed by now; the message it was about is still there to say so.
       announcer.pushToWindow(answeredWindow(messageId)?.window, 'confirm-message-result', outcome)
       return outcome
     }
-    if (authSession.isCurrent(scope)) {
-      const isOwnClass = text(classId) === text(readAuthData()?.classId)
-      if (succeeded(reply) && isOwnClass) markConfirmed([messageId])
-      queue.withdraw(messageId)
-      const answered = answeredWindow(messageId)
-      if (answered) windows.close(answered)
-    }
-    return { success: true, message: firstText(reply.body, 'message') }
+    const isOwnClass = text(classId) === text(readAuthData()?.classId)
+    if (answer.body.success === true && isOwnClass) markConfirmed([messageId])
+    queue.withdraw(messageId)
+    const answered = answeredWindow(messageId)
+    if (answered) windows.close(answered)
+    return { success: true, message: answer.message }
   }
 }

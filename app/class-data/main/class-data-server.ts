@@ -1,8 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
-import { bearer, failureText, notRefused } from '../../connection/main/envelope'
-import type { AuthData } from '../../connection/shared/auth'
-import { chinaDate, chinaWeekday, parseTime } from '../../desktop/shared/china-time'
-import { fields, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { chinaDate, chinaWeekday } from '../../desktop/shared/china-time'
+import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import type { ClassDataEnvelope, FetchedModule } from '../shared/class-data'
 import { isSeatLayoutOf } from './class-data-merge'
 
@@ -40,19 +38,16 @@ export class ClassDataRefused extends Error {
 /** What the server says at a route, and when it said so. */
 export type ClassDataGet = (route: string) => Promise<{ envelope: ClassDataEnvelope; answeredAt?: number }>
 
-export function createClassDataRequest({ http, server }: Pick<Connection, 'http' | 'server'>) {
-  return async (route: string, auth: AuthData): ReturnType<ClassDataGet> => {
-    const headers = { ...bearer(auth, ...CLASS_CREDENTIALS), ...(route.startsWith('/seats/display/') && { 'Cache-Control': 'no-cache' }) }
-    const reply = await http({
-      url: server.resolveServerUrl(`/api/v2${route}`),
-      headers: server.getDesktopClientRequestHeaders(auth, headers),
+export function createClassDataRequest({ request }: Pick<Connection, 'request'>): ClassDataGet {
+  return async (path) => {
+    const answer = await request({
+      path,
+      headers: path.startsWith('/seats/display/') ? { 'Cache-Control': 'no-cache' } : {},
+      credentials: CLASS_CREDENTIALS,
       timeoutMs: 10_000,
     })
-    // The log-in page of a school's network answers everything with 200, but not with a record.
-    if (!notRefused(reply) || !isFields(reply.body)) {
-      throw new ClassDataRefused(failureText(reply, 'Information unavailable'), reply.status)
-    }
-    return { envelope: reply.body, answeredAt: parseTime(reply.headers.date) || 0 }
+    if (!answer.success) throw new ClassDataRefused(answer.message, answer.status)
+    return { envelope: answer.body, answeredAt: answer.answeredAt }
   }
 }
 

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { classSession } from '../../../school/credentials'
 import { type School, startSchool } from '../../../school/school'
-import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
+import { createFakeConnection, type createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
 import type { Connection } from '../../connection/main/connection'
 import { createFrameDispatcher } from '../../connection/main/frame-dispatcher'
 import { createGateway, type GatewayEvents } from '../../connection/main/gateway'
@@ -216,17 +216,19 @@ test('at the school: a changed timetable is here as soon as the school says so',
 function open(context: TestContext, { school }: { school?: School } = {}) {
   for (const level of ['info', 'warn'] as const) context.mock.method(console, level, () => {})
   const auth = { ...AUTH, ...(school && { classId: school.classId, sessionToken: classSession(school.classId) }) }
-  const fake = createFakeConnection(context, { auth, serverUrl: school?.origin })
-  const { clock, server, authSession, readAuthData } = fake
   let answer: Parameters<typeof createFakeHttp>[0] = () => ({ body: { success: true, data: [{ id: 1 }] } })
-  const { http, requests } = createFakeHttp((request) => answer(request))
+  const fake = createFakeConnection(context, {
+    auth,
+    serverUrl: school?.origin,
+    answer: school ? createHttp({ secureAgent: new Agent() }) : (request) => answer(request),
+  })
+  const { clock, server, authSession, readAuthData, requests } = fake
   const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
   const events = createEvents<GatewayEvents>('gateway')
   const sent: GatewayFrame[] = []
   let line: GatewaySendResult = { success: true }
   const connection = {
     ...fake,
-    http: school ? createHttp({ secureAgent: new Agent() }) : http,
     authDataPayload: () => readAuthData(),
     onFrame: frames.handle,
     onGateway: events.on,

@@ -57,7 +57,7 @@ export type StoredClassData = {
 
 export interface ClientClassDataNeeds {
   clock: Clock
-  connection: Pick<Connection, 'http' | 'server' | 'readAuthData'>
+  connection: Pick<Connection, 'request' | 'server' | 'readAuthData'>
   getSettings: () => WelcomeQuoteSettings
   /** What the disk holds of this login; it may be damaged. */
   load: (identity: string) => unknown
@@ -137,7 +137,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     const { revision } = entryOf(own, module)
     const get = async (route: string) => {
       if (bind() !== own) throw new ClassDataRefused('Another login')
-      return request(route, own.auth)
+      return request(route)
     }
     const answer = await fetchModule(module, { classId: own.classId, now: clock.now(), get }).catch((error: Error) => error)
     own.reads.delete(module)

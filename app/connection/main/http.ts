@@ -2,7 +2,7 @@ import type { Agent } from 'node:https'
 
 /** One request to an HTTP service. */
 export interface HttpRequest {
-  method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   url: string
   headers?: Record<string, string>
   /** Sent as JSON, unless it is text or bytes. */

@@ -28,6 +28,7 @@ import { createLogout, type LogoutNeeds, logoutChannels } from './logout'
 import { createManualReconnect } from './manual-reconnect'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
+import { createSchoolRequest } from './school-request'
 import { createSchoolServer } from './server-config'
 import { SERVICE_ENDPOINTS } from './service-endpoints'
 import { createSingleRoute } from './service-routes'
@@ -162,6 +163,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   })
 
   const connection: Connection = {
+    request: createSchoolRequest(school),
     http,
     secureAgent,
     server,

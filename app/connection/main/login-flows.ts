@@ -8,6 +8,7 @@ import { getQrEnrollmentCredential } from './device-registration-policy'
 import { failureText, succeeded } from './envelope'
 import type { Http } from './http'
 import { appLoginQr } from './pc-login-qr'
+import { SCHOOL_UNREACHABLE } from './school-request'
 import type { SchoolServer } from './server-config'
 import { classesIn, requestTeacherClasses } from './teacher-classes'
 
@@ -50,7 +51,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   const http: Http = (request) =>
     needs.http(request).catch((error) => {
       console.warn('[login] no answer from the school:', error)
-      throw new Error(firstText(fields(error).body, 'message') || '连接不上学校服务器，请检查网络后重试')
+      throw new Error(firstText(fields(error).body, 'message') || SCHOOL_UNREACHABLE)
     })
 
   async function verifyToken(token: string): Promise<AuthData> {

@@ -1,0 +1,133 @@
+import { parseTime } from '../../desktop/shared/china-time'
+import { type Fields, fields, firstText, isFields, text } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { AuthSession } from './auth-session'
+import { bearer, isAccepted, payloadOf } from './envelope'
+import type { Http, HttpReply, HttpRequest } from './http'
+import type { SchoolServer } from './server-config'
+
+/**
+ * Something that the school is asked or told for the class that is logged in. No page does so itself: it asks the main
+ * process on a channel of its feature, and that calls `connection.request`, whose answer may go to the page as it is.
+ */
+export interface SchoolRequest {
+  method?: HttpRequest['method']
+  /** Behind `/api/v2`, with ids encoded: `/student-pets/class/7`. */
+  path: string
+  /** Fields without a value are left out. */
+  query?: Readonly<Record<string, string | number | undefined>>
+  body?: unknown
+  /** For all of it, to the answer's last byte. */
+  timeoutMs?: number
+  /** Beside those that every request has. */
+  headers?: Record<string, string>
+  /** The login's fields that open this route, best first. An empty list: it is open, and needs no login. */
+  credentials?: readonly string[]
+  /** Only an explicit yes of the school counts; else anything but an explicit no does. */
+  explicit?: boolean
+  /** What to say when the school refuses without a reason. */
+  failed?: string
+  signal?: AbortSignal
+}
+
+export type SchoolAnswer =
+  | {
+      success: true
+      message: string
+      /** The answer's `data`, or all of the answer when it has none. */
+      data: unknown
+      /** All of the answer. */
+      body: Fields
+      /** When the school's clock said so; 0 when it did not. */
+      answeredAt: number
+    }
+  | {
+      success: false
+      /** In the school's own words, or in ours when it has none. */
+      message: string
+      /** What the school gave along with its refusal. */
+      data: unknown
+      /** 0 without an answer. */
+      status: number
+      cause: SchoolFailure
+    }
+
+/**
+ * - `refused`: the school said no, and has kept nothing.
+ * - `unreachable`: it was never asked.
+ * - `unconfirmed`: it was asked, but no answer of its own came. It may have kept what it was told, so nothing is sent
+ *   again by itself.
+ * - `left`: the class has logged out, or another one is logged in by now. Whoever asked is gone with it.
+ */
+export type SchoolFailure = 'refused' | 'unreachable' | 'unconfirmed' | 'left'
+
+export const SCHOOL_UNREACHABLE = '连接不上学校服务器，请检查网络后重试'
+
+/** Before these a request has not left the PC. */
+const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|CERT_|ERR_TLS_|DEPTH_ZERO|SELF_SIGNED|UNABLE_TO)/
+
+export type AskSchool = ReturnType<typeof createSchoolRequest>
+
+/** Never rejects. */
+export function createSchoolRequest({
+  http,
+  server,
+  authSession,
+  readAuthData,
+}: {
+  http: Http
+  server: SchoolServer
+  authSession: AuthSession
+  readAuthData: () => AuthData | null
+}) {
+  return async ({
+    method = 'GET',
+    path,
+    query = {},
+    timeoutMs = 15_000,
+    headers,
+    credentials = ['sessionToken', 'token'],
+    explicit = false,
+    failed = '学校服务器没有接受，请稍后重试',
+    ...request
+  }: SchoolRequest): Promise<SchoolAnswer> => {
+    const fail = (cause: SchoolFailure, message: string, { status = 0, body }: Partial<HttpReply> = {}): SchoolAnswer => {
+      return { success: false, message, data: fields(body).data, status, cause }
+    }
+    const auth = readAuthData()
+    if (credentials.length && !firstText(auth, ...credentials)) return fail('left', '请先登录班级')
+    const scope = authSession.capture(auth)
+
+    const reply = await http({
+      ...request,
+      method,
+      url: server.resolveServerUrl(`/api/v2${path}${queryText(query)}`),
+      headers: server.getDesktopClientRequestHeaders(auth, {
+        ...(credentials.length > 0 && bearer(auth, ...credentials)),
+        ...headers,
+      }),
+      timeoutMs,
+    }).catch((error: Error) => error)
+    if (!authSession.isCurrent(scope)) return fail('left', '班级已切换')
+
+    const unconfirmed = method === 'GET' ? '学校服务器没有回应，请稍后重试' : '没有收到学校的确认，请先核对记录，避免重复提交'
+    if (reply instanceof Error) {
+      console.warn(`[school] ${method} ${path}:`, reply.message)
+      return NEVER_SENT.test(text(fields(reply).code)) ? fail('unreachable', SCHOOL_UNREACHABLE) : fail('unconfirmed', unconfirmed)
+    }
+    const body = method !== 'GET' && reply.body === '' ? {} : reply.body
+    // The log-in page of a school's network answers everything, and a gateway speaks for a server that is still at work.
+    if (!isFields(body) && !(reply.status >= 400 && reply.status < 500)) return fail('unconfirmed', unconfirmed, reply)
+    const { success } = fields(body)
+    const isRefused = !isAccepted(reply.status) || (explicit ? success !== true : success === false)
+    if (isRefused || !isFields(body)) return fail('refused', firstText(body, 'message') || failed, reply)
+    const answeredAt = parseTime(reply.headers.date) || 0
+    return { success: true, message: firstText(body, 'message'), data: payloadOf({ ...reply, body }), body, answeredAt }
+  }
+}
+
+function queryText(query: NonNullable<SchoolRequest['query']>): string {
+  const named = new URLSearchParams()
+  for (const [name, value] of Object.entries(query)) if (value !== undefined) named.set(name, String(value))
+  return `${named}` && `?${named}`
+}
