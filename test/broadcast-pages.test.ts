@@ -44,6 +44,22 @@ test('a full-screen answer is taken back when it did not arrive', async () => {
   await room.gone('fullscreen')
 })
 
+test('a minimised message holds up no other, and can be taken up again', async () => {
+  room.school.broadcast({ content: '全校大会', displayMode: 'fullscreen' })
+  const put = await room.page('fullscreen')
+  await put.getByRole('button', { name: '最小化' }).first().click()
+  room.school.broadcast({ content: '立即疏散', displayMode: 'fullscreen' })
+  const urgent = room.screen.frameLocator('iframe[data-page="fullscreen"] >> visible=true')
+  await urgent.getByText('立即疏散').waitFor()
+  await urgent.locator('body').press('Escape')
+  await urgent.locator('body').waitFor({ state: 'detached' })
+
+  await room.screen.getByRole('button', { name: '全屏通知' }).click()
+  await put.getByText('全校大会').waitFor()
+  await put.locator('body').press('Escape')
+  await room.gone('fullscreen')
+})
+
 test('all pictures of a group can be seen on the full screen', async () => {
   const names = ['sports-day', 'spring-trip', 'experiment']
   for (const name of names) {

@@ -1,7 +1,7 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { Sender, Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
-import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import { between } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
@@ -23,7 +23,7 @@ const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
 const POPUP_MIN_WIDTH = 300
 
-/** The page that shows a broadcast; each has at most one window. */
+/** The page that shows a broadcast. */
 export type DisplayPage = 'banner' | 'popup' | 'fullscreen' | 'daily-safety-display'
 
 /** What people send is shown at once; a reminder of this PC gives way to it. */
@@ -60,11 +60,10 @@ export function createBroadcastWindows({
 }) {
   const { clock, announcer, channels, openPage } = core
   const events = createEvents<BroadcastWindowEvents>('broadcast')
-  const shown = new Map<DisplayPage, BroadcastWindow>()
+  const shown = new Set<BroadcastWindow>()
 
-  const live = () => [...shown.values()].filter(({ window }) => !window.isDestroyed())
-  const current = (page: DisplayPage) => live().find((one) => one.page === page)
-  const windowOf = (page: DisplayPage) => current(page)?.window
+  const live = () => [...shown].filter(({ window }) => !window.isDestroyed())
+  const reminders = () => live().filter(({ priority }) => priority === 'local-recurring')
 
   function close({ page, window }: BroadcastWindow) {
     if (window.isDestroyed()) return
@@ -74,7 +73,7 @@ export function createBroadcastWindows({
   }
 
   function closeLowPriorityBroadcastWindows() {
-    const local = live().filter(({ priority }) => priority === 'local-recurring')
+    const local = reminders()
     local.forEach(close)
     events.tell('localPlaybackInterrupted', { windows: local.length })
   }
@@ -83,8 +82,7 @@ export function createBroadcastWindows({
   function keepBroadcastOverlaysVisible() {
     const raise = () => {
       for (const page of ['popup', 'banner'] as const) {
-        const overlay = current(page)
-        if (overlay?.priority === 'immediate' && overlay.window.isVisible()) overlay.window.moveTop()
+        for (const one of live()) if (one.page === page && one.priority === 'immediate' && one.window.isVisible()) one.window.moveTop()
       }
     }
     raise()
@@ -94,13 +92,18 @@ export function createBroadcastWindows({
   function showBroadcastWindow(message: BroadcastMessage): BrowserWindow | undefined {
     if (core.isQuiting()) return undefined
     const isLocal = isLocalRecurringMessage(message)
-    if (!isLocal) closeLowPriorityBroadcastWindows()
-
     const page = displayPageOf(message)
-    const before = current(page)
-    if (before) close(before)
+    // What people sent is the queue's alone to end: it may have been put aside, and be wanted again.
+    if (isLocal)
+      reminders()
+        .filter((one) => one.page === page)
+        .forEach(close)
+    else closeLowPriorityBroadcastWindows()
 
-    const window = openPage({ page, options: windowOptions(page, message, primaryDisplay()) })
+    const isBack = message.bannerRotationReplay
+    const window = openPage({ page, options: { ...windowOptions(page, message, primaryDisplay()), show: !isBack } })
+    // The class has seen it: nobody who types is interrupted once more.
+    if (isBack) window.showInactive()
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => sendMessage(window, page, message))
     const broadcast: BroadcastWindow = {
@@ -109,12 +112,11 @@ export function createBroadcastWindows({
       priority: isLocal ? 'local-recurring' : 'immediate',
       messageId: broadcastMessageId(message),
     }
-    shown.set(page, broadcast)
-    window.once('closed', () => {
-      if (shown.get(page) === broadcast) shown.delete(page)
-    })
+    shown.add(broadcast)
+    window.once('closed', () => shown.delete(broadcast))
+    window.on('minimize', () => queue().release(window))
     if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
-    reinforceWindowTopmost(window, { focus: page !== 'banner' || !message.bannerRotationReplay })
+    reinforceWindowTopmost(window, { focus: !isBack })
     guardLoad(window, page)
     window.webContents.once('did-finish-load', () => {
       if (window.isDestroyed()) return
@@ -164,39 +166,28 @@ export function createBroadcastWindows({
     }
   }
 
+  const asking = ({ contents }: Speaker) => live().find(({ window }) => window.webContents === contents)
+  const from =
+    (page: DisplayPage): Sender =>
+    (speaker) =>
+      asking(speaker)?.page === page
+
   for (const page of ['banner', 'popup', 'fullscreen', 'daily-safety-display'] as const) {
-    channels.hear(
-      `close-${page}`,
-      fromWindow(() => windowOf(page)),
-      () => {
-        const asked = current(page)
-        if (asked) close(asked)
-      },
-    )
+    channels.hear(`close-${page}`, from(page), (_, speaker) => {
+      const asked = asking(speaker)
+      if (asked) close(asked)
+    })
   }
-  channels.hear(
-    'minimize-fullscreen-window',
-    fromWindow(() => windowOf('fullscreen')),
-    () => windowOf('fullscreen')?.minimize(),
-  )
-  channels.hear(
-    'minimize-daily-safety-display',
-    fromWindow(() => windowOf('daily-safety-display')),
-    () => windowOf('daily-safety-display')?.minimize(),
-  )
+  channels.hear('minimize-fullscreen-window', from('fullscreen'), (_, { window }) => window?.minimize())
+  channels.hear('minimize-daily-safety-display', from('daily-safety-display'), (_, { window }) => window?.minimize())
 
   const sized = new WeakSet<BrowserWindow>()
-  channels.hear(
-    'adjust-popup-window',
-    fromWindow(() => windowOf('popup')),
-    (size) => {
-      const popup = windowOf('popup')
-      const bounds = popupBounds(size, primaryDisplay().workArea)
-      if (!popup || sized.has(popup) || !bounds) return
-      sized.add(popup)
-      popup.setBounds(bounds)
-    },
-  )
+  channels.hear('adjust-popup-window', from('popup'), (size, { window }) => {
+    const bounds = popupBounds(size, primaryDisplay().workArea)
+    if (!window || sized.has(window) || !bounds) return
+    sized.add(window)
+    window.setBounds(bounds)
+  })
 
   return {
     on: events.on,

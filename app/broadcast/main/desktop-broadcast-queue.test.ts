@@ -84,6 +84,17 @@ test('each lane shows one window; a later popup waits for its whole time, and wh
   assert.deepEqual(screen.log.slice(3), ['0 -safety', '0 asked for', '40000 -popup', '40000 second popup', '80000 -second popup'])
 })
 
+test('a message that somebody has put aside holds up no other, and still ends in time', async () => {
+  const screen = openScreen()
+  screen.send('long', { displayMode: 'fullscreen', popupDuration: 60 })
+  screen.send('urgent', { displayMode: 'fullscreen', popupDuration: 10 })
+  await screen.clock.advance(5000)
+  screen.putAside('long')
+  await screen.clock.advance(60_000)
+  assert.deepEqual(screen.log, ['0 long', '5000 urgent', '15000 -urgent', '60000 -long'])
+  assert.equal(screen.queue.busy(), false)
+})
+
 test('what cannot be shown is passed over, and clearing opens nothing more', async () => {
   const screen = openScreen()
   screen.send('expired', { expiresAt: new Date(0).toISOString() })
@@ -161,5 +172,6 @@ function openScreen() {
     send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
     countdown: (title: string) => countdowns.get(title),
     close: (title: string) => windows.get(title)?.destroy(),
+    putAside: (title: string) => queue.release(windows.get(title) as DisplayWindow),
   }
 }

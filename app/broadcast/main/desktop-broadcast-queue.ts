@@ -159,6 +159,12 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     refreshBanner,
 
+    /** Lets the next message come although this window is still open: somebody has put it aside. */
+    release(window: Window) {
+      const lane = Object.values(lanes).find(({ active }) => active?.window === window)
+      if (lane) moveOn(lane)
+    },
+
     /** A banner that was answered during another's turn does not come back. */
     withdraw(messageId: string) {
       lanes.banner.pending = lanes.banner.pending.filter(({ message }) => broadcastMessageId(message) !== messageId)

@@ -90,6 +90,8 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     display.clear()
     queue.clear()
     windows.closeLowPriorityBroadcastWindows()
+    // Those that somebody has put aside.
+    windows.live().forEach(windows.close)
     feedbackWindow.close()
   }
 
@@ -107,7 +109,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
     visibleImmediateBroadcastExists: () =>
-      queue.busy() || display.hasWaitingPictures() || windows.live().some(({ priority }) => priority === 'immediate'),
+      queue.busy() ||
+      display.hasWaitingPictures() ||
+      windows.live().some(({ priority, window }) => priority === 'immediate' && !window.isMinimized()),
     /** At quitting; harmless when repeated. */
     stop() {
       clearBroadcastDisplay()
