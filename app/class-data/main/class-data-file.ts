@@ -8,6 +8,9 @@ import type { StoredClassData } from './client-class-data'
 /** A reconnection changes a dozen modules at once: they are written together. */
 const WRITE_AFTER_MS = 1000
 
+/** The setting in which earlier versions kept it: all that an updated client has when the school is down. */
+const OLD_PLACE = 'clientClassData'
+
 /**
  * Keeps the class's data for the morning on which the school's server is down; only the last login's.
  * It has a file of its own, since the settings are written whole at each change of a setting.
@@ -23,15 +26,18 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
     unwritten = null
     try {
       writeWhole(path, JSON.stringify({ [key]: data }), 0o600)
-      // Where earlier versions kept it.
-      settings.unsetSync('clientClassData')
+      settings.unsetSync(OLD_PLACE)
     } catch (error) {
       console.warn('[client-class-data] local persistence unavailable; memory data retained', error)
     }
   }
 
   return {
-    load: (identity: string): unknown => fields(readJson(path))[keyOf(identity)],
+    /** `earlier` is the identity by which earlier versions knew the login. */
+    load(identity: string, earlier: string): unknown {
+      const kept = readJson(path)
+      return kept === undefined ? fields(settings.getSync(OLD_PLACE))[keyOf(earlier)] : fields(kept)[keyOf(identity)]
+    },
     save(identity: string, data: StoredClassData): void {
       if (!unwritten) cancel = clock.after(WRITE_AFTER_MS, flush)
       unwritten = { key: keyOf(identity), data }

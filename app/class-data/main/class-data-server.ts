@@ -51,13 +51,25 @@ export function createClassDataRequest({ request }: Pick<Connection, 'request'>)
   }
 }
 
+/** One record each, which there need not be today. */
+const SINGLE_RECORDS: readonly string[] = ['safety', 'teacherMessage', 'dutyDisplayConfig'] satisfies FetchedModule[]
+
+/** An envelope with nothing in it. A list that is empty, or null, is something. */
+const isHollow = (envelope: ClassDataEnvelope) => Object.keys(envelope).every((name) => ['success', 'message', 'code'].includes(name))
+
 /** Reads a whole module. It fails rather than give half of one. */
 export async function fetchModule(
   module: FetchedModule | 'seatLayout',
-  { classId, now, get }: { classId: string; now: number; get: ClassDataGet },
+  { classId, now, ask }: { classId: string; now: number; ask: ClassDataGet },
 ): ReturnType<ClassDataGet> {
   const id = encodeURIComponent(classId)
   const route = ROUTES[module](id)
+  const get: ClassDataGet = async (path) => {
+    const answer = await ask(path)
+    const meansNone = SINGLE_RECORDS.includes(module) && answer.envelope.success === true
+    if (isHollow(answer.envelope) && !meansNone) throw new ClassDataRefused('An answer without data')
+    return answer
+  }
   const read = async (path: string) => (await get(path)).envelope
 
   switch (module) {

@@ -191,24 +191,22 @@ test('a new day is read anew', async (context) => {
   assert.equal(requests.length, 3)
 })
 
-test('at the school: a changed timetable is here as soon as the school says so', async (context) => {
+test('at the school: a changed timetable is here as soon as the school says so, or the PC is connected', async (context) => {
   const school = await startSchool()
   context.after(() => school.stop())
-  const lessons = (subject: string) =>
-    school.fail('schedules/course-schedules', { status: 200, times: 1, body: { success: true, data: [{ subject }] } })
   const { classData, connect, pushed } = open(context, { school })
-  lessons('语文')
+  const shown = (subject: string) =>
+    new Promise<void>((resolve) =>
+      classData.on('changed', () => JSON.stringify(classData.read('courses').data).includes(subject) && resolve()),
+    )
   await classData.ensure(['courses'])
+  school.changeTimetable(2, '第五节', '天文观测')
+  const missed = shown('天文观测')
   connect()
-  await school.connected()
-  assert.deepEqual(rows(classData.read('courses').data), [{ subject: '语文' }])
-  pushed()
+  await missed
 
-  lessons('数学')
-  const changed = new Promise((resolve) => classData.on('changed', (keys) => keys.includes('courses') && resolve(keys)))
-  school.push({ type: 'class.data.updated', classId: school.classId, scopes: ['courses'] })
-  assert.deepEqual(await changed, ['courses'])
-  assert.deepEqual(rows(classData.read('courses').data), [{ subject: '数学' }])
+  school.changeTimetable(2, '第五节', '陶艺')
+  await shown('陶艺')
   assert.ok(pushed().includes('client-class-data-updated'))
 })
 

@@ -60,7 +60,7 @@ export interface ClientClassDataNeeds {
   connection: Pick<Connection, 'request' | 'server' | 'readAuthData'>
   getSettings: () => WelcomeQuoteSettings
   /** What the disk holds of this login; it may be damaged. */
-  load: (identity: string) => unknown
+  load: (identity: string, earlier: string) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
 }
@@ -90,7 +90,8 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     const identity = `${connection.server.getDesktopAuthOrigin()}|${classId}|${token}`
     if (bound?.identity === identity) bound.auth = auth
     else {
-      const entries = restore(load(identity), classId)
+      const earlier = `${connection.server.getDesktopServerBaseUrl()}|${classId}|${token}`
+      const entries = restore(load(identity, earlier), classId)
       bound = { identity, classId, auth, entries, reads: new Map(), interests: new Set(), connected: false, seatSnapshotSeen: false }
     }
     return bound
@@ -135,11 +136,11 @@ export function createClientClassDataService({ clock, connection, getSettings, l
 
   async function readFromServer(own: Bound, module: FetchedModule | 'seatLayout', pushes: Fields[]): Promise<boolean> {
     const { revision } = entryOf(own, module)
-    const get = async (route: string) => {
+    const ask = async (route: string) => {
       if (bind() !== own) throw new ClassDataRefused('Another login')
       return request(route)
     }
-    const answer = await fetchModule(module, { classId: own.classId, now: clock.now(), get }).catch((error: Error) => error)
+    const answer = await fetchModule(module, { classId: own.classId, now: clock.now(), ask }).catch((error: Error) => error)
     own.reads.delete(module)
     if (bind() !== own) return false
     const old = entryOf(own, module)
@@ -256,18 +257,15 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     /** Reads again what changed (everything, when forced), as far as somebody wants it. */
     sync,
 
-    /** The school has accepted this PC: what was missed since the last time is read now. */
+    /** The school has accepted this PC and tells it of changes from now on: what was read before may have changed since. */
     async reconnect(): Promise<void> {
       const own = bind()
       if (!own) return
-      const again = own.connected
       own.connected = true
       own.seatSnapshotSeen = false
-      if (!again) {
-        const failed = wantedBy(own).filter((module) => entryOf(own, module).stale && !own.reads.has(module))
-        invalidate(own, failed)
-      }
-      await sync({ force: again })
+      // An answer that is under way is shown until the next one comes: a class that sees nothing yet need not wait for both.
+      await Promise.all([...own.reads.values()].map(({ done }) => done))
+      if (bind() === own) await sync({ force: true })
     },
 
     /** Whether a record is for the class that is logged in; one that names no class is. */

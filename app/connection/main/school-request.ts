@@ -115,7 +115,7 @@ export function createSchoolRequest({
       console.warn(`[school] ${method} ${path}:`, reply.message)
       return NEVER_SENT.test(text(fields(reply).code)) ? fail('unreachable', SCHOOL_UNREACHABLE) : fail('unconfirmed', unconfirmed)
     }
-    const body = method !== 'GET' && reply.body === '' ? {} : reply.body
+    const body = method !== 'GET' && reply.body === '' ? {} : enveloped(reply.body)
     // The log-in page of a school's network answers everything, and a gateway speaks for a server that is still at work.
     if (!isFields(body) && !(reply.status >= 400 && reply.status < 500)) return fail('unconfirmed', unconfirmed, reply)
     const { success } = fields(body)
@@ -125,6 +125,9 @@ export function createSchoolRequest({
     return { success: true, message: firstText(body, 'message'), data: payloadOf({ ...reply, body }), body, answeredAt }
   }
 }
+
+/** Some routes answer with the rows alone. */
+const enveloped = (body: unknown) => (Array.isArray(body) ? { success: true, data: body } : body)
 
 function queryText(query: NonNullable<SchoolRequest['query']>): string {
   const named = new URLSearchParams()
