@@ -1,6 +1,6 @@
 import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { type BuildOptions, build } from 'esbuild'
+import { type BuildOptions, build, type Plugin } from 'esbuild'
 
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
 
@@ -46,6 +46,7 @@ async function buildApp(out: string) {
       target: 'chrome108',
       format: 'iife',
       external: ['../assets/*'],
+      plugins: [settingsPanels(sources)],
     }),
   ])
 
@@ -54,6 +55,31 @@ async function buildApp(out: string) {
   }
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
+}
+
+/** The settings centre's page imports `settings-panels`: all panels that the features bring along, and their styles. */
+function settingsPanels(sources: string[]): Plugin {
+  const panels = sources.filter((path) => /\/pages\/settings-panels\/[\w-]+\.(ts|css)$/.test(path)).sort()
+  const scripts = panels.filter((path) => path.endsWith('.ts') && !path.endsWith('.test.ts'))
+  const styles = panels.filter((path) => path.endsWith('.css'))
+  const gathered = {
+    'settings-panels': [
+      ...scripts.map((path, index) => `import panel${index} from './${path}'`),
+      `export default [${scripts.map((_, index) => `panel${index}`)}]`,
+    ],
+    'settings-panels.css': styles.map((path) => `@import './${path}';`),
+  }
+  return {
+    name: 'settings-panels',
+    setup(build) {
+      build.onResolve({ filter: /^settings-panels(\.css)?$/ }, ({ path }) => ({ path, namespace: 'gathered' }))
+      build.onLoad({ filter: /.*/, namespace: 'gathered' }, ({ path }) => ({
+        contents: gathered[path as keyof typeof gathered].join('\n'),
+        loader: path.endsWith('.css') ? 'css' : 'js',
+        resolveDir: '.',
+      }))
+    },
+  }
 }
 
 /** What runs the client without Electron, its screen page included. */

@@ -31,7 +31,8 @@ const area = (name: string) => shell.locator('#v3-primary').getByRole('button', 
 test('every entry of the navigation shows a page under its own title', async () => {
   await shell.getByText('三年级二班').waitFor()
   for (const { id, label, items } of V3NavigationConfig) {
-    if (id === 'call') continue
+    // A call opens a window of its own, and the settings say for themselves what they show.
+    if (id === 'call' || id === 'settings') continue
     await area(label).click()
     for (const entry of items) {
       await shell.getByRole('tab', { name: entry.label, exact: true }).click()
@@ -84,20 +85,10 @@ test('another window brings the main window forward with a tool', async () => {
 test('the settings show their own tabs at the foot of the window', async () => {
   await area('设置中心').click()
   const settings = await tool('settings')
-  const chosen = settings.evaluate(
-    () =>
-      new Promise((resolve) => {
-        addEventListener('message', ({ data }) => data.type === 'v3-subtab-chosen' && resolve(data.payload.id))
-        const tabs = [
-          { id: 'basic', label: '基础设置', selected: true },
-          { id: 'modules', label: '壁纸模块', selected: false },
-        ]
-        parent.postMessage({ type: 'v3-subtabs', payload: { label: '动态壁纸', tabs } }, '*')
-      }),
-  )
-  await shell.getByRole('heading', { name: '动态壁纸' }).waitFor()
-  await shell.getByRole('tab', { name: '壁纸模块' }).click()
-  assert.equal(await chosen, 'modules')
+  await settings.getByRole('tab', { name: '内容与提醒' }).click()
+  await shell.getByRole('heading', { name: '内容与提醒' }).waitFor()
+  await shell.getByRole('tab', { name: '名言警句' }).click()
+  await settings.getByRole('heading', { name: '名言警句设置' }).waitFor()
 })
 
 test('the home page says when the school is out of reach, and connects again when asked', async () => {

@@ -3,11 +3,29 @@ import type { Room } from './room'
 
 /** Opens one of the class's tools in the main window, by the name on its tab, which its page is called too. */
 export async function openClassTool(room: Room, label: string): Promise<Frame> {
-  const shell = await room.page('dashboard-shell')
-  await shell.locator('#v3-primary').getByRole('button', { name: '班级工具' }).click()
+  const shell = await openArea(room, '班级工具')
   await shell.getByRole('tab', { name: label, exact: true }).click()
+  return shownPage(shell, label)
+}
+
+/** Opens a tab of the settings centre. */
+export async function openSettings(room: Room, category: string, tab: string): Promise<Frame> {
+  const shell = await openArea(room, '设置中心')
+  const settings = await shownPage(shell, '设置中心')
+  await settings.getByRole('tab', { name: category }).click()
+  await shell.getByRole('tab', { name: tab, exact: true }).click()
+  return settings
+}
+
+async function openArea(room: Room, name: string): Promise<Frame> {
+  const shell = await room.page('dashboard-shell')
+  await shell.locator('#v3-primary').getByRole('button', { name }).click()
+  return shell
+}
+
+async function shownPage(shell: Frame, title: string): Promise<Frame> {
   const frame = await (await shell.waitForSelector('iframe:not([inert])')).contentFrame()
-  await frame?.waitForFunction((title) => document.title === title, label)
-  if (!frame) throw new Error(`${label} was closed`)
+  await frame?.waitForFunction((wanted) => document.title === wanted, title)
+  if (!frame) throw new Error(`${title} was closed`)
   return frame
 }

@@ -1,4 +1,4 @@
-import { between, type Fields, fields, number } from '../../desktop/shared/read'
+import { between, type Fields, fields, number, word } from '../../desktop/shared/read'
 import { type DynamicDesktopBigText, normalizeBigText } from './big-text'
 import { type DynamicDesktopCustomLayout, normalizeCustomLayout } from './custom-layout'
 import { MODULES, type ModuleId, PAGED_MODULES, type PagedModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
@@ -133,9 +133,4 @@ function realDate(stored: unknown): string {
 
 function whole(stored: unknown, fallback: number, lowest: number, highest: number): number {
   return between(Math.trunc(number(stored) || fallback), lowest, highest)
-}
-
-/** One of the accepted words, the first of which is the default. */
-function word<const Word extends string>(stored: unknown, ...accepted: readonly [Word, ...Word[]]): Word {
-  return accepted.find((each) => each === stored) ?? accepted[0]
 }

@@ -42,6 +42,11 @@ export function isTrue(value: unknown): boolean {
   return value === true || value === 1 || value === '1' || value === 'true'
 }
 
+/** One of the accepted words, the first of which is the default. */
+export function word<const Word extends string>(value: unknown, ...accepted: readonly [Word, ...Word[]]): Word {
+  return accepted.find((each) => each === value) ?? accepted[0]
+}
+
 /** A list; anything else counts as an empty one. */
 export function list(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : []

@@ -1,20 +1,21 @@
 import type { Settings } from '../../desktop/main/settings'
 import { fields } from '../../desktop/shared/read'
-import type { WelcomeQuoteSettings } from '../shared/display-settings'
+import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
 
-/** The display settings record and the single keys that older readers look at; both always agree. */
-export function createDisplaySettings({ settings }: { settings: Settings }) {
+/** The fields that older readers and writers know by a key of their own, which counts before the record. */
+const MIRRORS = {
+  welcomeWallpaperMode: 'welcomeWallpaperModeEnabled',
+  mainWindowManualExpandOnly: 'mainWindowManualExpandOnlyEnabled',
+  courseDisplayAutoExpand: 'courseDisplayAutoExpand',
+  enableCourseDisplay: 'enableCourseDisplay',
+} as const
+
+/** The display settings record. `changed` hears of each that is stored. */
+export function createDisplaySettings({ settings, changed }: { settings: Settings; changed: (now: WelcomeQuoteSettings) => void }) {
   function read(): WelcomeQuoteSettings {
-    const stored = fields(settings.getSync('welcomeQuoteSettings'))
-    const flag = (key: string, otherwise: unknown) => settings.getSync(key) ?? otherwise
-    const manualOnly = flag('mainWindowManualExpandOnlyEnabled', stored.mainWindowManualExpandOnly) !== false
-    return {
-      ...stored,
-      mainWindowManualExpandOnly: manualOnly,
-      showWelcomeOnStartup: !manualOnly,
-      welcomeWallpaperMode: flag('welcomeWallpaperModeEnabled', stored.welcomeWallpaperMode) !== false,
-      enableCourseDisplay: flag('enableCourseDisplay', stored.enableCourseDisplay) === true,
-    }
+    const stored = { ...fields(settings.getSync('welcomeQuoteSettings')), enableCourseDisplay: false }
+    const mirrored = Object.entries(MIRRORS).map(([field, key]) => [field, settings.getSync(key)] as const)
+    return normalizeWelcomeQuoteSettings({ ...stored, ...Object.fromEntries(mirrored.filter(([, value]) => typeof value === 'boolean')) })
   }
 
   return {
@@ -24,19 +25,20 @@ export function createDisplaySettings({ settings }: { settings: Settings }) {
         return read()
       } catch (error) {
         console.error('[display-settings]', error)
-        return { mainWindowManualExpandOnly: true, showWelcomeOnStartup: false, welcomeWallpaperMode: true, enableCourseDisplay: false }
+        return normalizeWelcomeQuoteSettings()
       }
     },
+    /** Stores what is different; the rest stays as it is. Throws when the disk refuses. */
     persistWelcomeQuoteSettingsSync(changes: Partial<WelcomeQuoteSettings>): WelcomeQuoteSettings {
-      const next = { ...read(), ...changes }
-      next.showWelcomeOnStartup = !next.mainWindowManualExpandOnly
+      // Throws while the store cannot be read: what was last known of it must not replace what it holds.
+      settings.hasSync('welcomeQuoteSettings')
+      const next = normalizeWelcomeQuoteSettings({ ...read(), ...changes })
       settings.setSync('welcomeQuoteSettings', next)
-      settings.setSync('mainWindowManualExpandOnlyEnabled', next.mainWindowManualExpandOnly)
-      settings.setSync('welcomeWallpaperModeEnabled', next.welcomeWallpaperMode)
-      settings.setSync('enableCourseDisplay', next.enableCourseDisplay)
+      for (const [field, key] of Object.entries(MIRRORS)) settings.setSync(key, next[field as keyof typeof MIRRORS])
       const startup = settings.getSync('desktopStartup')
       if (startup !== undefined && fields(startup).startMinimized !== next.mainWindowManualExpandOnly)
         settings.setSync('desktopStartup.startMinimized', next.mainWindowManualExpandOnly)
+      changed(next)
       return next
     },
   }

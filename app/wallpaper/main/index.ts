@@ -4,9 +4,20 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import { createDisplaySettings } from './display-settings'
 
 /** The desktop behind the windows, and what the class chose to see on its screen. */
-export function createWallpaper({ settings, channels, senders }: Core) {
-  const displaySettings = createDisplaySettings({ settings })
+export function createWallpaper({ settings, channels, senders, announcer }: Core) {
+  const displaySettings = createDisplaySettings({
+    settings,
+    changed: (now) => announcer.pushToEveryWindow('welcome-quote-settings-updated', now),
+  })
   channels.answer('get-welcome-quote-settings', senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
+  channels.answer('save-welcome-quote-settings', senders.page('settings'), (changes) => {
+    try {
+      return { success: true, data: displaySettings.persistWelcomeQuoteSettingsSync(changes) }
+    } catch (error) {
+      console.error('[display-settings] not saved:', error)
+      return { success: false, message: '保存失败，请检查磁盘空间后重试。' }
+    }
+  })
 
   return {
     displaySettings,

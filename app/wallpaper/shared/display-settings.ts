@@ -1,11 +1,63 @@
+import { type DynamicDesktopSettings, normalizeSettings } from '../../class-data/shared/desktop-settings'
+import { fields, list, text, word } from '../../desktop/shared/read'
+
 /** What the classroom's screen shows by itself. Fields that this version does not know are kept. */
 export type WelcomeQuoteSettings = {
-  /** The main window opens only when somebody asks for it. */
-  mainWindowManualExpandOnly: boolean
-  /** Always the opposite of `mainWindowManualExpandOnly`. */
-  showWelcomeOnStartup: boolean
+  quoteSourceMode: 'preset' | 'custom'
+  quoteLanguage: 'auto' | 'zh' | 'en' | 'mixed'
+  quoteGradeMode: 'auto' | 'primary' | 'middle' | 'high'
+  /** Each a text, or a record with `text`, `source` and `tags`. */
+  customQuotes: readonly unknown[]
+  quoteRotationMode: 'daily' | 'random'
+  safetyTipSourceMode: 'preset' | 'custom'
+  safetyTipMode: 'mixed' | 'safety' | 'learning_health'
+  customSafetyTips: readonly unknown[]
+  /** The main window comes up in breaks and steps back for lessons. */
+  welcomeAutoSwitchEnabled: boolean
+  welcomeDisplayMode: 'break_only' | 'always'
+  welcomeNoScheduleMode: 'minimize' | 'show'
   /** Class information on a wallpaper behind the desktop icons. */
   welcomeWallpaperMode: boolean
+  dynamicDesktop: DynamicDesktopSettings
+  /** Always the opposite of `mainWindowManualExpandOnly`. */
+  showWelcomeOnStartup: boolean
+  /** The main window opens only when somebody asks for it. */
+  mainWindowManualExpandOnly: boolean
   enableCourseDisplay: boolean
-  [field: string]: unknown
+  courseDisplayAutoExpand: boolean
+  /** Where the weather is looked up. */
+  locationMode: 'auto' | 'manual'
+  manualLocationName: string
+  manualLatitude: string
+  manualLongitude: string
+}
+
+/** Whatever is stored or sent, as a whole record: a field that cannot be right counts as not set. */
+export function normalizeWelcomeQuoteSettings(raw?: unknown): WelcomeQuoteSettings {
+  const given = fields(raw)
+  const manualOnly = given.mainWindowManualExpandOnly !== false
+  return {
+    ...given,
+    quoteSourceMode: word(given.quoteSourceMode, 'preset', 'custom'),
+    quoteLanguage: word(given.quoteLanguage, 'auto', 'zh', 'en', 'mixed'),
+    quoteGradeMode: word(given.quoteGradeMode, 'auto', 'primary', 'middle', 'high'),
+    customQuotes: list(given.customQuotes),
+    quoteRotationMode: word(given.quoteRotationMode, 'daily', 'random'),
+    safetyTipSourceMode: word(given.safetyTipSourceMode, 'preset', 'custom'),
+    safetyTipMode: word(given.safetyTipMode, 'mixed', 'safety', 'learning_health'),
+    customSafetyTips: list(given.customSafetyTips),
+    welcomeAutoSwitchEnabled: given.welcomeAutoSwitchEnabled !== false,
+    welcomeDisplayMode: word(given.welcomeDisplayMode, 'break_only', 'always'),
+    welcomeNoScheduleMode: word(given.welcomeNoScheduleMode, 'minimize', 'show'),
+    welcomeWallpaperMode: given.welcomeWallpaperMode !== false,
+    dynamicDesktop: normalizeSettings(given.dynamicDesktop),
+    showWelcomeOnStartup: !manualOnly,
+    mainWindowManualExpandOnly: manualOnly,
+    enableCourseDisplay: given.enableCourseDisplay === true,
+    courseDisplayAutoExpand: given.courseDisplayAutoExpand !== false,
+    locationMode: word(given.locationMode, 'auto', 'manual'),
+    manualLocationName: text(given.manualLocationName),
+    manualLatitude: text(given.manualLatitude),
+    manualLongitude: text(given.manualLongitude),
+  }
 }

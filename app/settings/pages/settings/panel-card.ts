@@ -1,0 +1,178 @@
+import { html, nothing, render } from 'lit-html'
+import type { Outcome } from '../../../desktop/shared/outcome'
+import { icon } from '../../../page-kit/icons'
+import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
+import { type Draft, editsOf, follow, isEdited, settle } from './draft'
+
+export type PanelCard = ReturnType<typeof createPanelCard>
+
+/** Keeps one panel's values and draws its card. `changed` hears when there may be more or less to save. */
+export function createPanelCard(panel: SettingsPanel, needs: { changed: () => void; show: SettingsForm['show'] }) {
+  const card = document.createElement('section')
+  card.className = 'card panel'
+  card.hidden = true
+  let tab = panel.tabs[0] as SettingsTab
+  /** Unknown until they have been read once. */
+  let draft: Draft<object> | undefined
+  let failed = false
+  let busy = false
+  let said: { text: string; warning: boolean } | undefined
+  /** Rises whenever what is being read may have grown old. */
+  let epoch = 0
+  /** What was told while values were being read, which may be newer than they are. */
+  let toldMeanwhile = {}
+
+  const form: SettingsForm = {
+    get tab() {
+      return tab
+    },
+    get values() {
+      return known().values
+    },
+    get stored() {
+      return known().stored
+    },
+    get busy() {
+      return busy
+    },
+    edit(changes) {
+      said = undefined
+      change({ ...known(), values: { ...known().values, ...changes } })
+    },
+    save,
+    async run(act) {
+      await work(async () => say(await act(), '操作失败。', '已完成。'), '操作失败。')
+      await load()
+    },
+    show: needs.show,
+    redraw: draw,
+  }
+
+  function known() {
+    if (!draft) throw new Error(`${panel.id} has not been read`)
+    return draft
+  }
+
+  function change(next: Draft<object>) {
+    draft = next
+    draw()
+    needs.changed()
+  }
+
+  async function load() {
+    const ticket = ++epoch
+    toldMeanwhile = {}
+    failed = false
+    draw()
+    try {
+      const loaded = await panel.load()
+      // Whatever was saved or asked since then tells more.
+      if (ticket !== epoch) return
+      const stored = { ...loaded, ...toldMeanwhile }
+      change(draft ? follow(draft, stored) : { stored, values: stored })
+    } catch (error) {
+      console.warn('[settings]', panel.id, error)
+      if (ticket !== epoch) return
+      failed = true
+      draw()
+    }
+  }
+
+  async function save() {
+    if (!draft || busy || !panel.save) return
+    const edited = editsOf(draft)
+    await work(async () => {
+      const outcome = await panel.save?.(edited, form)
+      if (!outcome) return
+      if (outcome.success) change(settle(known(), edited, outcome.stored))
+      say(outcome, '保存失败。', panel.saved ?? '已保存。')
+    }, '保存失败。')
+  }
+
+  /** One thing at a time: a second press does nothing while the first still works. */
+  async function work(act: () => Promise<void>, failure: string) {
+    if (busy) return
+    busy = true
+    epoch += 1
+    said = undefined
+    draw()
+    try {
+      await act()
+    } catch (error) {
+      console.warn('[settings]', panel.id, error)
+      say({ success: false, message: textForPeople(error) }, failure)
+    }
+    busy = false
+    draw()
+  }
+
+  function say(outcome: Outcome<{ warning?: boolean }>, failure: string, done = '') {
+    const { success, message } = outcome
+    said = { text: message || (success ? done : failure), warning: !success || outcome.warning === true }
+  }
+
+  function draw() {
+    if (card.hidden) return
+    const heading = panel.title ?? settingsTabs.find(({ id }) => id === tab)?.label
+    render(
+      html`
+        <header><h2>${heading}</h2>${panel.note ? html`<p>${panel.note}</p>` : nothing}</header>
+        <div class="scroll">${drawContent()}</div>
+        ${panel.save || panel.drawButtons ? drawFooter() : nothing}`,
+      card,
+    )
+  }
+
+  function drawContent() {
+    if (draft) return panel.draw(form)
+    if (!failed) return html`<p class="empty"><span class="spinner"></span>正在读取…</p>`
+    return html`
+      <div class="empty" role="alert">
+        ${icon('warning')}<b>设置读取失败，请重试。</b>
+        <button class="button soft" @click=${load}>重新读取</button>
+      </div>`
+  }
+
+  function drawFooter() {
+    const label = panel.save && (panel.saveLabel?.(tab) ?? '保存')
+    return html`
+      <footer>
+        <p class="status" role="status" data-tone=${said?.warning ? 'warn' : 'good'}>${said?.text}</p>
+        ${draft && panel.drawButtons?.(form)}
+        ${label ? html`<button class="button" ?disabled=${busy || !draft} @click=${save}>${label}</button>` : nothing}
+      </footer>`
+  }
+
+  panel.follow?.((changes) => {
+    toldMeanwhile = { ...toldMeanwhile, ...changes }
+    if (draft) change(follow(draft, changes))
+  })
+
+  return {
+    panel,
+    element: card,
+    isEdited: () => draft !== undefined && isEdited(draft),
+    open(next: SettingsTab) {
+      tab = next
+      card.hidden = false
+      void load()
+    },
+    close() {
+      card.hidden = true
+      said = undefined
+    },
+    /** For another class: nothing that was read or edited counts any more. */
+    forget() {
+      epoch += 1
+      draft = undefined
+      if (!card.hidden) void load()
+    },
+  }
+}
+
+/** Refusals between page and main process are written for developers. */
+function textForPeople(error: unknown): string {
+  const { message } = error as Error
+  return /\p{Script=Han}/u.test(message) ? message : ''
+}

@@ -1,0 +1,64 @@
+import { html, nothing, render } from 'lit-html'
+import panels from 'settings-panels'
+import { fields, text } from '../../../desktop/shared/read'
+import { chooseByKey } from '../../../page-kit/arrow-keys'
+import { element } from '../../../page-kit/element'
+import { hearShell, tellShell } from '../../../page-kit/shell-messages'
+import { createPanelCard } from './panel-card'
+import { createSettingsNavigation } from './settings-navigation'
+
+const navigation = createSettingsNavigation(panels)
+/** Where the settings were left; a part that the main window shows by itself leaves that as it is. */
+let left = navigation.shown()?.id
+const workspace = element('settingsWorkspace')
+const cards = panels.map((panel) => createPanelCard(panel, { changed: drawCategories, show }))
+workspace.append(...cards.map((card) => card.element))
+
+/** Opens a tab; again when it is open, which reads its values anew. */
+function show(wanted?: string, control?: string): void {
+  const tab = navigation.choose(wanted)
+  element('coming').hidden = tab !== undefined
+  if (tab && !document.body.classList.contains('alone')) left = tab
+  for (const card of cards) {
+    if (tab && card.panel.tabs.includes(tab)) card.open(tab)
+    else card.close()
+  }
+  drawCategories()
+  tellTabs()
+  if (control) document.getElementById(control)?.focus()
+  else workspace.scrollTo(0, 0)
+}
+
+function drawCategories(): void {
+  const shown = navigation.shown()
+  const edited = cards.filter((card) => card.isEdited()).flatMap(({ panel }) => panel.tabs)
+  const hasEdits = (category: string) => edited.some((tab) => tab.startsWith(`${category}/`))
+  element('settingsDirtyStatus').textContent = shown && edited.includes(shown.id) ? '有未保存的更改' : ''
+  render(
+    navigation.categories.map(
+      ({ id, label }) =>
+        html`<button class=${hasEdits(id) ? 'has-unsaved' : nothing} role="tab" aria-controls="settingsWorkspace"
+          aria-selected=${id === shown?.category} tabindex=${id === shown?.category ? 0 : -1}
+          @click=${() => show(navigation.find(id))}>${label}</button>`,
+    ),
+    element('categories'),
+  )
+}
+
+/** They stand at the foot of the main window. */
+function tellTabs(): void {
+  const shown = navigation.shown()
+  if (!shown) return
+  const label = navigation.categories.find(({ id }) => id === shown.category)?.label ?? ''
+  const tabs = navigation.tabsOf(shown.category).map(({ id, label }) => ({ id, label, selected: id === shown.id }))
+  tellShell('v3-subtabs', { label, tabs })
+}
+
+element('categories').onkeydown = chooseByKey
+hearShell('dashboard-tool-activated', ({ entry }) => {
+  const { id, category, group } = fields(entry)
+  // An entry of its own in the main window's navigation shows one part, without the way to the others.
+  document.body.classList.toggle('alone', id !== 'settings')
+  show(category ? navigation.find(text(category), text(group)) : left)
+})
+hearShell('v3-subtab-chosen', ({ id }) => show(text(id)))
