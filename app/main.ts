@@ -47,7 +47,6 @@ function startClient(start: ClientStart) {
   const classData = createClassData(core, {
     ...wallpaper,
     connection,
-    mainWindow,
     recordHomeRenderStatus: start.switches.showMainWindow,
   })
   const classTools = createClassTools(core, { connection, classData })

@@ -101,7 +101,7 @@ test('the home page says when the school is out of reach, and connects again whe
   await shell.getByText('已重新连接服务器。').waitFor()
 })
 
-test('a tool gets the login, and a link in it opens in the system’s browser', async () => {
+test('a tool knows its class, and a link in it opens in the system’s browser', async () => {
   await area('班级工具').click()
   await shell.getByRole('tab', { name: '课程表' }).click()
   const timetable = await tool('electronic-schedule')

@@ -1,4 +1,5 @@
 import type { Messages, Pushes, Requests } from '../desktop/shared/channels'
+import './back-to-top'
 
 // Every page reaches the main process through this one object, put there before the page's own scripts.
 declare const desktop: {

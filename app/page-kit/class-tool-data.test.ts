@@ -5,7 +5,7 @@ type Wanted = { module: string; classId: string; mode: string }
 
 test('a tool reads its class, at once where this PC knows it, and hears of changes once', async (context) => {
   context.mock.method(console, 'warn', () => {})
-  const { classToolData, asked, hold, push, fromShell, fromElsewhere, known } = await openPage()
+  const { classToolData, asked, hold, push, known } = await openPage()
   const { read } = classToolData
   const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
 
@@ -34,8 +34,7 @@ test('a tool reads its class, at once where this PC knows it, and hears of chang
   const stop = classToolData.subscribe((change) => changes.push(change))
   push('client-class-data-updated', { classId: '7', keys: ['students'] })
   push('client-class-data-updated', { classId: '8', keys: ['periods'] })
-  fromShell('dashboard-client-class-data-updated', { classId: 7, keys: ['seatLayout', 'students'] })
-  fromElsewhere('dashboard-client-class-data-updated', { classId: 7, keys: ['courses'] })
+  push('client-class-data-updated', { classId: '7', keys: ['seatLayout', 'students'] })
   await settle()
   assert.deepEqual(changes, [{ classId: '7', keys: ['students', 'seatLayout'] }])
 
@@ -43,8 +42,7 @@ test('a tool reads its class, at once where this PC knows it, and hears of chang
   const release = hold('refresh')
   const late = read('students', { classId: 7, forceRefresh: true })
   push('client-class-data-updated', { classId: '7', keys: ['students'] })
-  fromElsewhere('dashboard-auth-data', { classId: 9 })
-  fromShell('dashboard-auth-data', { classId: 8 })
+  push('own-class', { classId: '8' })
   release()
   await assert.rejects(late, { message: '班级已切换' })
   await settle()
@@ -58,14 +56,13 @@ test('a tool reads its class, at once where this PC knows it, and hears of chang
   assert.deepEqual(classToolData.reconcileSelection([{ id: 1, name: '王芳' }, { id: 2 }, { id: 3 }, {}], now), [now[1], now[0]])
 })
 
-/** The reader as a page in a frame of the main window has it. */
+/** The reader as a page has it. */
 async function openPage() {
   const requests: string[] = []
   const known = new Set<string>()
   const held = new Map<string, Promise<void>>()
   const listeners = new Map<string, (news: unknown) => void>()
-  const shell = {}
-  const window = Object.assign(new EventTarget(), { parent: shell })
+  const window = new EventTarget()
   const desktop = {
     async ask(_name: string, { module, classId, mode }: Wanted) {
       requests.push(`${classId} ${module} ${mode}`)
@@ -75,8 +72,6 @@ async function openPage() {
     listen: (name: string, hear: (news: unknown) => void) => listeners.set(name, hear),
   }
   Object.assign(globalThis, { window, desktop })
-  const say = (source: object) => (type: string, payload: object) =>
-    window.dispatchEvent(Object.assign(new Event('message'), { source, data: { type, payload } }))
 
   const { classToolData } = await import('./class-tool-data')
   return {
@@ -90,7 +85,5 @@ async function openPage() {
       return release
     },
     push: (name: string, news: object) => listeners.get(name)?.(news),
-    fromShell: say(shell),
-    fromElsewhere: say({}),
   }
 }

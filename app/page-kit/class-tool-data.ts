@@ -1,10 +1,9 @@
 import type { ClassToolReadResult, ReadMode } from '../class-data/shared/channels'
-import type { ClassDataModule } from '../class-data/shared/class-data'
-import { firstText, list, text } from '../desktop/shared/read'
+import type { ClassDataModule, ClientClassDataChange } from '../class-data/shared/class-data'
+import { firstText, text } from '../desktop/shared/read'
 import { ask, listen } from './channels'
-import { hearShell } from './shell-messages'
 
-type Listener = (change: { classId: string; keys: ClassDataModule[] }) => unknown
+type Listener = (change: ClientClassDataChange) => unknown
 
 /** The class whose page this is; `epoch` rises when it changes, and what was asked for before is void. */
 let bound = ''
@@ -88,9 +87,9 @@ async function request(module: ClassDataModule, classId: unknown, mode: ReadMode
   return answer
 }
 
-function noteChange(change: { classId?: unknown; keys?: unknown }): void {
-  if (!bound || text(change.classId) !== bound) return
-  for (const key of list(change.keys)) changed.add(key as ClassDataModule)
+function noteChange({ classId, keys }: ClientClassDataChange): void {
+  if (!bound || classId !== bound) return
+  for (const key of keys) changed.add(key)
   if (changed.size) telling ??= setTimeout(tellListeners)
 }
 
@@ -106,6 +105,4 @@ function tellListeners(): void {
 }
 
 listen('client-class-data-updated', noteChange)
-listen('set-auth-data', ({ classId }) => void classToolData.bind(classId))
-hearShell('dashboard-client-class-data-updated', noteChange)
-hearShell('dashboard-auth-data', (auth) => void classToolData.bind(auth.classId))
+listen('own-class', ({ classId }) => void classToolData.bind(classId))

@@ -2,6 +2,7 @@ import { html } from 'lit-html'
 import { listen, tell } from '../../page-kit/channels'
 import { showToast } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
+import { speak as speakText } from '../../page-kit/speech'
 import type { TtsSpeakRequest } from '../../speech/shared/channels'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 import { firstCharacter, mediaAddress } from '../shared/display-text'
@@ -21,12 +22,8 @@ export function avatar({ sender, senderAvatar }: BroadcastMessage) {
   return html`<span class="avatar">${firstCharacter(sender) || '师'}${picture}</span>`
 }
 
-/** Takes the place of what is being spoken. */
-export function speak(request: TtsSpeakRequest | null) {
-  if (!request) return
-  tell('tts-stop')
-  tell('tts-speak', request)
-}
+/** Reads a message aloud that is to be spoken. */
+export const speak = (speech: TtsSpeakRequest | null) => (speech ? speakText(speech.text, speech) : undefined)
 
 /** The window in which the class answers has closed by the time that the school refuses: the message is still here to say so. */
 export function showUndelivered() {

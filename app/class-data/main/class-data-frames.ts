@@ -1,6 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
-import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { Announcer } from '../../desktop/main/pushes'
 import { type Fields, fields, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 import type { ClassDaySnapshot, DayModule } from '../shared/class-data'
@@ -14,14 +13,12 @@ export function joinClassDataFrames({
   store,
   cache,
   announcer,
-  mainWindow,
 }: {
   clock: Clock
   connection: Pick<Connection, 'onFrame' | 'onGateway'>
   store: ClientClassData
   cache: ClassDataCache
   announcer: Announcer
-  mainWindow: Pick<MainWindowControl, 'postDashboardWindowMessage'>
 }) {
   function handleClassDataSnapshot(frame: Fields): void {
     const module = firstText(frame, 'module', 'moduleName', 'dataType')
@@ -60,7 +57,6 @@ export function joinClassDataFrames({
 
   function publish(snapshot: Fields): void {
     announcer.notifyRendererWindows('class-data-snapshot', snapshot)
-    mainWindow.postDashboardWindowMessage('dashboard-class-data-snapshot', snapshot)
   }
 
   function handleClassDataUpdated(frame: Fields): Promise<void> | undefined {
@@ -75,7 +71,6 @@ export function joinClassDataFrames({
     }
     const change = { ...frame, classId, scopes }
     announcer.notifyRendererWindows('class-data-updated', change)
-    mainWindow.postDashboardWindowMessage('dashboard-class-data-updated', change)
     return reading
   }
 
@@ -91,8 +86,6 @@ export function joinClassDataFrames({
   })
   connection.onFrame('class.todos.updated', (frame) => {
     if (!store.accepts(frame)) return undefined
-    const taken = store.delta('todos', frame)
-    mainWindow.postDashboardWindowMessage('dashboard-class-todos-updated', frame)
-    return taken ? undefined : store.sync({ scopes: ['todos'] })
+    return store.delta('todos', frame) ? undefined : store.sync({ scopes: ['todos'] })
   })
 }

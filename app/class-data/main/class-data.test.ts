@@ -101,8 +101,7 @@ test('what the school sends reaches the store, the windows and the main window, 
     ...more,
   })
   await hear(duty(5))
-  const own = ['client-class-data-updated', 'dashboard-client-class-data-updated', 'class-data-snapshot', 'dashboard-class-data-snapshot']
-  assert.deepEqual(pushed(), own)
+  assert.deepEqual(pushed(), ['client-class-data-updated', 'class-data-snapshot'])
   for (const old of [duty(3), duty(6, { classId: 8 }), duty(6, { data: null }), duty(6, { module: 'leaves' })]) await hear(old)
   assert.deepEqual(pushed(), [])
   const today = fields(await ask('leave-attendance', 'get-local-class-data', { module: 'dutyToday' }))
@@ -117,7 +116,7 @@ test('what the school sends reaches the store, the windows and the main window, 
   await hear({ type: 'class.data.updated', classId: 8 })
   assert.deepEqual([pushed(), requests.length], [[], 0])
   await hear({ type: 'class.data.updated', classId: 7, module: 'courses' })
-  assert.deepEqual(pushed().slice(0, 2), ['class-data-updated', 'dashboard-class-data-updated'])
+  assert.equal(pushed()[0], 'class-data-updated')
   assert.equal(requests.length, 1)
   assert.ok(classData.getClassDataCache('students', 7))
   await hear({ type: 'class.data.updated', classId: 7 })
@@ -250,7 +249,6 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   } as unknown as Core
   const classData = createClassData(core, {
     connection,
-    mainWindow: { current: () => ({}), postDashboardWindowMessage: push } as unknown as ClassDataNeeds['mainWindow'],
     displaySettings: { getWelcomeQuoteSettingsSync: () => ({ welcomeWallpaperMode: false }) } as ClassDataNeeds['displaySettings'],
     recordHomeRenderStatus: false,
   })

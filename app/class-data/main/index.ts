@@ -3,7 +3,6 @@ import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
-import type { MainWindowControl } from '../../desktop/main/main-window'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../wallpaper/main/display-settings'
@@ -28,14 +27,13 @@ const DAILY_SCOPES = ['broadcasts', 'daily-safety', 'head-teacher-messages', 'ho
 
 export type ClassDataNeeds = {
   connection: Connection
-  mainWindow: Pick<MainWindowControl, 'current' | 'postDashboardWindowMessage'>
   displaySettings: DisplaySettings
   /** The PC is being set up: what the welcome page shows is written down. */
   recordHomeRenderStatus: boolean
 }
 
 /** The class's own data: kept fresh from the school, and there without it. */
-export function createClassData(core: Core, { connection, mainWindow, displaySettings, recordHomeRenderStatus }: ClassDataNeeds) {
+export function createClassData(core: Core, { connection, displaySettings, recordHomeRenderStatus }: ClassDataNeeds) {
   const { clock, channels, senders, announcer } = core
   const events = createEvents<ClassDataEvents>('class-data')
   const file = createClassDataFile({ ...core, path: join(core.userData, 'class-data.json') })
@@ -45,7 +43,6 @@ export function createClassData(core: Core, { connection, mainWindow, displaySet
     events.tell('changed', keys)
     const change: ClientClassDataChange = { classId: text(connection.readAuthData()?.classId), keys }
     announcer.pushToEveryWindow('client-class-data-updated', change)
-    if (mainWindow.current()) mainWindow.postDashboardWindowMessage('dashboard-client-class-data-updated', change)
   }
 
   const store = createClientClassDataService({
@@ -57,7 +54,7 @@ export function createClassData(core: Core, { connection, mainWindow, displaySet
   })
   const { requestClassDataSync } = createClassDataSync({ clock, connection })
 
-  joinClassDataFrames({ clock, connection, store, cache, announcer, mainWindow })
+  joinClassDataFrames({ clock, connection, store, cache, announcer })
   classDataChannels({ channels, senders, connection, store })
   channels.answer('request-class-data-sync', senders.anyPage, (wanted) => requestClassDataSync(wanted?.modules))
   if (recordHomeRenderStatus) homeRenderStatus({ ...core, accepts: store.accepts })

@@ -26,6 +26,7 @@ import { createLoginFlows } from './login-flows'
 import { createLoginWindow, type LoginChoices, loginChannels } from './login-window'
 import { createLogout, type LogoutNeeds, logoutChannels } from './logout'
 import { createManualReconnect } from './manual-reconnect'
+import { ownClassChannels } from './own-class'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
 import { createSchoolRequest } from './school-request'
@@ -142,7 +143,6 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   login.on('entered', () => needs.applyLoginChoices(loginWindow.takeLoginChoices()))
 
   gateway.on('status', manualReconnect.observe)
-  gateway.on('status', (status) => mainWindow.postDashboardWindowMessage('dashboard-gateway-status', status))
   gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
 
   frames.handle('identity:accepted', gateway.noteIdentityAccepted)
@@ -155,6 +155,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
   logoutChannels({ ...core, ...needs, logout })
   gatewayChannels({ ...core, gateway, manualReconnect })
+  ownClassChannels({ ...core, login, readAuthData })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
   channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
     const auth = login.authDataPayload()

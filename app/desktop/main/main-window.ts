@@ -173,7 +173,6 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       })
     },
     pushToDashboard,
-    postDashboardWindowMessage: (type: string, payload: unknown = {}) => pushToDashboard('dashboard-message', { type, payload }),
     openToolInDashboard: (tool: string) => openTool(tool),
     triggerSeatRandomCallInDashboard: () =>
       openTool('seats', { closeFloating: true, afterwards: () => announcer.pushToWindow(live(), 'trigger-seat-random-call') }),

@@ -44,6 +44,5 @@ declare module './channels' {
     'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
     'v2-watch-audio-enabled': (enabled: boolean) => void
     /** News for the main window's page and, through it, its tools. */
-    'dashboard-message': (message: { type: string; payload: unknown }) => void
   }
 }

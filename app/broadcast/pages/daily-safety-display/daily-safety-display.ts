@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import type { Speech } from '../../../page-kit/speech'
 import { getPopupDurationSeconds, isHeadTeacherMessage } from '../../shared/broadcast-message'
 import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
 import { speechOf } from '../../shared/display-text'
@@ -11,6 +12,7 @@ import { scrollByItself } from '../self-scrolling'
 
 const countDown = createCloseCountdown({ place: element('countdown'), hint: '关闭', close, onEnd: close })
 let replay = () => {}
+let speech: Speech | undefined
 
 element('replay').onclick = () => replay()
 element('minimize').onclick = () => tell('minimize-daily-safety-display')
@@ -30,7 +32,7 @@ listen('daily-safety-display-data', (data) => {
 listen('broadcast-display-deadline', (deadline) => countDown(Math.max(0, deadline - Date.now())))
 
 function close() {
-  tell('tts-stop')
+  speech?.stop()
   tell('close-daily-safety-display')
 }
 
@@ -60,8 +62,6 @@ function show(data: DailySafetyDisplayData) {
 
 function readAloud(data: DailySafetyDisplayData) {
   const words = [titleOf(data), data.content.trim()].filter(Boolean).join('。')
-  const speech = speechOf({ ...data, content: words })
-  if (!speech) return
-  element('status').textContent = '正在播报'
-  speak(speech)
+  speech = speak(speechOf({ ...data, content: words }))
+  if (speech) element('status').textContent = '正在播报'
 }

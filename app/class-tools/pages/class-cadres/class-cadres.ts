@@ -1,10 +1,10 @@
 import { html, render } from 'lit-html'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { text } from '../../../desktop/shared/read'
+import { followClassData, insteadOfContent, type OwnClass, write } from '../../../page-kit/class-tool'
 import { classToolData } from '../../../page-kit/class-tool-data'
 import { element } from '../../../page-kit/element'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
-import { followClassData, insteadOfContent, type ToolClass, write } from '../class-tool'
 
 const NONE = '当前班级还没有设置班干部。'
 
@@ -18,7 +18,7 @@ followClassData({
   failed: '加载班干部失败',
 })
 
-function begin({ className, schoolName }: ToolClass): void {
+function begin({ className, schoolName }: OwnClass): void {
   write({ 'school-name': `学校：${schoolName || '待同步'}`, 'class-name': `班级：${className || '待同步'}` })
   showMessage('正在加载班干部数据...')
 }

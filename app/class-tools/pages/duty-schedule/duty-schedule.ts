@@ -2,10 +2,10 @@ import { html, nothing, render } from 'lit-html'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
+import { followClassData, insteadOfContent, type OwnClass, say, showWorking, write } from '../../../page-kit/class-tool'
 import { classToolData } from '../../../page-kit/class-tool-data'
 import { element } from '../../../page-kit/element'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
-import { followClassData, insteadOfContent, say, showWorking, type ToolClass, write } from '../class-tool'
 
 const roster = element('roster')
 
@@ -21,7 +21,7 @@ const { refresh } = followClassData({
 })
 element('refresh').onclick = refresh
 
-function begin({ classId, className }: ToolClass): void {
+function begin({ classId, className }: OwnClass): void {
   write({
     'class-name': `班级：${className || classId || '待同步'}`,
     'class-id': `班级ID：${classId || '待同步'}`,

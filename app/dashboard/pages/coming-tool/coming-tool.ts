@@ -1,6 +1,7 @@
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { tellShell } from '../../../page-kit/shell-messages'
+import type { ToolId } from '../../shared/tools'
 
 // Stands in for a tool that this version of the client does not have yet.
 const tool = new URLSearchParams(location.search).get('tool') ?? ''
@@ -11,6 +12,6 @@ drawIcons()
 const others = element('others')
 others.hidden = parent === window
 others.onclick = ({ target }) => {
-  const chosen = (target as HTMLElement).dataset.tool
+  const chosen = (target as HTMLElement).dataset.tool as ToolId | undefined
   if (chosen) tellShell('dashboard-switch-tool', chosen)
 }

@@ -1,14 +1,14 @@
-import { fields, firstText, text } from '../../../desktop/shared/read'
-import { ask, listen, tell } from '../../../page-kit/channels'
+import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
+import { followOwnClass } from '../../../page-kit/own-class'
 import { V3NavigationConfig } from '../../shared/navigation-config'
-import { readSubTabs } from '../../shared/sub-tabs'
 import { startConnectionRow } from './connection-row'
 import { startExitMenu } from './exit-menu'
 import { createFrames } from './frames'
 import { append } from './home-shortcuts'
 import { createNavigation } from './navigation'
 import { showClassIdentity, startSidebar } from './sidebar'
+import { hearTools } from './tools'
 import { startUpdateCard } from './update-card'
 import { viewportMode } from './viewport-mode'
 import { startWindowButtons } from './window-buttons'
@@ -19,6 +19,7 @@ startWindowButtons()
 startExitMenu()
 startUpdateCard()
 startConnectionRow()
+followOwnClass(showClassIdentity)
 
 // Whatever comes before the frames know their pages waits, in its order.
 const frames = ask('get-dashboard-pages').then(createFrames)
@@ -42,35 +43,13 @@ listen('trigger-seat-random-call', triggerSeatRandomCall)
 listen('edge-shortcuts-open-settings', (group) => {
   if (group === 'shortcuts' || group === 'wallpaper') navigate('settings', 'settings', { category: 'displayTab', group })
 })
-listen('auth-data', (auth) => {
-  showClassIdentity({ schoolName: text(auth.schoolName), className: text(auth.className) })
-  withFrames(({ logIn }) => logIn(auth))
-})
 
-// News for the tool that is shown. The home page gets what changes on it; nothing is kept for later, a page reads when it comes.
-listen('dashboard-message', ({ type, payload }) => {
-  withFrames((shown) => shown.tell(type, payload, type === 'dashboard-client-class-data-updated' ? undefined : 'welcome'))
-})
-
-const fromTool: Record<string, (payload: unknown) => void> = {
-  'dashboard-switch-tool': (wanted) => switchTool(text(wanted) || firstText(wanted, 'toolId')),
-  'v3-subtabs': (told) => navigation.showSubTabs(readSubTabs(told)),
-  'v3-open-recurring'(wanted) {
-    const group = firstText(wanted, 'group')
-    if (['custom', 'builtin', 'tasks'].includes(group)) navigate('recurring', group)
-  },
-  'v3-open-settings'(wanted) {
-    const [category, group] = [firstText(wanted, 'category'), firstText(wanted, 'group')]
-    if (['classroomScheduleTab', 'displayTab'].includes(category)) navigate('settings', 'settings', { category, group })
-  },
-}
-window.addEventListener('message', ({ source, data }) => {
-  const { type, payload } = fields(data)
-  withFrames(({ isToolFrame }) => isToolFrame(source) && fromTool[text(type)]?.(payload))
-})
+hearTools('dashboard-switch-tool', switchTool)
+hearTools('v3-subtabs', navigation.showSubTabs)
+hearTools('v3-open-recurring', ({ group }) => navigate('recurring', group))
+hearTools('v3-open-settings', (opens) => navigate('settings', 'settings', opens))
 
 const tellViewport = () => withFrames((shown) => shown.tell('dashboard-viewport-mode', viewportMode(window)))
 window.addEventListener('resize', tellViewport)
 
 navigate('overview')
-tell('request-auth-data')

@@ -1,5 +1,6 @@
 import { ask } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import type { OwnClass } from '../../../page-kit/own-class'
 import { brandingLines } from './branding'
 
 const COLLAPSED = 'tavrel_dashboard_sidebar_collapsed'
@@ -42,7 +43,7 @@ export function startSidebar(): void {
 }
 
 /** Whose classroom this is. Texts that are still to come leave what is shown. */
-export function showClassIdentity({ schoolName, className }: { schoolName: string; className: string }): void {
+export function showClassIdentity({ schoolName, className }: OwnClass): void {
   if (!className || className === '班级信息同步中') return
   element('class-name').textContent = className
   element('school-name').textContent = shortSchoolName(schoolName)

@@ -1,22 +1,21 @@
 import { html } from 'lit-html'
-import type { ClassDataModule } from '../../class-data/shared/class-data'
-import { chinaDate } from '../../desktop/shared/china-time'
-import { firstText } from '../../desktop/shared/read'
-import { ask, listen } from '../../page-kit/channels'
-import { classToolData } from '../../page-kit/class-tool-data'
-import { element } from '../../page-kit/element'
-import { type IconName, icon } from '../../page-kit/icons'
-import { hearShell } from '../../page-kit/shell-messages'
+import type { ClassDataModule } from '../class-data/shared/class-data'
+import { chinaDate } from '../desktop/shared/china-time'
+import { listen } from './channels'
+import { classToolData } from './class-tool-data'
+import { element } from './element'
+import { type IconName, icon } from './icons'
+import { followOwnClass, type OwnClass } from './own-class'
+import { hearShell } from './shell-messages'
 
-/** The class whose tool this is; its texts are empty while nobody is logged in. */
-export type ToolClass = ReturnType<typeof toolClass>
+export type { OwnClass }
 
 interface ClassTool<Answer> {
   /** The tool follows their changes. */
   modules: ClassDataModule[]
   read: (classId: string, options: { forceRefresh: boolean }) => Promise<Answer>
   /** Nothing is known of this class yet, and whatever the page shows is another's. */
-  begin: (own: ToolClass) => void
+  begin: (own: OwnClass) => void
   /** A read begins or has ended. */
   working?: (isWorking: boolean) => void
   show: (answer: Answer) => void
@@ -27,10 +26,11 @@ interface ClassTool<Answer> {
   failed: string
 }
 
-/** Keeps a tool's page at what is known of its class, and says so when that is of an earlier day. */
+/** Keeps a tool's page at what is known of its class, and says so when that is of an earlier day (in `#old`). */
 export function followClassData<Answer extends { stale: boolean; cachedAt: number | null }>(tool: ClassTool<Answer>) {
-  let own = toolClass({})
+  let own: OwnClass = { classId: '', className: '', schoolName: '' }
   let newest = 0
+  let shown: Answer | undefined
   const old = element('old')
 
   async function load(forceRefresh = false): Promise<void> {
@@ -38,45 +38,48 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
     const ifNewest = (run: () => void) => void (ticket === newest && run())
     tool.working?.(true)
     try {
-      if (!own.classId || !own.token) throw new Error(tool.withoutClass)
+      if (!own.classId) throw new Error(tool.withoutClass)
       const answer = await tool.read(own.classId, { forceRefresh })
-      ifNewest(() => {
-        tool.show(answer)
-        old.textContent = ageNote(answer)
-        old.hidden = !old.textContent
-      })
+      ifNewest(() => draw(answer))
     } catch (error) {
       console.warn('[class-tool]', error)
       ifNewest(() => {
+        forget()
         tool.fail(textForPeople(error) || tool.failed)
-        old.hidden = true
       })
     }
     ifNewest(() => tool.working?.(false))
   }
 
-  function take(auth: unknown): void {
-    const next = toolClass(auth)
-    if (next.classId !== own.classId || next.token !== own.token) {
-      old.hidden = true
+  function draw(answer: Answer) {
+    tool.show(answer)
+    shown = answer
+    old.textContent = ageNote(answer)
+    old.hidden = !old.textContent
+  }
+
+  function forget() {
+    shown = undefined
+    old.hidden = true
+  }
+
+  tool.begin(own)
+  followOwnClass((next) => {
+    if (next.classId !== own.classId) {
+      forget()
       tool.begin(next)
     }
     own = next
     classToolData.bind(own.classId)
     void load()
-  }
-
-  tool.begin(own)
-  hearShell('dashboard-auth-data', take)
-  hearShell('dashboard-tool-activated', () => document.querySelector('.scroll')?.scrollTo(0, 0))
+  })
+  hearShell('dashboard-tool-activated', () => void (own.classId && load()))
   classToolData.subscribe(({ keys }) => {
     if (tool.modules.some((module) => keys.includes(module))) return load()
   })
   listen('class-day-changed', () => void load())
-  ask('get-auth-data')
-    .catch((error) => console.warn('[class-tool]', error))
-    // Unless the main window has said it meanwhile.
-    .then((auth) => void (own.classId || take(auth)))
+  // What is now and what is next change by themselves.
+  everyMinute(() => shown && draw(shown))
 
   return { refresh: () => load(true) }
 }
@@ -101,15 +104,6 @@ export function showWorking(isWorking: boolean): void {
 /** What stands in place of a table or list. */
 export const insteadOfContent = (name: IconName, message: string) => html`<p class="empty">${icon(name)}<b>${message}</b></p>`
 
-function toolClass(auth: unknown) {
-  return {
-    classId: firstText(auth, 'classId'),
-    token: firstText(auth, 'sessionToken', 'token'),
-    className: firstText(auth, 'className'),
-    schoolName: firstText(auth, 'schoolName'),
-  }
-}
-
 function ageNote({ stale, cachedAt }: { stale: boolean; cachedAt: number | null }): string {
   if (!stale || !cachedAt || chinaDate(cachedAt) === chinaDate(Date.now())) return ''
   const [, month, day] = chinaDate(cachedAt).split('-').map(Number)
@@ -120,4 +114,14 @@ function ageNote({ stale, cachedAt }: { stale: boolean; cachedAt: number | null 
 function textForPeople(error: unknown): string {
   const { message } = error as Error
   return /\p{Script=Han}/u.test(message) ? message : ''
+}
+
+function everyMinute(run: () => void): void {
+  setTimeout(
+    () => {
+      everyMinute(run)
+      run()
+    },
+    60_000 - (Date.now() % 60_000),
+  )
 }

@@ -1,0 +1,34 @@
+import type { Channels } from '../../desktop/main/channels'
+import type { Announcer } from '../../desktop/main/pushes'
+import type { Senders } from '../../desktop/main/senders'
+import { firstText } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { OwnClass } from '../shared/own-class-channels'
+import type { CurrentLogin } from './current-login'
+
+/** Lets every page know its class, and nothing else of the login. */
+export function ownClassChannels({
+  channels,
+  senders,
+  announcer,
+  login,
+  readAuthData,
+}: {
+  channels: Channels
+  senders: Pick<Senders, 'anyPage'>
+  announcer: Announcer
+  login: Pick<CurrentLogin, 'on'>
+  readAuthData: () => AuthData | null
+}): void {
+  const tell = (auth: AuthData | null) => announcer.pushToEveryWindow('own-class', ownClass(auth))
+  channels.answer('get-own-class', senders.anyPage, () => ownClass(readAuthData()))
+  login.on('entered', tell)
+  login.on('restored', tell)
+  login.on('loggedOut', () => tell(null))
+}
+
+const ownClass = (auth: AuthData | null): OwnClass => ({
+  classId: firstText(auth, 'classId'),
+  className: firstText(auth, 'className'),
+  schoolName: firstText(auth, 'schoolName'),
+})
