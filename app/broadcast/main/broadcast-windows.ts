@@ -7,7 +7,6 @@ import { between } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import {
   type BroadcastMessage,
-  broadcastMessageId,
   getPopupDurationSeconds,
   isDailySafetyFullscreenMode,
   isDailySafetyMessage,
@@ -33,7 +32,7 @@ export interface BroadcastWindow {
   page: DisplayPage
   window: BrowserWindow
   priority: BroadcastPriority
-  messageId: string
+  message: BroadcastMessage
 }
 
 export type BroadcastWindowEvents = {
@@ -110,7 +109,7 @@ export function createBroadcastWindows({
       page,
       window,
       priority: isLocal ? 'local-recurring' : 'immediate',
-      messageId: broadcastMessageId(message),
+      message,
     }
     shown.add(broadcast)
     window.once('closed', () => shown.delete(broadcast))

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { BrowserWindow } from 'electron'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
+import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindow } from './broadcast-windows'
 import { createDeliveryConfirmation } from './delivery-confirmation'
@@ -10,7 +11,7 @@ const ANSWER: BroadcastFeedback = { message_id: 42, class_id: 7, feedback_type: 
 
 test('an answer that the school accepts closes its banner, whichever page sent it', async (context) => {
   const { confirm, closed, withdrawn, confirmed, requests } = openAnswered(context, { body: { success: true, message: '已确认' } })
-  assert.deepEqual(await confirm(ANSWER), { success: true, message: '已确认' })
+  await confirm(ANSWER)
   assert.deepEqual(closed, ['banner'])
   assert.deepEqual([withdrawn, confirmed], [['42'], ['42']])
   assert.equal(requests[0]?.url, 'http://school.test:80/api/v2/message-delivery/confirm')
@@ -33,21 +34,27 @@ test('an answer that did not arrive leaves the message on the screen and says so
   ]
   for (const [answer, message] of failures) {
     const { confirm, closed, confirmed, told } = openAnswered(context, answer)
-    assert.deepEqual(await confirm(ANSWER), { success: false, message })
+    await confirm(ANSWER)
     assert.deepEqual([closed, confirmed, told], [[], [], [{ success: false, message }]])
   }
-  const { confirm, requests } = openAnswered(context, {})
-  assert.equal((await confirm({ ...ANSWER, message_id: '' })).success, false)
-  assert.equal(requests.length, 0)
+  const { confirm, requests, told } = openAnswered(context, {})
+  await confirm({ ...ANSWER, message_id: '' })
+  assert.deepEqual([requests.length, told.length], [0, 1])
+})
+
+test('an answer that did not arrive can be given again when its message has left the screen', async (context) => {
+  const { confirm, told, offered } = openAnswered(context, { status: 502 })
+  await confirm({ ...ANSWER, message_id: 43, feedback_text: '⚠️ 老师，我们需要帮助' })
+  assert.deepEqual([told, offered], [[], ['43 ⚠️ 老师，我们需要帮助: 确认没有送达，请再试一次']])
 })
 
 test('an answer that outlives its login changes nothing for the next one', async (context) => {
-  const { confirm, closed, confirmed, authSession } = openAnswered(context, () => {
+  const { confirm, closed, confirmed, told, authSession } = openAnswered(context, () => {
     authSession.invalidate()
-    return {}
+    return { body: { success: false } }
   })
   await confirm(ANSWER)
-  assert.deepEqual([closed, confirmed], [[], []])
+  assert.deepEqual([closed, confirmed, told], [[], [], []])
 })
 
 function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnswer)) {
@@ -57,12 +64,14 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
   })
   const closed: string[] = []
   const confirmed: string[] = []
+  const message = (messageId: unknown) => normalizeGatewayMessage({ messageId }, { classId: 7, now: 0 })
   const open = (page: 'banner' | 'popup', messageId: string): BroadcastWindow => ({
     page,
-    messageId,
+    message: message(messageId),
     priority: 'immediate',
-    window: {} as BrowserWindow,
+    window: { isMinimized: () => false } as BrowserWindow,
   })
+  const offered: string[] = []
   const told: unknown[] = []
   const withdrawn: string[] = []
   const confirm = createDeliveryConfirmation({
@@ -70,6 +79,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     connection: { ...school, classId: () => 7 },
     queue: { withdraw: (id) => void withdrawn.push(id) },
     windows: { live: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
+    offerAgain: ({ id }, { feedback_text, reason }) => void offered.push(`${id} ${feedback_text}: ${reason}`),
     markConfirmed: (ids) => confirmed.push(...ids),
   })
   return {
@@ -79,6 +89,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     requests: school.requests,
     authSession: school.authSession,
     withdrawn,
-    confirm,
+    offered,
+    confirm: (feedback: BroadcastFeedback) => confirm(feedback, message(feedback.message_id)),
   }
 }

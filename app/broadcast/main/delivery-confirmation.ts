@@ -1,11 +1,12 @@
 import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Announcer } from '../../desktop/main/pushes'
-import type { Outcome } from '../../desktop/shared/outcome'
 import { first, text } from '../../desktop/shared/read'
+import { type BroadcastMessage, broadcastMessageId } from '../shared/broadcast-message'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindows } from './broadcast-windows'
 import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
+import type { FeedbackWindow } from './feedback-window'
 
 const NOT_DELIVERED = '确认没有送达，请再试一次'
 
@@ -14,16 +15,30 @@ export interface DeliveryConfirmationNeeds {
   announcer: Pick<Announcer, 'pushToWindow'>
   windows: Pick<BroadcastWindows, 'live' | 'close'>
   queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
+  offerAgain: FeedbackWindow['offerAgain']
   /** The class's own notice list shows these as answered. */
   markConfirmed: (messageIds: string[]) => void
 }
 
 /** Brings a class's answer to the school. The message leaves the screen once the school has it. */
-export function createDeliveryConfirmation({ connection, announcer, windows, queue, markConfirmed }: DeliveryConfirmationNeeds) {
+export function createDeliveryConfirmation({
+  connection,
+  announcer,
+  windows,
+  queue,
+  offerAgain,
+  markConfirmed,
+}: DeliveryConfirmationNeeds) {
   const { request, readAuthData } = connection
 
-  const answeredWindow = (messageId: string) =>
-    windows.live().find((one) => (one.page === 'popup' || one.page === 'banner') && one.messageId === messageId)
+  const windowsOf = (messageId: string) => windows.live().filter(({ message }) => broadcastMessageId(message) === messageId)
+
+  /** The message says so itself; where the class does not see it any more, the window with the answers comes back. */
+  function tellUndelivered(feedback: BroadcastFeedback, answered: BroadcastMessage, reason: string) {
+    const open = windowsOf(text(feedback.message_id))
+    for (const { window } of open) announcer.pushToWindow(window, 'confirm-message-result', { success: false, message: reason })
+    if (open.every(({ window }) => window.isMinimized())) offerAgain(answered, { ...feedback, reason })
+  }
 
   const submit = (feedback: BroadcastFeedback, classId: unknown) =>
     request({
@@ -44,22 +59,18 @@ export function createDeliveryConfirmation({ connection, announcer, windows, que
       },
     })
 
-  return async (feedback: BroadcastFeedback): Promise<Outcome> => {
+  return async (feedback: BroadcastFeedback, answered: BroadcastMessage): Promise<void> => {
     const messageId = text(feedback.message_id)
-    if (!messageId) return { success: false, message: '缺少消息编号，无法提交确认' }
+    if (!messageId) return tellUndelivered(feedback, answered, '缺少消息编号，无法提交确认')
     const classId = first(feedback, 'class_id') ?? connection.classId()
     const answer = await submit(feedback, classId)
     if (!answer.success) {
-      const outcome: Outcome = { success: false, message: answer.cause === 'refused' ? answer.message : NOT_DELIVERED }
-      // The feedback window has closed by now; the message it was about is still there to say so.
-      announcer.pushToWindow(answeredWindow(messageId)?.window, 'confirm-message-result', outcome)
-      return outcome
+      if (answer.cause !== 'left') tellUndelivered(feedback, answered, answer.cause === 'refused' ? answer.message : NOT_DELIVERED)
+      return
     }
     const isOwnClass = text(classId) === text(readAuthData()?.classId)
     if (answer.body.success === true && isOwnClass) markConfirmed([messageId])
     queue.withdraw(messageId)
-    const answered = answeredWindow(messageId)
-    if (answered) windows.close(answered)
-    return { success: true, message: answer.message }
+    for (const one of windowsOf(messageId)) if (one.page === 'popup' || one.page === 'banner') windows.close(one)
   }
 }

@@ -1,8 +1,16 @@
+import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import type { BroadcastMessage } from '../shared/broadcast-message'
+import type { UndeliveredFeedback } from '../shared/channels'
+
+/** What the window is open for. */
+interface Subject {
+  message: BroadcastMessage
+  undelivered?: UndeliveredFeedback
+}
 
 /** The window in which a class chooses its answer. Opened for another message, it turns to that one. */
 export function createFeedbackWindow({
@@ -13,27 +21,61 @@ export function createFeedbackWindow({
   senders,
   reinforceWindowTopmost,
 }: Pick<Core, 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & { reinforceWindowTopmost: ReinforceWindowTopmost }) {
-  let answered: BroadcastMessage | undefined
+  let subject: Subject | undefined
+  // Each waits until the class has dealt with the one before.
+  let undelivered: Subject[] = []
 
-  const tellPage = () => {
-    if (answered) announcer.pushToWindow(feedbackWindow.current(), 'init-feedback-data', answered)
-  }
-  const feedbackWindow = createFeatureWindow(() =>
-    openPage({
+  const feedbackWindow = createFeatureWindow(() => {
+    // What did not arrive is told above the answers.
+    const height = subject?.undelivered ? 770 : 700
+    const window = openPage({
       page: 'feedback',
-      options: placement.fitBusinessWindowOptions({ width: 600, height: 700, frame: false, transparent: true, alwaysOnTop: true }),
+      options: placement.fitBusinessWindowOptions({ width: 600, height, frame: false, transparent: true, alwaysOnTop: true }),
       onLoaded: tellPage,
-    }),
-  )
+    })
+    window.once('closed', () => {
+      const next = undelivered.shift()
+      if (next) turnTo(next)
+    })
+    return window
+  })
 
-  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message) => {
-    answered = message
+  function tellPage() {
+    if (!subject) return
+    announcer.pushToWindow(feedbackWindow.current(), 'init-feedback-data', subject.message)
+    if (subject.undelivered) announcer.pushToWindow(feedbackWindow.current(), 'feedback-undelivered', subject.undelivered)
+  }
+
+  function turnTo(next: Subject) {
+    subject = next
     const { window, created } = feedbackWindow.open()
     if (!created) tellPage()
     // A full-screen broadcast may be up, and the answer is to the banner above it.
     reinforceWindowTopmost(window, { focus: true })
+  }
+
+  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message) => {
+    if (feedbackWindow.current() && subject?.undelivered) undelivered.push(subject)
+    turnTo({ message })
   })
   channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
 
-  return { close: feedbackWindow.close }
+  return {
+    /** The message that is answered in a window, if it is this one. */
+    answeredIn: (window: BrowserWindow | null) => (window && window === feedbackWindow.current() ? subject?.message : undefined),
+
+    /** Tells the class that its answer did not arrive, and lets it answer again. */
+    offerAgain(message: BroadcastMessage, answer: UndeliveredFeedback) {
+      const failed = { message, undelivered: answer }
+      if (feedbackWindow.current()) undelivered.push(failed)
+      else turnTo(failed)
+    },
+
+    close() {
+      undelivered = []
+      feedbackWindow.close()
+    },
+  }
 }
+
+export type FeedbackWindow = ReturnType<typeof createFeedbackWindow>

@@ -68,10 +68,11 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const intake = createBroadcastIntake({ ...needs, clock, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
-  const confirmDelivery = createDeliveryConfirmation({ ...needs, announcer, windows, queue })
-  channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { reply }) =>
-    reply('confirm-message-result', await confirmDelivery(feedback)),
-  )
+  const confirmDelivery = createDeliveryConfirmation({ ...needs, ...feedbackWindow, announcer, windows, queue })
+  channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
+    const message = feedbackWindow.answeredIn(window) ?? windows.live().find((one) => one.window === window)?.message
+    if (message) await confirmDelivery(feedback, message)
+  })
 
   displayPreferencesChannels(core)
   channels.hear('show-message', senders.anyPage, (message) => {

@@ -14,6 +14,9 @@ export type BroadcastFeedback = {
   sender_account_id?: Id
 }
 
+/** An answer that did not reach the school, and why. */
+export type UndeliveredFeedback = Pick<BroadcastFeedback, 'feedback_type' | 'feedback_text'> & { reason: string }
+
 /** The badge that tells when the window closes, or makes room for the banners that wait behind it. */
 export type CloseCountdown = { seconds: number; waiting: number }
 
@@ -39,7 +42,7 @@ declare module '../../desktop/shared/channels' {
     'open-image-viewer': (message: BroadcastMessage) => void
     'open-feedback-window': (message: BroadcastMessage) => void
     'close-feedback-window': () => void
-    /** Answered on `confirm-message-result`. */
+    /** A refusal is told where the message is seen, on `confirm-message-result`, else on `feedback-undelivered`. */
     'confirm-message': (feedback: BroadcastFeedback) => void
     /** A message that a page received by itself. */
     'show-message': (message: unknown) => void
@@ -56,6 +59,8 @@ declare module '../../desktop/shared/channels' {
     /** To the daily-safety display, which has its own badge: when it closes, in epoch milliseconds. */
     'broadcast-display-deadline': (deadline: number) => void
     'init-feedback-data': (message: BroadcastMessage) => void
+    /** To the feedback page, after its message: the last answer to it has to be given again. */
+    'feedback-undelivered': (answer: UndeliveredFeedback) => void
     'confirm-message-result': (result: Outcome) => void
     'display-preferences-updated': (preferences: DisplayPreferences) => void
   }

@@ -21,12 +21,21 @@ const ABNORMAL = {
   not_understand: '⚠️ 老师，我们不明白',
 }
 
+/** Answers begin with one. */
+const SIGN = /^\S+ /
+
 const ownText = element('own-text') as HTMLInputElement
 let answered: BroadcastMessage | undefined
 
 listen('init-feedback-data', (message) => {
   answered = message
   element('about').textContent = aboutOf(message)
+  element('undelivered').hidden = true
+})
+listen('feedback-undelivered', ({ feedback_type, feedback_text, reason }) => {
+  element('undelivered').hidden = false
+  element('undelivered').textContent = `“${feedback_text.replace(SIGN, '')}”没有送到。${reason}`
+  if (feedback_type === 'custom') ownText.value = feedback_text.replace(SIGN, '')
 })
 
 const close = () => tell('close-feedback-window')
