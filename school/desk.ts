@@ -1,34 +1,48 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
-import type { DeskActions, DeskState } from './desk/state'
+import type { DeskClass, DeskState } from './desk/state'
+import type { OnlineDevice } from './gateway'
+import type { Features } from './ground'
 import { type Call, ok, type Reply, refuse } from './http'
+import { HEAD_TEACHER, SCHOOL, type SchoolClass } from './sample'
 
 interface DeskNeeds {
-  state(): DeskState
+  classes: SchoolClass[]
+  features: Features
+  online(): OnlineDevice[]
   /** Runs when anything changed; returns its own undo. */
   watch(run: () => void): () => void
-  actions: { [Name in keyof DeskActions]: (said: DeskActions[Name]) => void }
 }
+
+type Operations = Record<string, unknown> | undefined
 
 const folder = join(__dirname, 'desk')
 
-/** The page on which people play the teacher. It hears of every change as it happens. */
-export function createDesk({ state, watch, actions }: DeskNeeds) {
+/** The page on which people play the teacher. It hears of every change as it happens, and does what tests can do. */
+export function createDesk({ classes, features, online, watch }: DeskNeeds) {
+  const joined = Object.entries(features as unknown as Record<string, Operations>)
   let built: Promise<Record<string, Reply>> | undefined
 
-  return async ({ method, path, body }: Call, response: ServerResponse): Promise<Reply | null> => {
-    if (path === '/desk/events') return follow(response)
-    const name = path.split('/')[2] ?? ''
-    if (method === 'POST') return act(name, body)
-    built ??= buildPage()
-    return (await built)[name] ?? refuse(404, '没有这个地址')
-  }
+  const state = (): DeskState => ({
+    school: SCHOOL.name,
+    teacher: HEAD_TEACHER,
+    classes: classes.map(({ id, name, passPhrase }) => {
+      const shown = joined.map(([feature, operations]) => [
+        feature,
+        typeof operations?.onDesk === 'function' ? operations.onDesk(id) : undefined,
+      ])
+      const own = { id, name, passPhrase, online: online().find(({ classId }) => classId === String(id)) }
+      return { ...Object.fromEntries(shown), ...own } as DeskClass
+    }),
+  })
 
-  function act(name: string, body: unknown): Reply {
-    if (!Object.hasOwn(actions, name)) return refuse(404, '没有这个操作')
+  async function act(name: string, operation: string, said: unknown): Promise<Reply> {
+    const operations = joined.find(([feature]) => feature === name)?.[1] ?? {}
+    const run = Object.hasOwn(operations, operation) && operations[operation]
+    if (typeof run !== 'function' || !Array.isArray(said)) return refuse(404, '没有这个操作')
     try {
-      actions[name as 'send'](body as DeskActions['send'])
+      await run(...said)
       return ok()
     } catch (error) {
       return refuse(400, (error as Error).message)
@@ -55,12 +69,23 @@ export function createDesk({ state, watch, actions }: DeskNeeds) {
     tell()
     return null
   }
+
+  return async ({ method, path, body }: Call, response: ServerResponse): Promise<Reply | null> => {
+    if (path === '/desk/events') return follow(response)
+    const [, , name = '', operation = ''] = path.split('/')
+    if (method === 'POST') return act(name, operation, body)
+    built ??= buildPage()
+    return (await built)[name] ?? refuse(404, '没有这个地址')
+  }
 }
 
 async function buildPage(): Promise<Record<string, Reply>> {
   const { build } = await import('esbuild')
+  // The page's own styles come first, since the features' stand on them.
+  const parts = readdirSync(folder).filter((file) => /\.(ts|css)$/.test(file))
+  const imports = ['page.css', ...parts.filter((file) => file !== 'page.css')].map((file) => `import './${file}'`)
   const { outputFiles } = await build({
-    entryPoints: [join(folder, 'page.ts'), join(folder, 'page.css')],
+    stdin: { contents: imports.join('\n'), resolveDir: folder },
     outdir: folder,
     bundle: true,
     write: false,

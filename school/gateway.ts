@@ -18,11 +18,12 @@ export interface OnlineDevice {
 interface GatewayNeeds {
   now(): number
   classExists(classId: string): boolean
-  /** Every frame that came in, with the number of its connection, and the device that sent it when it is known. */
-  heard(frame: Frame, connection: number, device: OnlineDevice | undefined): void
+  /**
+   * Takes every frame that came in, with the number of its connection, and the device that sent it when it is known.
+   * Returns what to say to it, if anything.
+   */
+  heard(frame: Frame, connection: number, device: OnlineDevice | undefined): Frame | undefined
   accepted(device: OnlineDevice): void
-  /** What to say to a frame of an accepted device, if anything. */
-  reply(frame: Frame, device: OnlineDevice): Frame | undefined
   changed(): void
 }
 
@@ -30,7 +31,7 @@ export const ALREADY_ONLINE = 'DESKTOP_CLASS_ALREADY_ONLINE'
 export const ALREADY_ONLINE_TEXT = '该班级桌面客户端已在另一台电脑登录，请先退出另一台电脑后再登录。'
 
 /** The live connections to classrooms. */
-export function createGateway({ now, classExists, heard, accepted, reply, changed }: GatewayNeeds) {
+export function createGateway({ now, classExists, heard, accepted, changed }: GatewayNeeds) {
   const sockets = new WebSocketServer({ noServer: true })
   const devices = new Map<WebSocket, OnlineDevice>()
   let connections = 0
@@ -49,15 +50,15 @@ export function createGateway({ now, classExists, heard, accepted, reply, change
   function hear(socket: WebSocket, connection: number, data: RawData) {
     const frame = readFrame(data)
     if (!frame) return
-    heard(frame, connection, devices.get(socket))
+    const device = devices.get(socket)
+    const answer = heard(frame, connection, device)
     if (silent) return
     if (frame.type === 'identity') {
       identify(socket, frame)
       return
     }
-    const device = devices.get(socket)
-    const answer = device && (frame.type === 'ping' ? { type: 'pong' } : reply(frame, device))
     if (answer) say(socket, answer)
+    else if (device && frame.type === 'ping') say(socket, { type: 'pong' })
   }
 
   function identify(socket: WebSocket, frame: Frame) {

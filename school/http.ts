@@ -30,20 +30,6 @@ export const ok = (data?: unknown, beside: object = {}): Reply => ({ body: { suc
 
 export const refuse = (status: number, message: string, code?: string): Reply => ({ status, body: { success: false, message, code } })
 
-export function findRoute(routes: Routes): (method: string, path: string) => { handle: Handle; part: Record<string, string> } | undefined {
-  const patterns = Object.entries(routes).map(([route, handle]) => {
-    const [method, path = ''] = route.split(' ')
-    return { method, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handle }
-  })
-  return (method, path) => {
-    for (const { method: wanted, pattern, handle } of patterns) {
-      const match = method === wanted && pattern.exec(path)
-      if (match) return { handle, part: { ...match.groups } }
-    }
-    return undefined
-  }
-}
-
 /** An HTTP server that can stop and start again on the port it once had. */
 export function createWebServer(answer: (call: Call, response: ServerResponse) => Promise<Reply | null>, now: () => number) {
   const server = createServer((request, response) => {

@@ -1,4 +1,3 @@
-import type { Fields } from '../app/desktop/shared/read'
 import type { Frame } from './gateway'
 
 export interface ReceivedRequest {
@@ -21,26 +20,6 @@ export interface ReceivedFrame {
   frame: Frame
 }
 
-/** What a classroom did with a broadcast. */
-export interface Acknowledgement {
-  at: number
-  messageId: string
-  status: string
-  action?: string
-  errorMessage?: string
-  classId: string
-  deviceId: string
-}
-
-/** What a class answered. */
-export interface Confirmation {
-  at: number
-  messageId: string
-  classId: string
-  feedbackType: string
-  feedbackText: string
-}
-
 // A school may run all day beside its client.
 const KEPT = 20_000
 
@@ -49,9 +28,6 @@ export function createReceived(now: () => number) {
   const received = {
     requests: [] as ReceivedRequest[],
     frames: [] as ReceivedFrame[],
-    acknowledgements: [] as Acknowledgement[],
-    confirmations: [] as Confirmation[],
-    heartbeats: [] as (Fields & { at: number })[],
   }
   const watchers = new Set<() => void>()
 
@@ -62,9 +38,9 @@ export function createReceived(now: () => number) {
   return {
     received,
     changed,
-    add<Kind extends keyof typeof received>(kind: Kind, item: Omit<(typeof received)[Kind][number], 'at'>) {
-      const list: unknown[] = received[kind]
-      const entry = { at: now(), ...item }
+    /** Adds something that came in to a list of such things, with its time. */
+    keep<Item extends { at: number }>(list: Item[], item: Omit<Item, 'at'>) {
+      const entry = { at: now(), ...item } as Item
       list.push(entry)
       if (list.length > KEPT) list.splice(0, KEPT / 10)
       changed()

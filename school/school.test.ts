@@ -85,9 +85,9 @@ test('a school that failed and was switched off comes back on the same port', as
 
 test('broadcasts wait for a class that was away, page by page and without commands', async (context) => {
   const school = await openSchool(context)
-  const ids = Array.from({ length: 101 }, (_, index) => school.broadcast({ content: `第 ${index + 1} 条`, fileType: 'image/png' }))
-  school.command('lock_system')
-  school.broadcast({ content: '给三班', classId: 303 })
+  const ids = Array.from({ length: 101 }, (_, index) => school.broadcasts.send({ content: `第 ${index + 1} 条`, fileType: 'image/png' }))
+  school.broadcasts.command('lock_system')
+  school.broadcasts.send({ content: '给三班', classId: 303 })
 
   const catchUp = async (afterId: string, token = school.passPhrase) => {
     const reply = await fetch(`${school.origin}/api/v2/desktop/broadcast-catch-up?classId=302&afterId=${afterId}&limit=100`, {
@@ -110,11 +110,12 @@ test('what the teacher changes at the desk reaches the classroom', async (contex
   const school = await openSchool(context)
   const { frames } = connect(school, 'pc-1')
   await school.connected()
-  const act = (name: string, said: object) => fetch(`${school.origin}/desk/${name}`, { method: 'POST', body: JSON.stringify(said) })
+  const act = (operation: string, ...said: unknown[]) =>
+    fetch(`${school.origin}/desk/${operation}`, { method: 'POST', body: JSON.stringify(said) })
 
-  assert.equal((await act('timetable', { classId: 302, day: 1, period: '第一节', subject: '音乐' })).status, 200)
-  assert.equal((await act('seats', { classId: 302, first: '王一诺', second: '没有这个人' })).status, 400)
-  await act('seats', { classId: 302, first: '王一诺', second: '丁诺' })
+  assert.equal((await act('timetable/change', 1, '第一节', '音乐', 302)).status, 200)
+  assert.equal((await act('seats/change', '王一诺', '没有这个人')).status, 400)
+  await act('seats/change', '王一诺', '丁诺')
 
   const read = async (path: string) => {
     const reply = await fetch(`${school.origin}/api/v2/${path}`, { headers: { Authorization: `Bearer ${school.passPhrase}` } })

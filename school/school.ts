@@ -1,18 +1,15 @@
 import type { ServerResponse } from 'node:http'
-import { fields, firstText, list, text } from '../app/desktop/shared/read'
-import { type Broadcast, createBroadcasts } from './broadcasts'
-import { classDataRoutes, createClassRecord } from './class-data'
+import { list, text } from '../app/desktop/shared/read'
 import { classSession, deviceToken, teacherSession } from './credentials'
 import { createDesk } from './desk'
-import { createDeskView } from './desk-view'
-import { createDevices } from './devices'
 import { createFaults, type Failure } from './faults'
+import { joinFeatures } from './features'
 import { createGateway, type Frame } from './gateway'
-import { type Call, createWebServer, findRoute, ok, type Reply, refuse } from './http'
-import { createLogin, type ScanStatus } from './login'
-import { mediaRoutes } from './media'
+import type { ClassId, Ground } from './ground'
+import { type Call, createWebServer, type Reply, refuse } from './http'
 import { createReceived } from './received'
-import { HEAD_TEACHER, SCHOOL, sampleClasses } from './sample'
+import { createRoutes } from './routes'
+import { HEAD_TEACHER, type SchoolClass, sampleClasses } from './sample'
 
 export type School = Awaited<ReturnType<typeof startSchool>>
 
@@ -24,95 +21,104 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     latest = Math.max(latest + 1, now())
     return latest
   }
-  const push = (classId: string | number, frame: Frame) => gateway.send(classId, frame)
-  const [ownClass, ...otherClasses] = sampleClasses().map((schoolClass) => createClassRecord(schoolClass, { now, next, push }))
-  if (!ownClass) throw new Error('A school needs a class')
-  const classes = [ownClass, ...otherClasses]
-  const { received, add, changed, waitFor, watch } = createReceived(now)
+  const classes = sampleClasses()
+  const [ownClass] = classes
+  const { received, keep, changed, waitFor, watch } = createReceived(now)
   const faults = createFaults()
+  const routes = createRoutes({ classes, mayUse })
+  const heard: Parameters<Ground['hear']>[0] = {}
+  const snapshots: Parameters<Ground['snapshots']>[0] = {}
   const web = createWebServer(answer, now)
   const origin = () => `http://127.0.0.1:${port}`
 
   const gateway = createGateway({
     now,
     changed,
-    classExists: (classId) => !!findClass(classId),
+    classExists: (classId) => classes.some(({ id }) => String(id) === classId),
     accepted({ classId }) {
-      const record = findClass(classId)
-      for (const module of record?.snapshotModules ?? []) push(classId, record?.snapshot(module, { initial: true }) as Frame)
-    },
-    reply(frame, { classId }) {
-      if (frame.type !== 'class.data.sync.request') return undefined
-      const { clientRequestId } = frame
-      const modules = list(frame.modules).map(text)
-      for (const module of modules) push(classId, findClass(classId)?.snapshot(module, { clientRequestId }) as Frame)
-      return {
-        type: 'class.data.sync.completed',
-        clientRequestId,
-        success: true,
-        classId,
-        modules,
-        updatedAt: new Date(now()).toISOString(),
-      }
+      for (const module of Object.keys(snapshots)) push(snapshot(module, classId, { initial: true }), classId)
     },
     heard(frame, connection, device) {
-      add('frames', { connection, deviceUid: device?.deviceUid ?? '', frame })
-      if (frame.type === 'broadcast.delivery.ack') {
-        add('acknowledgements', {
-          messageId: text(frame.messageId),
-          status: text(frame.status),
-          action: text(frame.action) || undefined,
-          errorMessage: text(frame.errorMessage) || undefined,
-          classId: text(frame.classId),
-          deviceId: text(frame.deviceId),
-        })
-      }
-    },
-  })
-  const login = createLogin({ now, classes, teacher: HEAD_TEACHER, schoolId: SCHOOL.id, schoolName: SCHOOL.name, origin })
-  const devices = createDevices({ now, mayUse, otherOnline: gateway.otherOnline })
-  const broadcasts = createBroadcasts({ now, next, teacher: HEAD_TEACHER, origin, send: push, mayUse, changed })
-  const route = findRoute({
-    ...login.routes,
-    ...devices.routes,
-    ...broadcasts.routes,
-    ...classDataRoutes(classes, mayUse, broadcasts.noticesOf),
-    ...mediaRoutes,
-    'GET /health/continuity': () => ok({ enabled: true, active: true, node: '8', epoch: 1, profile: 'full' }),
-    'GET /health/ready': () => ok({ status: 'ready', dependencies: { mysql: { ok: true }, redis: { ok: true } } }),
-    'POST /api/v2/message-delivery/confirm': ({ body }) => {
-      add('confirmations', {
-        messageId: firstText(body, 'message_id'),
-        classId: firstText(body, 'class_id'),
-        feedbackType: firstText(body, 'feedback_type'),
-        feedbackText: firstText(body, 'feedback_text'),
-      })
-      return ok(undefined, { message: '反馈已送达老师' })
+      keep(received.frames, { connection, deviceUid: device?.deviceUid ?? '', frame })
+      return device && (heard[frame.type]?.(frame, device) ?? undefined)
     },
   })
 
-  const findClass = (classId: string | number) => classes.find(({ id }) => String(id) === String(classId))
+  heard['class.data.sync.request'] = ({ clientRequestId, modules: wanted }, { classId }) => {
+    const modules = list(wanted).map(text)
+    for (const module of modules) push(snapshot(module, classId, { clientRequestId }), classId)
+    const updatedAt = new Date(now()).toISOString()
+    return { type: 'class.data.sync.completed', clientRequestId, success: true, classId, modules, updatedAt }
+  }
 
-  const desk = createDesk({
-    ...createDeskView({ classes, online: gateway.online, login, devices, broadcasts, received, changed }),
-    watch,
+  function findClass(classId: ClassId = ownClass.id): SchoolClass {
+    const found = classes.find(({ id }) => String(id) === String(classId))
+    if (!found) throw new Error('没有这个班级')
+    return found
+  }
+
+  const push = (frame: Frame, classId: ClassId = ownClass.id) => {
+    changed()
+    return gateway.send(classId, frame)
+  }
+
+  function snapshot(module: string, classId: ClassId, beside: object): Frame {
+    const { data = null, updatedAt = now() } = snapshots[module]?.(Number(classId)) ?? {}
+    return {
+      type: 'class.data.snapshot',
+      module,
+      classId: String(classId),
+      available: true,
+      version: next(),
+      updatedAt: new Date(updatedAt).toISOString(),
+      data,
+      ...beside,
+    }
+  }
+
+  const features = joinFeatures({
+    now,
+    next,
+    origin,
+    classes,
+    findClass,
+    byClass(create) {
+      const kept = new Map(classes.map((schoolClass) => [schoolClass, create(schoolClass)]))
+      return (classId) => kept.get(findClass(classId)) as ReturnType<typeof create>
+    },
+    mayUse,
+    routes: routes.add,
+    openRoutes: routes.addOpen,
+    hear: (frames) => void Object.assign(heard, frames),
+    push,
+    announce(scopes, classId = ownClass.id, beside) {
+      push({ type: 'class.data.updated', classId: String(classId), scopes, updatedAt: new Date(now()).toISOString(), ...beside }, classId)
+    },
+    snapshots: (modules) => void Object.assign(snapshots, modules),
+    pushSnapshot: (module, classId = ownClass.id) => void push(snapshot(module, classId, { reason: 'changed' }), classId),
+    received,
+    keep,
+    waitFor,
+    changed,
+    online: gateway.online,
+    otherOnline: gateway.otherOnline,
   })
+
+  const desk = createDesk({ classes, features, online: gateway.online, watch })
 
   async function answer(call: Call, response: ServerResponse): Promise<Reply | null> {
     const { method, path, query, headers, body } = call
     if (/^\/desk(\/|$)/.test(path)) return desk(call, response)
-    const request = add('requests', { method, path, query: Object.fromEntries(query), headers, body })
-    const found = route(method, path)
-    const reply = (await faults.strike(call)) ?? (await found?.handle({ ...call, part: found.part })) ?? refuse(404, '没有这个地址')
+    const request = keep(received.requests, { method, path, query: Object.fromEntries(query), headers, body })
+    const reply = (await faults.strike(call)) ?? (await routes.answer(call)) ?? refuse(404, '没有这个地址')
     Object.assign(request, { status: reply.status ?? 200 })
-    if (path === '/api/v2/devices/heartbeat' && !reply.status) add('heartbeats', fields(body))
     changed()
     return reply
   }
 
   /** The class's own credentials, its pass phrase, or its teacher's login. */
-  function mayUse(token: string, classId: string) {
-    const found = findClass(classId)
+  function mayUse(token: string, classId: ClassId) {
+    const found = classes.find(({ id }) => String(id) === String(classId))
     return !!found && [found.passPhrase, classSession(found.id), teacherSession(HEAD_TEACHER.id)].includes(token)
   }
 
@@ -131,7 +137,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   })
   await start()
 
-  return {
+  const school = {
     origin: origin(),
     gatewayUrl: `ws://127.0.0.1:${port}/ws`,
     deskUrl: `${origin()}/desk`,
@@ -152,51 +158,10 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     online: gateway.online,
     openConnections: gateway.open,
     /** Waits until a PC of the class is connected and accepted. */
-    connected: (classId: string | number = ownClass.id) =>
+    connected: (classId: ClassId = ownClass.id) =>
       waitFor(() => gateway.online().find((device) => device.classId === String(classId)), `a PC of class ${classId}`),
-
-    /** Sends to 三年级二班 unless told otherwise; returns the message's id. Classes that are away catch up later. */
-    broadcast: (message: Broadcast) => broadcasts.broadcast({ classId: ownClass.id, ...message }),
-    /** A teacher's remote command. */
-    command: (command: string, instructions: object = {}, message: Broadcast = {}) =>
-      broadcasts.broadcast({
-        classId: ownClass.id,
-        messageType: 'command',
-        content: JSON.stringify(instructions),
-        metadata: { command },
-        ...message,
-      }),
-    /** What the classroom's PC did with a message. */
-    acknowledged: (messageId: string) =>
-      waitFor(() => received.acknowledgements.find((item) => item.messageId === messageId), `the acknowledgement of ${messageId}`),
-    /** What the class answered. */
-    confirmed: (messageId: string) =>
-      waitFor(() => received.confirmations.find((item) => item.messageId === messageId), `the answer to ${messageId}`),
-
-    // The class's PC hears of each change at once.
-    changeTimetable: ownClass.changeTimetable,
-    changeSeats: ownClass.changeSeats,
-    changeDuty: ownClass.changeDuty,
-    changeTodo: ownClass.changeTodo,
-
     /** Sends any frame to the class's PC; says how many PCs it went to. */
-    push: (frame: Frame, classId: string | number = ownClass.id) => push(classId, frame),
-
-    /** What the teacher's phone does with the code on the screen. */
-    async scan(status: ScanStatus = 'success') {
-      await waitFor(login.waitingScan, 'a login code on the screen')
-      login.answerScan(status)
-      changed()
-    },
-
-    /** Whether a class must ask before it quits or logs out. */
-    exitApproval: devices.exitApproval,
-    /** Answers a class that asks to quit or log out. */
-    async decideExit(decision: 'approved' | 'rejected', note?: string) {
-      const request = await waitFor(() => devices.waitingExits()[0], 'a class that asks to leave')
-      devices.decideExit(request.id, decision, note)
-      changed()
-    },
+    push,
 
     /** Requests whose path begins so fail. */
     fail: (route: string, failure?: Failure) => faults.fail(route, failure),
@@ -219,4 +184,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     /** What a PC needs to speak for itself, for tests without a client. */
     deviceToken,
   }
+
+  /** With what each feature offers: `school.timetable.change(…)`, `school.broadcasts.send(…)`. */
+  return Object.assign(school, features)
 }

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { passTime } from '../browser-shell/control'
-import type { Broadcast } from '../school/broadcasts'
+import type { Broadcast } from '../school/features/broadcasts'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 
@@ -81,7 +81,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
       sent.push(sending)
       for (const message of sending.messages) {
         await misfortune()
-        school.broadcast(message)
+        school.broadcasts.send(message)
         messages.push(message)
       }
       if (random() < 0.6) await passSecond()
@@ -93,9 +93,9 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
 
   // A line that is cut takes the answers along that are on their way: the school sends such messages again.
   while (!school.online().length) await passSecond()
-  const answersTo = ({ messageId }: Broadcast) => school.received.acknowledgements.filter((answer) => answer.messageId === messageId)
-  for (const message of messages) if (!answersTo(message).length) school.broadcast(message)
-  await Promise.all(messages.map(({ messageId }) => school.acknowledged(messageId)))
+  const answersTo = ({ messageId }: Broadcast) => school.broadcasts.acknowledgements.filter((answer) => answer.messageId === messageId)
+  for (const message of messages) if (!answersTo(message).length) school.broadcasts.send(message)
+  await Promise.all(messages.map(({ messageId }) => school.broadcasts.acknowledged(messageId)))
   for (let seconds = 0; seconds < 3; seconds++) await passSecond()
 
   const wrong = sent.flatMap(({ sender, messages, expiresAt }) => {
@@ -112,7 +112,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
 test('a picture is seen on the full screen and kept on the desktop, whatever its name says', async () => {
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()
-  room.school.broadcast({ ...PICTURE, displayMode: 'fullscreen', fileName: '../../春游.svg' })
+  room.school.broadcasts.send({ ...PICTURE, displayMode: 'fullscreen', fileName: '../../春游.svg' })
   await (await room.page('fullscreen')).getByRole('img', { name: '春游.svg' }).waitFor()
   // A new account has no such folder yet.
   const desktop = join(dirname(room.userData), 'Desktop')

@@ -17,12 +17,12 @@ test('what the teacher changes at the desk changes before the class', async () =
 
   const timetable = await openClassTool(room, '课程表')
   await timetable.getByText('道德与法治').first().waitFor()
-  room.school.changeTimetable(2, '第五节', '天文观测')
+  room.school.timetable.change(2, '第五节', '天文观测')
   await timetable.getByRole('cell', { name: '天文观测' }).waitFor()
 
   const duty = await openClassTool(room, '值日生表')
   await duty.getByText('图书角').first().waitFor()
-  room.school.changeDuty(6, '浇花', '丁诺')
+  room.school.duty.change(6, '浇花', '丁诺')
   await duty.getByRole('listitem').filter({ hasText: '丁诺浇花' }).waitFor()
 })
 

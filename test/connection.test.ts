@@ -36,7 +36,9 @@ async function logIn(room: Room, passPhrase: string) {
 test('whatever cuts the connection, the class is back within minutes, once, and has missed nothing', async () => {
   const room = await openClassroom({ loggedIn: true })
   const { school } = room
-  const { frames, acknowledgements, heartbeats } = school.received
+  const { frames } = school.received
+  const { acknowledgements } = school.broadcasts
+  const { heartbeats } = school.devices
   const identities = () => identitiesAt(school)
   const power = (event: PowerEvent) => sendPowerEvent(room.client.process, event)
   await school.connected()
@@ -98,13 +100,13 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
   for (const { what, cut, mend } of cuts) {
     const last = identities().at(-1) ?? 0
     await cut()
-    const missed = school.broadcast({ content: what })
+    const missed = school.broadcasts.send({ content: what })
     await mend?.()
     const isBack = () => school.online().length === 1 && (identities().at(-1) ?? 0) > last
     await letPass(room, 3 * MINUTE, isBack)
     await school.waitFor(isBack, `the class to be back: ${what}`, 3 * SECOND)
     assert.equal(school.openConnections(), 1, what)
-    await school.acknowledged(missed)
+    await school.broadcasts.acknowledged(missed)
   }
 
   // Long enough for a second connection, ping or heartbeat of an earlier cut to show itself.
@@ -171,9 +173,9 @@ test('a class stays logged in through a power cut, until another class takes the
 test('a thousand messages at once are all taken, in their order', async () => {
   const { school } = await openClassroom({ loggedIn: true })
   await school.connected()
-  const sent = Array.from({ length: 1000 }, (_, number) => school.broadcast({ content: `第 ${number} 条` }))
+  const sent = Array.from({ length: 1000 }, (_, number) => school.broadcasts.send({ content: `第 ${number} 条` }))
   // What also comes with the missed ones, which are read at the same time, is acknowledged twice.
-  const taken = () => [...new Set(school.received.acknowledgements.map(({ messageId }) => messageId))]
+  const taken = () => [...new Set(school.broadcasts.acknowledgements.map(({ messageId }) => messageId))]
   await school.waitFor(() => taken().length === sent.length, 'a thousand acknowledgements')
   assert.deepEqual(taken(), sent)
 })

@@ -17,7 +17,7 @@ export async function broadcast(browser: Browser): Promise<Row[]> {
   const floor: number[] = []
   // In turns, so that whatever else the machine does slows down both.
   while (client.length < BROADCASTS) {
-    client.push(await classroom.opening(TEXT, () => classroom.room.school.broadcast({ content: TEXT })))
+    client.push(await classroom.opening(TEXT, () => classroom.room.school.broadcasts.send({ content: TEXT })))
     const banner = await classroom.room.page('banner')
     await banner.getByRole('button', { name: '关闭', exact: true }).click()
     await classroom.room.gone('banner')

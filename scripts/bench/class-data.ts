@@ -24,7 +24,7 @@ export async function classData(browser: Browser): Promise<Row> {
     // The page listens once it has answered this.
     await timetable.evaluate(() => {})
     const from = performance.timeOrigin + performance.now()
-    school.changeTimetable(2, '第五节', subject)
+    school.timetable.change(2, '第五节', subject)
     client.push((await painted) - from)
 
     const asked = performance.now()

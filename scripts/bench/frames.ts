@@ -31,7 +31,7 @@ export async function frames(browser: Browser): Promise<Row> {
   }
   const floor = await worst(() => {})
   const heard = await worst((number) =>
-    number % 50 ? school.push({ type: 'camera.signal', number }) : school.broadcast({ content: '下午大扫除' }),
+    number % 50 ? school.push({ type: 'camera.signal', number }) : school.broadcasts.send({ content: '下午大扫除' }),
   )
   await room.close()
   return { name: 'Longest pause in a second with 1000 frames', client: heard, floor, unit: 'ms', against: 'a quiet second' }

@@ -199,12 +199,12 @@ test('at the school: a changed timetable is here as soon as the school says so, 
       classData.on('changed', () => JSON.stringify(classData.read('courses').data).includes(subject) && resolve()),
     )
   await classData.ensure(['courses'])
-  school.changeTimetable(2, '第五节', '天文观测')
+  school.timetable.change(2, '第五节', '天文观测')
   const missed = shown('天文观测')
   connect()
   await missed
 
-  school.changeTimetable(2, '第五节', '陶艺')
+  school.timetable.change(2, '第五节', '陶艺')
   await shown('陶艺')
   assert.ok(pushed().includes('client-class-data-updated'))
 })

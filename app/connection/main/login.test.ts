@@ -48,10 +48,10 @@ test('at the school: the class logs in with its pass phrase, or its teacher scan
   await login.generateQrCode({ mode: 'wechat' }, login.speaker)
   const code = login.last() as QrCode & { success: true }
   assert.equal((await fetch(code.qrCodeUrl)).headers.get('content-type'), 'image/png')
-  await school.scan('scanned')
+  await school.login.scan('scanned')
   await login.checkQrStatus(code.state, login.speaker)
   assert.equal((login.last() as QrStatus).status, 'scanned')
-  await school.scan()
+  await school.login.scan()
   // The second poll must not ask the teacher a second time.
   await Promise.all([login.checkQrStatus(code.state, login.speaker), login.checkQrStatus(code.state, login.speaker)])
   assert.equal(login.told.filter(([, news]) => (news as QrStatus).status === 'select_class').length, 1)

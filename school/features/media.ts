@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deflateSync } from 'node:zlib'
-import { ok, type Reply, type Routes } from './http'
-import { MEDIA } from './media-list'
+import type { Ground } from '../ground'
+import { ok, type Reply } from '../http'
+import { MEDIA } from '../media-list'
 
 const TRIP_RULES = `春游安全须知
 
@@ -47,24 +48,27 @@ export function sizeOf(path = '') {
   return content instanceof Uint8Array ? content.length : undefined
 }
 
-export const mediaRoutes: Routes = {
-  ...Object.fromEntries(Object.entries(files).map(([path, answer]) => [`GET ${path}`, answer])),
+/** The files that teachers attach, and the school's voice. */
+export function media({ openRoutes }: Ground) {
+  openRoutes({
+    ...Object.fromEntries(Object.entries(files).map(([path, answer]) => [`GET ${path}`, answer])),
 
-  'GET /api/v2/tts/voices': () =>
-    ok([
-      { key: 'female-lively', voiceName: '女声活泼' },
-      { key: 'male-news', voiceName: '男声播音' },
-    ]),
-  'POST /api/v2/tts/ensure': ({ body }) => {
-    const { text = '', voiceKey } = body as { text?: string; voiceKey?: string }
-    const spoken = Buffer.from(text.slice(0, 100)).toString('base64url')
-    return ok({ audioUrl: `/public/tts/${spoken}.wav`, voiceName: voiceKey, cached: false })
-  },
-  // No voice of its own: it hums a text, one note for each character.
-  'GET /public/tts/:spoken.wav': ({ part }) => ({
-    headers: { 'Content-Type': 'audio/wav' },
-    body: melody([...Buffer.from(part.spoken ?? '', 'base64url').toString()].map(note)),
-  }),
+    'GET /api/v2/tts/voices': () =>
+      ok([
+        { key: 'female-lively', voiceName: '女声活泼' },
+        { key: 'male-news', voiceName: '男声播音' },
+      ]),
+    'POST /api/v2/tts/ensure': ({ body }) => {
+      const { text = '', voiceKey } = body as { text?: string; voiceKey?: string }
+      const spoken = Buffer.from(text.slice(0, 100)).toString('base64url')
+      return ok({ audioUrl: `/public/tts/${spoken}.wav`, voiceName: voiceKey, cached: false })
+    },
+    // No voice of its own: it hums a text, one note for each character.
+    'GET /public/tts/:spoken.wav': ({ part }) => ({
+      headers: { 'Content-Type': 'audio/wav' },
+      body: melody([...Buffer.from(part.spoken ?? '', 'base64url').toString()].map(note)),
+    }),
+  })
 }
 
 const note = (character: string): [number, number] => [

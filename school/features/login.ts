@@ -1,9 +1,16 @@
 import { randomBytes } from 'node:crypto'
 import { toBuffer } from 'qrcode'
-import { fields, text } from '../app/desktop/shared/read'
-import { classSession, teacherSession } from './credentials'
-import { ok, type Routes, refuse } from './http'
-import type { SchoolClass, Teacher } from './sample'
+import { fields, text } from '../../app/desktop/shared/read'
+import { classSession, teacherSession } from '../credentials'
+import type { Ground } from '../ground'
+import { ok, refuse } from '../http'
+import { SCHOOL, type SchoolClass, HEAD_TEACHER as teacher } from '../sample'
+
+declare module '../ground' {
+  interface Features {
+    login: ReturnType<typeof login>
+  }
+}
 
 export type ScanStatus = 'waiting' | 'scanned' | 'success' | 'cancelled' | 'expired' | 'error'
 
@@ -18,20 +25,11 @@ const SCAN_TEXTS: Record<ScanStatus, string> = {
   error: '登录失败，请重试',
 }
 
-interface LoginNeeds {
-  now(): number
-  classes: SchoolClass[]
-  teacher: Teacher
-  schoolId: number
-  schoolName: string
-  origin(): string
-}
-
 /** A class logs in by its pass phrase, or by a code that its teacher's phone scans. */
-export function createLogin({ now, classes, teacher, schoolId, schoolName, origin }: LoginNeeds) {
+export function login({ now, classes, origin, openRoutes, waitFor, changed }: Ground) {
   const scans = new Map<string, { status: ScanStatus; expiresAt: number; askedAt: number }>()
 
-  const routes: Routes = {
+  openRoutes({
     'POST /api/v2/classes/verify': ({ body }) => {
       const token = text(fields(body).token)
       const found = classes.find(({ passPhrase }) => passPhrase === token)
@@ -66,15 +64,15 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
       if (!own && token !== teacherSession(teacher.id)) return refuse(401, '登录已过期，请重新登录')
       return ok({ classes: (own ? [own] : classes).map(classEntry) })
     },
-  }
+  })
 
   const teacherRecord = {
     teacherId: teacher.id,
     teacherName: teacher.name,
     teacherAvatar: teacher.avatar,
     teacherAvatarVersion: '1',
-    schoolId,
-    schoolName,
+    schoolId: SCHOOL.id,
+    schoolName: SCHOOL.name,
   }
 
   const classEntry = ({ id, name, grade, passPhrase }: SchoolClass) => ({
@@ -82,8 +80,8 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
     name,
     className: name,
     grade,
-    schoolId,
-    schoolName,
+    schoolId: SCHOOL.id,
+    schoolName: SCHOOL.name,
     classRole: 'head_teacher',
     isSchoolAdmin: false,
     systemClassCode: passPhrase,
@@ -101,18 +99,24 @@ export function createLogin({ now, classes, teacher, schoolId, schoolName, origi
     return state && ['waiting', 'scanned'].includes(statusOf(state)) ? state : undefined
   }
 
+  function answerScan(status: ScanStatus) {
+    const scan = scans.get(waitingScan() ?? '')
+    if (!scan) throw new Error('没有等待扫描的二维码')
+    scan.status = status
+    changed()
+  }
+
   return {
-    routes,
-    waitingScan,
-    /** Null as well when the classroom's page has stopped asking about its code. */
-    waitingStatus() {
+    /** The code on a classroom's screen; none as well when its page has stopped asking about it. */
+    onDesk() {
       const state = waitingScan()
       return state && now() - (scans.get(state)?.askedAt ?? 0) < 6000 ? statusOf(state) : null
     },
-    answerScan(status: ScanStatus) {
-      const scan = scans.get(waitingScan() ?? '')
-      if (!scan) throw new Error('没有等待扫描的二维码')
-      scan.status = status
+    answerScan,
+    /** What the teacher's phone does with the code on the screen, as soon as there is one. */
+    async scan(status: ScanStatus = 'success') {
+      await waitFor(waitingScan, 'a login code on the screen')
+      answerScan(status)
     },
   }
 }
