@@ -6,12 +6,11 @@ import { createConnection } from './connection/main'
 import { createDashboard } from './dashboard/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
-import { createQuitSequence } from './desktop/main/quit'
-import { giveUp, runClient } from './desktop/main/run-client'
 import { createMedia } from './media/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSpeech } from './speech/main'
-import { createWallpaper } from './wallpaper/main'
+import { giveUp, runClient } from './startup/main/run-client'
+import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWidgets } from './widgets/main'
 
 try {
@@ -22,46 +21,23 @@ try {
   giveUp(error)
 }
 
-/** What the client is made of, in the order in which it comes up. */
+/** What the client is made of, in the order in which it comes up. Each feature joins the ones above it. */
 function startClient(start: ClientStart) {
-  const quit = createQuitSequence({
-    quit: () => app.quit(),
-    restores: [],
-    cleanUps: [() => broadcast.stop(), () => speech.stop(), () => classData.stop(), () => connection.stop()],
-  })
-  const core = createCore({ ...start, isQuiting: quit.isQuiting, stateWindows: () => [mainWindow.current()] })
-  const remoteControl = createRemoteControl(core, quit)
-  const wallpaper = createWallpaper(core)
-  const widgets = createWidgets(core)
-  const { mainWindow, startupPolicy } = createDesktop(core, {
-    ...start,
-    ...wallpaper,
-    ...remoteControl,
-    widgets,
-    onCreated: (window) => dashboard.observeWindow(window),
-    randomCall: () => void classTools.showTrayRandomCallPopup(),
-  })
-  const dashboard = createDashboard(core, { mainWindow, ...remoteControl, ...widgets })
+  const core = createCore(start)
+  const displaySettings = createDisplaySettings(core)
+  const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })
+  createDashboard(core, { mainWindow })
 
-  const connection = createConnection(core, { ...start, ...wallpaper, ...widgets, ...remoteControl, mainWindow })
-  const classData = createClassData(core, {
-    ...wallpaper,
-    connection,
-    recordHomeRenderStatus: start.switches.showMainWindow,
-  })
-  const classTools = createClassTools(core, { connection, classData })
+  const connection = createConnection(core, { start, mainWindow })
+  const remoteControl = createRemoteControl(core, { connection })
+  const classData = createClassData(core, { connection, displaySettings, start })
+  createClassTools(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
-  const broadcast = createBroadcast(core, {
-    ...wallpaper,
-    ...remoteControl,
-    connection,
-    classData,
-    media,
-    localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
-    markConfirmed: () => {},
-    showStudentPointsReward: () => false,
-  })
-  const speech = createSpeech(core, { connection, broadcast })
+  const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
+  createSpeech(core, { connection, broadcast })
 
-  runClient(core, start, { quit, mainWindow, startupPolicy, connection })
+  createWidgets(core)
+  createWallpaper(core, { connection, displaySettings })
+
+  runClient(core, start, { mainWindow, startupPolicy, connection })
 }

@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import { bearer, failureText, isAccepted, payloadOf } from '../../connection/main/envelope'
+import { bearer, failureText, isAccepted, payloadOf } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'

@@ -1,6 +1,7 @@
 import { type BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
@@ -21,13 +22,17 @@ import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
-export interface BroadcastNeeds
-  extends Pick<BroadcastIntakeNeeds, 'classData' | 'setWallpaper'>,
-    Pick<BroadcastFrameNeeds, 'executeRemoteSystemControlAction' | 'localReminders'>,
+/** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
+export interface BroadcastSinks
+  extends Pick<BroadcastIntakeNeeds, 'setWallpaper'>,
+    Pick<BroadcastFrameNeeds, 'localReminders'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
-    Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {
+    Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
+
+export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
   connection: Connection
   media: Pick<Media, 'receiveFile'>
+  remoteControl: Pick<BroadcastFrameNeeds, 'executeRemoteSystemControlAction'>
 }
 
 /** What teachers and the school send to the class, from its arrival to the class's answer. */
@@ -35,6 +40,23 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const { clock, settings, channels, senders, announcer, isQuiting } = core
   const { connection } = needs
   const { server } = connection
+
+  let sinks: BroadcastSinks = {
+    // Whoever sent it is told.
+    setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
+    localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
+    showStudentPointsReward: () => false,
+    markConfirmed: () => {},
+  }
+  const delivery: BroadcastSinks = {
+    setWallpaper: (message) => sinks.setWallpaper(message),
+    localReminders: {
+      shouldSuppressRemoteBroadcast: (frame) => sinks.localReminders.shouldSuppressRemoteBroadcast(frame),
+      noteRemoteBroadcastProcessed: (frame) => sinks.localReminders.noteRemoteBroadcastProcessed(frame),
+    },
+    showStudentPointsReward: (message) => sinks.showStudentPointsReward(message),
+    markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),
+  }
 
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
@@ -51,7 +73,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     now: clock.now,
   })
   const display = createDisplayIntake({
-    ...needs,
+    ...delivery,
     ...teacherProfiles,
     clock,
     isQuiting,
@@ -65,10 +87,10 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const processed = createProcessedBroadcasts(core)
-  const intake = createBroadcastIntake({ ...needs, clock, processed, processMessageData: display.processMessageData })
+  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, processed, processMessageData: display.processMessageData })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
-  const confirmDelivery = createDeliveryConfirmation({ ...needs, ...feedbackWindow, announcer, windows, queue })
+  const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
     const message = feedbackWindow.answeredIn(window) ?? windows.live().find((one) => one.window === window)?.message
     if (message) await confirmDelivery(feedback, message)
@@ -98,9 +120,24 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
 
   connection.onLogin('left', clearBroadcastDisplay)
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
-  connection.onFrame('broadcast.message', createBroadcastFrames({ ...needs, clock, intake, processed }))
+  connection.onFrame(
+    'broadcast.message',
+    createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, processed }),
+  )
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
+
+  const waits = () => queue.busy() || display.hasWaitingPictures()
+  core.stage.report(() => [
+    ...windows
+      .live()
+      .map(({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' })),
+    ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),
+  ])
+  core.quit.stopAtQuit(() => {
+    clearBroadcastDisplay()
+    processed.writeProcessedBroadcasts()
+  })
 
   return {
     processMessageData: display.processMessageData,
@@ -110,13 +147,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
     visibleImmediateBroadcastExists: () =>
-      queue.busy() ||
-      display.hasWaitingPictures() ||
-      windows.live().some(({ priority, window }) => priority === 'immediate' && !window.isMinimized()),
-    /** At quitting; harmless when repeated. */
-    stop() {
-      clearBroadcastDisplay()
-      processed.writeProcessedBroadcasts()
+      waits() || windows.live().some(({ priority, window }) => priority === 'immediate' && !window.isMinimized()),
+    deliverTo(taken: Partial<BroadcastSinks>) {
+      sinks = { ...sinks, ...taken }
     },
   }
 }

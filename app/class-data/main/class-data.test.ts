@@ -246,11 +246,12 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
     }),
     senders: createSenders({ pageFile: (name) => join('/data/pack/renderer', name), installedPages: PAGES }),
     announcer: { notifyRendererWindows: push, pushToEveryWindow: push },
+    quit: { stopAtQuit() {} },
   } as unknown as Core
   const classData = createClassData(core, {
     connection,
     displaySettings: { getWelcomeQuoteSettingsSync: () => ({ welcomeWallpaperMode: false }) } as ClassDataNeeds['displaySettings'],
-    recordHomeRenderStatus: false,
+    start: { switches: { showLoginWindow: false, showMainWindow: false, packageCheck: false } },
   })
 
   return {

@@ -1,6 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
-import { isCredentialRefusal } from '../../connection/main/envelope'
 import type { AuthData } from '../../connection/shared/auth'
+import { isCredentialRefusal } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'

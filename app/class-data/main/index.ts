@@ -3,9 +3,10 @@ import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
+import type { ClientStart } from '../../desktop/main/process'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
-import type { DisplaySettings } from '../../wallpaper/main/display-settings'
+import type { DisplaySettings } from '../../wallpaper/main'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
@@ -28,12 +29,11 @@ const DAILY_SCOPES = ['broadcasts', 'daily-safety', 'head-teacher-messages', 'ho
 export type ClassDataNeeds = {
   connection: Connection
   displaySettings: DisplaySettings
-  /** The PC is being set up: what the welcome page shows is written down. */
-  recordHomeRenderStatus: boolean
+  start: Pick<ClientStart, 'switches'>
 }
 
 /** The class's own data: kept fresh from the school, and there without it. */
-export function createClassData(core: Core, { connection, displaySettings, recordHomeRenderStatus }: ClassDataNeeds) {
+export function createClassData(core: Core, { connection, displaySettings, start }: ClassDataNeeds) {
   const { clock, channels, senders, announcer } = core
   const events = createEvents<ClassDataEvents>('class-data')
   const file = createClassDataFile({ ...core, path: join(core.userData, 'class-data.json') })
@@ -57,7 +57,8 @@ export function createClassData(core: Core, { connection, displaySettings, recor
   joinClassDataFrames({ clock, connection, store, cache, announcer })
   classDataChannels({ channels, senders, connection, store })
   channels.answer('request-class-data-sync', senders.anyPage, (wanted) => requestClassDataSync(wanted?.modules))
-  if (recordHomeRenderStatus) homeRenderStatus({ ...core, accepts: store.accepts })
+  // While a PC is being set up, what its welcome page shows is written down.
+  if (start.switches.showMainWindow) homeRenderStatus({ ...core, accepts: store.accepts })
 
   let today = chinaDate(clock.now())
   const stopCalendar = every(clock, 30_000, () => {
@@ -69,17 +70,11 @@ export function createClassData(core: Core, { connection, displaySettings, recor
     announcer.pushToEveryWindow('class-day-changed')
   })
 
-  return {
-    ...store,
-    ...cache,
-    on: events.on,
-    requestClassDataSync,
-    /** At quitting; harmless when repeated. */
-    stop() {
-      stopCalendar()
-      file.flush()
-    },
-  }
+  core.quit.stopAtQuit(() => {
+    stopCalendar()
+    file.flush()
+  })
+  return { ...store, ...cache, on: events.on, requestClassDataSync }
 }
 
 export type ClassData = ReturnType<typeof createClassData>

@@ -15,12 +15,14 @@ function openDesktop(context: TestContext, { show = false } = {}) {
   const page = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isLoadingMainFrame: () => loading,
-    send: (name: string, said: { classId?: unknown }) => log.push(`${name} ${said.classId}`),
+    get mainFrame() {
+      return { framesInSubtree: [{ send: (name: string, said: { classId?: unknown }) => log.push(`${name} ${said.classId}`) }] }
+    },
   })
   let window: BrowserWindow | null = null
   const login = createCurrentLogin({
     ...connection,
-    announcer: createAnnouncer({ allWindows: () => [], allContents: () => [], stateWindows: () => [] }),
+    announcer: createAnnouncer({ allWindows: () => [], allContents: () => [] }),
     senders: { page: () => () => false },
     serverConfig: connection.server.serverConfig,
     mainWindow: {
@@ -34,6 +36,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
       shouldShowWelcomeOnStartupSync: () => show,
       balloon: () => log.push('balloon'),
     },
+    takeLoginChoices: () => ({ wallpaper: null, courseDisplay: false }),
     closeLoginWindow: () => log.push('login window closed'),
     startGateway: ({ classId }) => log.push(`gateway ${classId}`),
     stopGateway: () => log.push('gateway stopped'),
@@ -76,7 +79,7 @@ test('a new login moves in while the login window still stands, and a logout cle
   ])
 
   const current = authSession.capture()
-  login.invalidateLoginWork()
+  login.invalidateLoginWork({ fromCourseCard: false })
   assert.deepEqual(log, ['left', 'loggedOut', 'gateway stopped'])
   assert.deepEqual([login.classId(), authSession.isCurrent(current)], [null, false])
 })

@@ -4,6 +4,7 @@ import { createEvents } from '../../desktop/main/events'
 import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
 import type { Senders } from '../../desktop/main/senders'
 import type { AuthData, AuthDataPayload, ServerConfig } from '../shared/auth'
+import type { LoginChoices } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
 
 /** The moments of a login that features join. */
@@ -11,11 +12,11 @@ export type LoginEvents = {
   /** Its windows and unfinished work go: at a logout, and when another login takes its place. */
   left: () => void
   /** Committed on the login page; its main window is still to come. */
-  entered: (auth: AuthData) => void
+  entered: (auth: AuthData, choices: LoginChoices) => void
   /** Taken up again at a start. */
   restored: (auth: AuthData) => void
   /** Nobody is logged in any more. */
-  loggedOut: () => void
+  loggedOut: (logout: { fromCourseCard: boolean }) => void
 }
 
 /** What the login needs of the main window. */
@@ -37,6 +38,7 @@ export function createCurrentLogin({
   readAuthData,
   serverConfig,
   mainWindow,
+  takeLoginChoices,
   closeLoginWindow,
   startGateway,
   stopGateway,
@@ -48,6 +50,7 @@ export function createCurrentLogin({
   readAuthData: () => AuthData | null
   serverConfig: ServerConfig
   mainWindow: LoginMainWindow
+  takeLoginChoices: () => LoginChoices
   closeLoginWindow: () => void
   startGateway: (auth: AuthData) => unknown
   stopGateway: () => void
@@ -88,7 +91,7 @@ export function createCurrentLogin({
       notifyPaperGradingChange('auth')
       events.tell('left')
       classId = auth.classId ?? null
-      events.tell('entered', auth)
+      events.tell('entered', auth, takeLoginChoices())
       answer?.()
       startGateway(auth)
       mainWindow.createMainWindow()
@@ -115,11 +118,11 @@ export function createCurrentLogin({
     },
 
     /** Ends all work of the login. The saved login and the main window are the caller's to remove. */
-    invalidateLoginWork(): void {
+    invalidateLoginWork(logout: { fromCourseCard: boolean }): void {
       events.tell('left')
       authSession.invalidate()
       notifyPaperGradingChange('auth')
-      events.tell('loggedOut')
+      events.tell('loggedOut', logout)
       stopGateway()
       classId = null
     },

@@ -34,8 +34,7 @@ function createDevice(context: TestContext, auth: AuthData, answer: (request: Ht
     ...needs,
     registration,
     classId: () => connection.readAuthData()?.classId,
-    remoteShutdown: () => ({ plan: null }),
-    remoteClassroom: () => ({ supported: false }),
+    reports: () => ({ remoteShutdown: { plan: null } }),
     onAlreadyOnline: (message) => onlineElsewhere.push(message),
   })
   return { ...connection, ...deviceIdentity, ...registration, ...heartbeat, requests, onlineElsewhere }

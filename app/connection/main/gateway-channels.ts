@@ -1,6 +1,6 @@
 import type { Core } from '../../desktop/main/core'
 import { isFields } from '../../desktop/shared/read'
-import { failureText } from './envelope'
+import { failureText } from '../shared/envelope'
 import type { Gateway } from './gateway'
 import type { ManualReconnect } from './manual-reconnect'
 

@@ -1,11 +1,11 @@
 import type { Clock } from '../../desktop/main/clock'
 import { fields, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
+import { bearer, failureText, notRefused, payloadOf } from '../shared/envelope'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
 import type { DeviceRegistration } from './device-registration'
 import { isDesktopClassAlreadyOnlineCode, isDeviceRegistrationRejected } from './device-registration-policy'
-import { bearer, failureText, notRefused, payloadOf } from './envelope'
 import type { Http, HttpReply } from './http'
 import type { SchoolServer } from './server-config'
 import type { SystemInfo } from './system-info'
@@ -24,9 +24,8 @@ export interface HeartbeatNeeds {
   registration: Pick<DeviceRegistration, 'ensureDesktopDeviceRegistration' | 'invalidateRejectedDesktopDeviceRegistration'>
   systemInfo: Pick<SystemInfo, 'getDesktopClientSystemInfo'>
   platform: NodeJS.Platform
-  /** What the remote control reports with each beat. */
-  remoteShutdown: () => unknown
-  remoteClassroom: () => unknown
+  /** What the features report with each beat. */
+  reports: () => object
   /** The class is online on another PC. */
   onAlreadyOnline: (message: string) => void
 }
@@ -111,8 +110,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
       metadata: {
         app: 'desktop-broadcast',
         heartbeatAt: new Date(clock.now()).toISOString(),
-        remoteShutdown: needs.remoteShutdown(),
-        remoteClassroom: needs.remoteClassroom(),
+        ...needs.reports(),
         remoteShutdownChanged: force,
         className: text(auth.className),
         platform: needs.platform,

@@ -5,10 +5,8 @@ import { app, dialog, powerMonitor, powerSaveBlocker, screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
-import type { RuntimeIdentity } from '../../desktop/main/runtime-identity'
 import { normalWindowBounds } from '../../desktop/main/window-bounds'
 import { text } from '../../desktop/shared/read'
-import type { RequestTeacherApprovalBeforeExit } from '../../remote-control/main/exit-flow'
 import { createAuthSession } from './auth-session'
 import type { Connection } from './connection'
 import { type CurrentLogin, createCurrentLogin } from './current-login'
@@ -20,11 +18,11 @@ import { createGateway, type Gateway } from './gateway'
 import { gatewayChannels } from './gateway-channels'
 import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
-import { createHeartbeat, type HeartbeatNeeds } from './heartbeat'
+import { createHeartbeat } from './heartbeat'
 import { createHttp, prepareHttp } from './http'
 import { createLoginFlows } from './login-flows'
-import { createLoginWindow, type LoginChoices, loginChannels } from './login-window'
-import { createLogout, type LogoutNeeds, logoutChannels } from './logout'
+import { createLoginWindow, loginChannels } from './login-window'
+import { createLogout, logoutChannels } from './logout'
 import { createManualReconnect } from './manual-reconnect'
 import { ownClassChannels } from './own-class'
 import { createSavedLogin } from './saved-login'
@@ -36,29 +34,17 @@ import { createSingleRoute } from './service-routes'
 import { createSystemInfo } from './system-info'
 import { createTrustingAgent, systemRoots } from './trusted-roots'
 
-export interface ConnectionNeeds
-  extends Pick<HeartbeatNeeds, 'remoteShutdown' | 'remoteClassroom'>,
-    Pick<LogoutNeeds, 'closeWelcomeWallpaperWindow' | 'setCourseDisplayEnabled' | 'hideFloatingWindow'> {
-  identity: RuntimeIdentity
-  environment: NodeJS.ProcessEnv
-  switches: ClientStart['switches']
-  mainWindow: MainWindowControl
-  /** What the class chose on the login page, once it is logged in. */
-  applyLoginChoices: (choices: LoginChoices) => void
-  requestTeacherApprovalBeforeExit: RequestTeacherApprovalBeforeExit
-}
-
 /** The school's service: the class's login, its PC as a device, and the live connection. */
-export function createConnection(core: Core, needs: ConnectionNeeds) {
+export function createConnection(core: Core, { start, mainWindow }: { start: ClientStart; mainWindow: MainWindowControl }) {
   const { clock, settings, channels, senders, announcer, protectedText, platform, version } = core
-  const { environment, mainWindow } = needs
+  const { environment, identity, switches } = start
   const random = Math.random
 
   const secureAgent = createTrustingAgent(systemRoots(core))
   const http = createHttp({ secureAgent })
   const server = createSchoolServer({
     environment,
-    identity: needs.identity,
+    identity,
     endpoints: SERVICE_ENDPOINTS,
     version,
     platform,
@@ -78,7 +64,16 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   // These know of each other: what a frame or a heartbeat says can end the login, which ends the connection.
   const classId = () => login.classId()
   const onAlreadyOnline = (message: string) => duplicateLogin.handleDesktopClassAlreadyOnline(message)
-  const heartbeat = createHeartbeat({ ...school, ...needs, classId, deviceIdentity, registration, systemInfo, onAlreadyOnline })
+  const reports = new Map<string, () => unknown>()
+  const heartbeat = createHeartbeat({
+    ...school,
+    reports: () => Object.fromEntries([...reports].map(([name, report]) => [name, report()])),
+    classId,
+    deviceIdentity,
+    registration,
+    systemInfo,
+    onAlreadyOnline,
+  })
   const sendDeviceHeartbeat = () => void heartbeat.sendDesktopDeviceHeartbeat()
   const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => gateway.noteInbound() })
   const gateway: Gateway = createGateway({
@@ -99,22 +94,22 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     senders,
     serverConfig: server.serverConfig,
     mainWindow,
+    takeLoginChoices: () => loginWindow.takeLoginChoices(),
     closeLoginWindow: () => loginWindow.closeLoginWindow(),
     startGateway: gateway.startRealtimeGatewayConnection,
     stopGateway: gateway.stopRealtimeGatewayConnection,
   })
 
   const loginWindow = createLoginWindow({
-    ...needs,
     ...core,
     bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea, 'login'),
-    hidden: needs.switches.packageCheck,
+    hidden: switches.packageCheck,
     quit: () => app.quit(),
     hasMainWindow: () => mainWindow.current() !== null,
     onLoaded: prepareHttp,
   })
   const flows = createLoginFlows({ ...school, ...login, isActiveLoginSender: loginWindow.isActiveLoginSender })
-  const logout = createLogout({ ...needs, ...mainWindow, ...loginWindow, ...login, deleteAuthData })
+  const logout = createLogout({ ...mainWindow, ...loginWindow, ...login, deleteAuthData })
   const duplicateLogin = createDuplicateLogin({
     clock,
     authSession,
@@ -140,7 +135,6 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   })
 
   login.on('left', heartbeat.resetDesktopHeartbeat)
-  login.on('entered', () => needs.applyLoginChoices(loginWindow.takeLoginChoices()))
 
   gateway.on('status', manualReconnect.observe)
   gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
@@ -153,7 +147,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
   )
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
-  logoutChannels({ ...core, ...needs, logout })
+  logoutChannels({ ...core, logout })
   gatewayChannels({ ...core, gateway, manualReconnect })
   ownClassChannels({ ...core, login, readAuthData })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
@@ -175,10 +169,17 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     authDataPayload: login.authDataPayload,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
+    reportWithHeartbeat: (name, report) => void reports.set(name, report),
     onLogin: login.on,
     onGateway: gateway.on,
     onFrame: frames.handle,
   }
+  function stop() {
+    gateway.stopRealtimeGatewayConnection()
+    watch.stop()
+    manualReconnect.dispose()
+  }
+  core.quit.stopAtQuit(stop)
   return {
     ...connection,
     login,
@@ -188,11 +189,7 @@ export function createConnection(core: Core, needs: ConnectionNeeds) {
     ...createSchoolRefresh(school),
     /** Once the platform is ready. */
     start: watch.start,
-    /** At quitting; harmless when repeated. */
-    stop() {
-      gateway.stopRealtimeGatewayConnection()
-      watch.stop()
-      manualReconnect.dispose()
-    },
+    /** Harmless when repeated. */
+    stop,
   }
 }

@@ -5,14 +5,8 @@ import type { ProtectedText } from '../../desktop/main/protected-text'
 import { fromWindow } from '../../desktop/main/senders'
 import type { Settings } from '../../desktop/main/settings'
 import { text } from '../../desktop/shared/read'
+import type { LoginChoices } from '../shared/login'
 import type { LoginFlows } from './login-flows'
-
-/** What the login page lets the class choose for after the login. */
-export interface LoginChoices {
-  /** Null when the page did not say. */
-  wallpaper: boolean | null
-  courseDisplay: boolean
-}
 
 export interface LoginWindowNeeds {
   openPage: OpenPage
@@ -21,7 +15,6 @@ export interface LoginWindowNeeds {
   displayName: string
   /** The build's check of the finished package opens the window unseen. */
   hidden: boolean
-  closeWelcomeWallpaperWindow: () => void
   hasMainWindow: () => boolean
   quit: () => void
   /** The page is there, and a login is likely to follow. */
@@ -53,10 +46,7 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
   })
 
   return {
-    createLoginWindow() {
-      needs.closeWelcomeWallpaperWindow()
-      window.open()
-    },
+    createLoginWindow: () => void window.open(),
     closeLoginWindow: window.close,
     /** For a second start of the client; nothing happens when the window is not there. */
     showLoginWindow() {

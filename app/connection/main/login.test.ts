@@ -138,10 +138,7 @@ test('the picture of a code is found wherever the server keeps it', async (conte
 })
 
 test('a logout leaves no saved login, and the login window is there before the main window has gone', async (context) => {
-  for (const [kind, expected] of [
-    ['performLogoutAccount', ['work ends, login saved: true', 'wallpaper', 'course card', 'main window', 'login window']],
-    ['performCourseCardLogout', ['work ends, login saved: true', 'main window', 'widgets', 'login window']],
-  ] as const) {
+  for (const kind of ['performLogoutAccount', 'performCourseCardLogout'] as const) {
     const { userData, savedLogin } = createFakeConnection(context, { auth: { token: '1', classId: 1 } })
     const steps: string[] = []
     createLogout({
@@ -149,11 +146,8 @@ test('a logout leaves no saved login, and the login window is there before the m
       deleteAuthData: savedLogin.deleteAuthData,
       closeMainWindowWithoutFloatingRestore: () => steps.push('main window'),
       createLoginWindow: () => steps.push('login window'),
-      closeWelcomeWallpaperWindow: () => steps.push('wallpaper'),
-      setCourseDisplayEnabled: () => steps.push('course card'),
-      hideFloatingWindow: () => steps.push('widgets'),
     })[kind]()
-    assert.deepEqual(steps, expected)
+    assert.deepEqual(steps, ['work ends, login saved: true', 'main window', 'login window'])
     assert.ok(!existsSync(join(userData, 'auth.json')))
   }
 })

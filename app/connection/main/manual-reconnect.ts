@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
+import { failureText } from '../shared/envelope'
 import type { ManualReconnectState, RealtimeGatewayStatus } from '../shared/gateway'
-import { failureText } from './envelope'
 
 const COOLDOWN_MS = 15_000
 const TIMEOUT_MS = 25_000

@@ -1,8 +1,8 @@
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
+import { bearer, isAccepted, payloadOf } from '../shared/envelope'
 import type { AuthSession } from './auth-session'
-import { bearer, isAccepted, payloadOf } from './envelope'
 import type { Http, HttpReply, HttpRequest } from './http'
 import type { SchoolServer } from './server-config'
 

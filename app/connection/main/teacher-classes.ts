@@ -1,5 +1,5 @@
 import { fields, list } from '../../desktop/shared/read'
-import { bearer, succeeded } from './envelope'
+import { bearer, succeeded } from '../shared/envelope'
 import type { Http, HttpReply } from './http'
 import type { SchoolServer } from './server-config'
 

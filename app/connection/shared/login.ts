@@ -19,3 +19,10 @@ export type LoginTeacher = { teacherName: string; teacherAvatar: string }
 export type QrStatus =
   | { status: 'select_class'; message: string; classes: LoginClass[]; teacherInfo: LoginTeacher }
   | { status: string; message?: string; classes?: undefined }
+
+/** What the login page lets the class choose for after the login. */
+export type LoginChoices = {
+  /** Null when the page did not say. */
+  wallpaper: boolean | null
+  courseDisplay: boolean
+}

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
-import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
@@ -9,30 +8,18 @@ import { observeDashboardWindowState, registerDashboardWindowControls } from './
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
-  { channels, senders, announcer, openPage, rendererPackFile }: Core,
-  {
-    mainWindow,
-    isLocked,
-    hideFloatingIcon,
-  }: {
-    mainWindow: MainWindowControl
-    /** While the app lock is on, the window's buttons do nothing. */
-    isLocked: () => boolean
-    hideFloatingIcon: () => void
-  },
-) {
+  { channels, senders, announcer, openPage, rendererPackFile, supervision }: Core,
+  { mainWindow }: { mainWindow: MainWindowControl },
+): void {
   const { anyPage } = senders
-  registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, isLocked })
+  registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, ...supervision })
   channels.answer('get-dashboard-pages', senders.page('dashboard-shell'), () => {
     const files = [...Object.values(toolsMap), 'coming-tool'].map((page) => [page, rendererPackFile(`${page}.html`)] as const)
     return Object.fromEntries(files.filter(([, file]) => existsSync(file)).map(([page, file]) => [page, pathToFileURL(file).href]))
   })
 
   for (const tool of ['attendance', 'homework', 'violations', 'points'] as const) {
-    channels.hear(`open-${tool}`, anyPage, () => {
-      mainWindow.openToolInDashboard(tool)
-      hideFloatingIcon()
-    })
+    channels.hear(`open-${tool}`, anyPage, () => mainWindow.openToolFromEntry(tool))
   }
   channels.hear('open-quiz', anyPage, () => mainWindow.openToolInDashboard('quiz'))
   channels.hear('open-seat-display', anyPage, () => mainWindow.openToolInDashboard('seats'))
@@ -43,9 +30,5 @@ export function createDashboard(
     openPage({ page: 'coming-tool', query: { tool: '拨打老师' }, options: { width: 640, height: 360, title: '拨打老师' } }),
   )
   channels.hear('open-voice-call', anyPage, () => void call.open())
-
-  return {
-    /** For each new main window. */
-    observeWindow: (window: BrowserWindow) => observeDashboardWindowState(window, announcer),
-  }
+  mainWindow.on('created', (window) => observeDashboardWindowState(window, announcer))
 }

@@ -3,10 +3,14 @@ import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
 import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
+import type { QuickActions } from './quick-actions'
+import type { QuitSequence } from './quit'
 import type { RunCommand } from './run-command'
 import type { RuntimeIdentity } from './runtime-identity'
 import type { Senders } from './senders'
 import type { Settings } from './settings'
+import type { Stage } from './stage'
+import type { Supervision } from './supervision'
 import type { WindowPlacement } from './window-bounds'
 
 /** What every feature of the main process may stand on. */
@@ -36,4 +40,10 @@ export interface Core {
   debug: boolean
   /** True from the first moment of quitting: no new work starts then. */
   isQuiting: () => boolean
+
+  // Where features join instead of being listed.
+  quit: QuitSequence
+  quickActions: QuickActions
+  stage: Stage
+  supervision: Supervision
 }

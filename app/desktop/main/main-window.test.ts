@@ -14,17 +14,17 @@ test('minimising and closing put the window away, but a logout and quitting clos
     assert.deepEqual([window()?.isVisible(), told[0]], [false, 'widgets open'])
   }
 
-  const loggedOut = open({ isLocked: () => true })
+  const loggedOut = open({ supervision: { isLocked: () => true } })
   loggedOut.control.closeMainWindowWithoutFloatingRestore()
   assert.equal(loggedOut.control.current(), null)
 
-  const quitting = open({ isLocked: () => true, isQuiting: () => true })
+  const quitting = open({ supervision: { isLocked: () => true }, isQuiting: () => true })
   quitting.window()?.close()
   assert.deepEqual([quitting.control.current(), quitting.told], [null, []])
 })
 
 test('a locked window comes up again whatever a child tries', () => {
-  const { control, window, told } = open({ isLocked: () => true })
+  const { control, window, told } = open({ supervision: { isLocked: () => true } })
   window()?.minimize()
   window()?.close()
   assert.deepEqual([control.visibility().visible, control.visibility().minimized, told], [true, false, []])
@@ -75,14 +75,13 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
     showMainWindowSwitch: false,
     startMinimized: () => true,
     showWelcomeOnStartup: () => false,
-    isLocked: () => false,
+    supervision: { isLocked: () => false },
     isQuiting: () => false,
-    createFloatingWindow: () => void told.push('widgets open'),
-    hideFloatingWindow: () => void told.push('widgets closed'),
-    onCreated() {},
     balloon: (text) => void told.push(text),
     ...settings,
   })
+  control.on('away', () => told.push('widgets open'))
+  control.on('forward', () => told.push('widgets closed'))
   control.createMainWindow()
   return { control, clock, told, window: control.current }
 }

@@ -1,10 +1,12 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { Pushes } from '../shared/channels'
 import type { Clock } from './clock'
+import { createEvents } from './events'
 import type { OpenPage } from './feature-window'
 import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
+import type { Supervision } from './supervision'
 
 export interface MainWindowNeeds {
   clock: Clock
@@ -17,14 +19,21 @@ export interface MainWindowNeeds {
   showMainWindowSwitch: boolean
   startMinimized: () => boolean
   showWelcomeOnStartup: () => boolean
-  /** While the app lock is on, the window can be neither minimised nor closed. */
-  isLocked: () => boolean
+  supervision: Pick<Supervision, 'isLocked'>
   isQuiting: () => boolean
-  createFloatingWindow: () => void
-  hideFloatingWindow: (options: { preserveLeaveAttendance: boolean }) => void
-  /** Runs for each new main window, before its page has loaded. */
-  onCreated: (window: BrowserWindow) => void
   balloon: (text: string) => void
+}
+
+/** The moments of the main window that features join. */
+export type MainWindowEvents = {
+  /** Its page has not loaded yet. */
+  created: (window: BrowserWindow) => void
+  /** It went away, and the desktop is the class's again. Told twice at some starts. */
+  away: () => void
+  /** Somebody brought it up. */
+  forward: () => void
+  /** A floating entry opened one of its tools. */
+  entryUsed: () => void
 }
 
 /**
@@ -33,6 +42,8 @@ export interface MainWindowNeeds {
  */
 export function createMainWindowControl(needs: MainWindowNeeds) {
   const { clock, settings, announcer } = needs
+  const { isLocked } = needs.supervision
+  const events = createEvents<MainWindowEvents>('main-window')
   let window: BrowserWindow | null = null
   // Brought up at a person's request: the welcome page's automatic hide must leave it up.
   let manualLock = false
@@ -40,7 +51,6 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
 
   const live = () => (window && !window.isDestroyed() ? window : null)
   const notice = (action: 'show' | 'hide') => announcer.pushToWindow(live(), 'dashboard-manual-visibility-override', { action })
-  const floatingOff = () => needs.hideFloatingWindow({ preserveLeaveAttendance: true })
 
   function raise(shown: BrowserWindow) {
     // Shown first, a minimised window would forget that it was maximised.
@@ -55,7 +65,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     if (!shown) return false
     if (lock) manualLock = true
     raise(shown)
-    if (closeFloating) floatingOff()
+    if (closeFloating) events.tell('forward')
     notice('show')
     return true
   }
@@ -66,7 +76,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     manualLock = false
     notice('hide')
     hidden.hide()
-    needs.createFloatingWindow()
+    events.tell('away')
     return true
   }
 
@@ -85,7 +95,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     const created = needs.openPage({ page: 'dashboard-shell', options })
     window = created
     keepAway(created)
-    needs.onCreated(created)
+    events.tell('created', created)
   }
 
   /** Minimising and closing put the window away instead; only a logout and quitting really close it. */
@@ -93,7 +103,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     // Electron's types leave out that this event can be cancelled.
     created.on('minimize', ((event: Electron.Event) => {
       event.preventDefault()
-      if (needs.isLocked()) return raise(created)
+      if (isLocked()) return raise(created)
       hideMainWindowAndRestoreFloating()
       const entryShown = settings.getSync('enableAiFloat') !== false || settings.getSync('enableFloatingIcon') === true
       needs.balloon(entryShown ? '程序已最小化，桌面悬浮入口已显示' : '程序已最小化到托盘')
@@ -105,7 +115,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         return
       }
       event.preventDefault()
-      if (needs.isLocked()) raise(created)
+      if (isLocked()) raise(created)
       else hideMainWindowAndRestoreFloating()
     })
     created.once('closed', () => {
@@ -148,6 +158,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
 
   return {
     current: live,
+    on: events.on,
     balloon: needs.balloon,
     createMainWindow,
     shouldShowWelcomeOnStartupSync,
@@ -168,12 +179,17 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         const shown = live()
         if (!shown) return
         if (!show) return void hideMainWindowAndRestoreFloating()
-        floatingOff()
+        events.tell('forward')
         raise(shown)
       })
     },
     pushToDashboard,
     openToolInDashboard: (tool: string) => openTool(tool),
+    /** The same for an entry that floats on the desktop and makes room for the tool. */
+    openToolFromEntry(tool: string) {
+      openTool(tool)
+      events.tell('entryUsed')
+    },
     triggerSeatRandomCallInDashboard: () =>
       openTool('seats', { closeFloating: true, afterwards: () => announcer.pushToWindow(live(), 'trigger-seat-random-call') }),
     syncMainWindowMinimumToWorkArea(): void {

@@ -8,8 +8,10 @@ type MaybeWindow = BrowserWindow | null | undefined
 /** The ways from the main process to pages, the tools framed in them included. Each skips windows and pages that are gone. */
 export interface Announcer {
   pushToWindow<Name extends keyof Pushes>(window: MaybeWindow, name: Name, ...news: Parameters<Pushes[Name]>): void
-  /** The windows that show the client's general state: main window, leave board, smart attendance, course card. */
+  /** The windows that show the client's general state. */
   notifyRendererWindows: Push
+  /** Makes a window one of these: main window, leave board, smart attendance, course card. */
+  addStateWindow(window: () => MaybeWindow): void
   pushToEveryWindow: Push
   /** Every page that passes the sender test, wherever it is shown. */
   pushToPages<Name extends keyof Pushes>(to: Sender, name: Name, ...news: Parameters<Pushes[Name]>): void
@@ -18,21 +20,20 @@ export interface Announcer {
 export function createAnnouncer({
   allWindows,
   allContents,
-  stateWindows,
 }: {
   allWindows: () => BrowserWindow[]
   allContents: () => WebContents[]
-  /** In the order in which they are told. */
-  stateWindows: () => MaybeWindow[]
 }): Announcer {
+  const stateWindows: (() => MaybeWindow)[] = []
   const pushToWindow: Announcer['pushToWindow'] = (window, name, ...news) => {
     if (window && !window.isDestroyed()) for (const frame of framesOf(window.webContents)) send(frame, name, news)
   }
   return {
     pushToWindow,
     notifyRendererWindows(name, ...news) {
-      for (const window of stateWindows()) pushToWindow(window, name, ...news)
+      for (const window of stateWindows) pushToWindow(window(), name, ...news)
     },
+    addStateWindow: (window) => void stateWindows.push(window),
     pushToEveryWindow(name, ...news) {
       for (const window of allWindows()) pushToWindow(window, name, ...news)
     },

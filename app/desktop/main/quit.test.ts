@@ -4,24 +4,18 @@ import { createQuitSequence } from './quit'
 
 test('the desktop is given back before the services stop, and only once', async () => {
   const told: string[] = []
+  const { restoreAtQuit, stopAtQuit, ...sequence } = createQuitSequence({ quit: () => told.push('quit again') })
   let finish = () => {}
-  const sequence = createQuitSequence({
-    quit: () => told.push('quit again'),
-    restores: [
-      () => undefined,
-      () => {
-        throw new Error('broken')
-      },
-      () => new Promise<void>((resolve) => (finish = resolve)),
-      () => Promise.reject(new Error('no desktop')),
-    ],
-    cleanUps: [
-      () => {
-        told.push('first')
-        throw new Error('broken')
-      },
-      () => told.push('second'),
-    ],
+  restoreAtQuit(() => undefined)
+  restoreAtQuit(() => {
+    throw new Error('broken')
+  })
+  restoreAtQuit(() => new Promise<void>((resolve) => (finish = resolve)))
+  restoreAtQuit(() => Promise.reject(new Error('no desktop')))
+  stopAtQuit(() => told.push('what stood first'))
+  stopAtQuit(() => {
+    told.push('what stands on it')
+    throw new Error('broken')
   })
   const notice = () => sequence.onNotice({ preventDefault: () => told.push('held back') })
 
@@ -33,12 +27,14 @@ test('the desktop is given back before the services stop, and only once', async 
   finish()
   await new Promise((resolve) => setImmediate(resolve))
   notice()
-  assert.deepEqual(told.slice(2), ['quit again', 'first', 'second'])
+  assert.deepEqual(told.slice(2), ['quit again', 'what stands on it', 'what stood first'])
 })
 
 test('with nothing to give back, quitting goes straight on', () => {
   const told: string[] = []
-  const sequence = createQuitSequence({ quit: () => {}, restores: [() => undefined], cleanUps: [() => told.push('stopped')] })
+  const sequence = createQuitSequence({ quit: () => {} })
+  sequence.restoreAtQuit(() => undefined)
+  sequence.stopAtQuit(() => told.push('stopped'))
   sequence.onNotice({ preventDefault: () => told.push('held back') })
   assert.deepEqual(told, ['stopped'])
 })

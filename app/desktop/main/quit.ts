@@ -1,19 +1,18 @@
 /** Something that must be given back before the process may end, such as the desktop's own background. */
 export type Restore = () => Promise<unknown> | undefined
 
-export interface QuitNeeds {
+/**
+ * Orders the end: first the desktop is given back, then the live services stop, the one that came up last before those
+ * it stands on. `isQuiting` is set from the first moment and never cleared.
+ */
+export function createQuitSequence({
+  quit,
+}: {
   /** Asks the platform to quit again, once the desktop is restored. */
   quit: () => void
-  restores: Restore[]
-  /** In the order in which services stop. They may run twice. */
-  cleanUps: (() => void)[]
-}
-
-/**
- * Orders the end: first the desktop is given back, then the live services stop.
- * `isQuiting` is set from the first moment and never cleared.
- */
-export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
+}) {
+  const restores: Restore[] = []
+  const cleanUps: (() => void)[] = []
   let quiting = false
   let restoring: 'not yet' | 'under way' | 'done' = 'not yet'
 
@@ -43,6 +42,9 @@ export function createQuitSequence({ quit, restores, cleanUps }: QuitNeeds) {
       quiting = true
       quit()
     },
+    restoreAtQuit: (restore: Restore) => void restores.push(restore),
+    /** It may run twice. */
+    stopAtQuit: (cleanUp: () => void) => void cleanUps.unshift(cleanUp),
     onNotice(notice: { preventDefault(): void }) {
       if (waitForDesktopRestoreBeforeQuit(notice)) return
       for (const cleanUp of cleanUps) attempt(cleanUp)

@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Menu, Tray } from 'electron'
+import type { QuickActions } from './quick-actions'
 
 export interface TrayNeeds {
   appFolder: string
   displayName: string
+  quickActions: QuickActions
   showMainWindow: () => void
   /** The menu's entry leaves the welcome page free to put the window away again; a click on the icon does not. */
   showMainWindowUnlocked: () => void
-  randomCall: () => void
-  showAiIcon: () => void
   quit: () => void
 }
 
@@ -18,10 +18,13 @@ export function createTray(needs: TrayNeeds) {
   let tray: Tray | null = null
 
   function menu() {
+    const offered = needs.quickActions
+      .all()
+      .filter(({ trayPlace }) => trayPlace !== undefined)
+      .sort((one, other) => Number(one.trayPlace) - Number(other.trayPlace))
     return Menu.buildFromTemplate([
       { label: '显示主窗口', click: needs.showMainWindowUnlocked },
-      { label: '随机点名', click: needs.randomCall },
-      { label: '显示 AI 助手入口', click: needs.showAiIcon },
+      ...offered.map(({ id, label }) => ({ label, click: () => void needs.quickActions.run(id) })),
       { type: 'separator' as const },
       { label: '退出程序', click: needs.quit },
     ])

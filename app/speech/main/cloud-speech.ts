@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import { failureText, isCredentialRefusal, payloadOf, succeeded } from '../../connection/main/envelope'
+import { failureText, isCredentialRefusal, payloadOf, succeeded } from '../../connection/shared/envelope'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import type { TtsVoiceKey } from '../shared/voices'

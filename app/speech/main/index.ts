@@ -78,12 +78,10 @@ export function createSpeech(
     return []
   })
 
-  return {
-    /** At quitting: programs that speak would outlive the client. */
-    stop() {
-      if (chain.isUnderWay()) void chain.stop()
-    },
-  }
+  // Programs that speak would outlive the client.
+  core.quit.stopAtQuit(() => {
+    if (chain.isUnderWay()) void chain.stop()
+  })
 }
 
 const finite = (value: unknown, otherwise: number) => {

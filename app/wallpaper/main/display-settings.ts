@@ -1,4 +1,4 @@
-import type { Settings } from '../../desktop/main/settings'
+import type { Core } from '../../desktop/main/core'
 import { fields } from '../../desktop/shared/read'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
 
@@ -10,8 +10,8 @@ const MIRRORS = {
   enableCourseDisplay: 'enableCourseDisplay',
 } as const
 
-/** The display settings record. `changed` hears of each that is stored. */
-export function createDisplaySettings({ settings, changed }: { settings: Settings; changed: (now: WelcomeQuoteSettings) => void }) {
+/** The display settings record. Every page hears of each that is stored. */
+export function createDisplaySettings({ settings, announcer }: Pick<Core, 'settings' | 'announcer'>) {
   function read(): WelcomeQuoteSettings {
     const stored = { ...fields(settings.getSync('welcomeQuoteSettings')), enableCourseDisplay: false }
     const mirrored = Object.entries(MIRRORS).map(([field, key]) => [field, settings.getSync(key)] as const)
@@ -38,7 +38,7 @@ export function createDisplaySettings({ settings, changed }: { settings: Setting
       const startup = settings.getSync('desktopStartup')
       if (startup !== undefined && fields(startup).startMinimized !== next.mainWindowManualExpandOnly)
         settings.setSync('desktopStartup.startMinimized', next.mainWindowManualExpandOnly)
-      changed(next)
+      announcer.pushToEveryWindow('welcome-quote-settings-updated', next)
       return next
     },
   }

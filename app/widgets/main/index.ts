@@ -2,7 +2,7 @@ import type { Core } from '../../desktop/main/core'
 import { createDisplayMode } from './display-mode'
 
 /** The floating widgets that take the main window's place on the desktop. */
-export function createWidgets({ settings, channels, senders }: Core) {
+export function createWidgets({ settings, channels, senders, quickActions }: Core): void {
   const leaveBoard = createDisplayMode({ settings, modeKey: 'leaveAttendanceDisplayMode', switchKey: 'enableLeaveAttendance' })
   const aiIcon = createDisplayMode({ settings, modeKey: 'aiFloatDisplayMode', switchKey: 'enableAiFloat' })
 
@@ -13,16 +13,16 @@ export function createWidgets({ settings, channels, senders }: Core) {
   channels.hear('save-ai-float-setting', senders.anyPage, (choice) => aiIcon.save(choice))
   channels.hear('save-exam-countdown-setting', senders.anyPage, (enabled) => settings.setSync('enableExamCountdown', enabled === true))
 
-  return {
-    /** The tray's way back to the AI assistant: shown all day unless a mode was chosen. */
-    showAiIcon() {
+  quickActions.offer({
+    id: 'aiIcon',
+    label: '显示 AI 助手入口',
+    icon: 'sparkle',
+    trayPlace: 2,
+    /** Shown all day unless a mode was chosen. */
+    run() {
       aiIcon.save(true)
       settings.setSync('enableFloatingIcon', false)
+      return undefined
     },
-    /** Called twice at some starts; opening what is open changes nothing. */
-    createFloatingWindow() {},
-    hideFloatingIcon() {},
-    hideFloatingWindow(_options: { preserveLeaveAttendance: boolean }) {},
-  }
+  })
 }
-export type Widgets = ReturnType<typeof createWidgets>

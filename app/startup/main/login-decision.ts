@@ -1,7 +1,7 @@
 import type { AuthSession } from '../../connection/main/auth-session'
 import type { AuthData } from '../../connection/shared/auth'
-import { text } from '../shared/read'
-import type { StartupPolicy } from './startup-policy'
+import type { StartupPolicy } from '../../desktop/main/startup-policy'
+import { text } from '../../desktop/shared/read'
 
 export interface LoginDecisionNeeds {
   policy: StartupPolicy

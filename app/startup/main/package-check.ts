@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SchoolServer } from '../../connection/main/server-config'
-import { type Fields, fields } from '../shared/read'
-import type { Core } from './core'
-import { writeJson } from './files'
+import type { Core } from '../../desktop/main/core'
+import { writeJson } from '../../desktop/main/files'
+import { type Fields, fields } from '../../desktop/shared/read'
 
 export interface PackageCheckNeeds extends Pick<Core, 'version' | 'displayName' | 'userData' | 'appFolder' | 'rendererPackFile'> {
   /** The manifest as it was shipped: its flags count only when they are exactly true. */

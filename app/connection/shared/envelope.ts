@@ -1,5 +1,7 @@
 import { fields, firstText } from '../../desktop/shared/read'
-import type { HttpReply } from './http'
+
+/** An answer of the school, as far as it matters here. */
+type HttpReply = { status: number; body: unknown }
 
 // The school server answers {success, data, message, code}. Which of these rules a request follows is part of its contract.
 

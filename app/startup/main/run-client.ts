@@ -1,23 +1,21 @@
 import { app, BrowserWindow } from 'electron'
 import type { createConnection } from '../../connection/main'
-import type { Core } from './core'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
+import type { StartupPolicy } from '../../desktop/main/startup-policy'
 import { decideLogin, savedCredential } from './login-decision'
-import type { MainWindowControl } from './main-window'
 import { runPackageCheck } from './package-check'
-import type { ClientStart } from './process'
-import type { QuitSequence } from './quit'
-import type { StartupPolicy } from './startup-policy'
 
 /** Once all features stand: what the client does when the platform is ready, when it is started again, and at its end. */
 export function runClient(
   core: Core,
   { manifest, switches, environment }: ClientStart,
   {
-    quit,
     mainWindow,
     startupPolicy,
     connection,
-  }: { quit: QuitSequence; mainWindow: MainWindowControl; startupPolicy: StartupPolicy; connection: ReturnType<typeof createConnection> },
+  }: { mainWindow: MainWindowControl; startupPolicy: StartupPolicy; connection: ReturnType<typeof createConnection> },
 ): void {
   app.on('second-instance', (_event, commandLine) => {
     // A fallback start at logon must not disturb a running classroom.
@@ -29,7 +27,7 @@ export function runClient(
     connection.stop()
     if (core.platform !== 'darwin') app.quit()
   })
-  app.on('before-quit', quit.onNotice)
+  app.on('before-quit', core.quit.onNotice)
 
   async function whenReady() {
     connection.start()

@@ -1,0 +1,40 @@
+import type { Outcome } from '../shared/outcome'
+
+/** Something that one touch sets going, from wherever the class is: the handle at the edge, the tray, a widget. */
+export interface QuickAction<State = unknown> {
+  id: string
+  label: string
+  /** One of the pages' icons. */
+  icon: string
+  /** Only a failure has to be told. */
+  run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>
+  /** For an action that is on or off, or not to be had now. */
+  state?: () => State
+  /** Its place among the entries of the tray's menu; left out there without one. */
+  trayPlace?: number
+}
+
+/** Features offer their actions here; whoever lists them knows none of them. */
+export function createQuickActions() {
+  const actions = new Map<string, QuickAction>()
+  return {
+    offer(action: QuickAction): void {
+      if (actions.has(action.id)) throw new Error(`Two features offer ${action.id}`)
+      actions.set(action.id, action)
+    },
+    all: () => [...actions.values()],
+    /** Fails in words for people, whatever went wrong. */
+    async run(id: string, said?: unknown): Promise<Outcome> {
+      try {
+        const action = actions.get(id)
+        if (!action) return { success: false, message: '快捷功能不可用' }
+        return (await action.run(said)) ?? { success: true }
+      } catch (error) {
+        console.error(`[quick-actions] ${id}:`, error)
+        return { success: false, message: '暂时无法打开' }
+      }
+    },
+  }
+}
+
+export type QuickActions = ReturnType<typeof createQuickActions>
