@@ -4,6 +4,7 @@ export interface Failure {
   status?: number
   /** Replaces the usual envelope. */
   body?: unknown
+  headers?: Record<string, string>
   /** How many requests fail; without it all do until `recover()`. */
   times?: number
 }
@@ -45,8 +46,8 @@ export function createFaults() {
       const fault = failures.find(({ route, left }) => left > 0 && concerns(route, path))
       if (!fault) return undefined
       fault.left--
-      const { status = 500, body } = fault.failure
-      return body === undefined ? refuse(status, '服务器开小差了，请稍后再试') : { status, body }
+      const { status = 500, body, headers } = fault.failure
+      return { ...refuse(status, '服务器开小差了，请稍后再试'), ...(body !== undefined && { body }), headers }
     },
   }
 }

@@ -45,7 +45,7 @@ export interface Ground extends Features, Pick<ReturnType<typeof createReceived>
 
   /** What to do with frames from a classroom's PC, by their type. A returned frame is the answer. */
   hear(frames: Record<string, (frame: Frame, device: OnlineDevice) => Frame | undefined>): void
-  /** Sends a frame to the PCs of a class; says to how many. */
+  /** Sends a frame to the PCs of a class, which it names by itself; says to how many. */
   push(frame: Frame, classId?: ClassId): number
   /** Tells the class which of its data have changed, for it to ask again. */
   announce(scopes: string[], classId?: ClassId, beside?: object): void
@@ -53,6 +53,9 @@ export interface Ground extends Features, Pick<ReturnType<typeof createReceived>
   snapshots(modules: Record<string, (classId: number) => Snapshot>): void
   /** Sends such data at once, since they changed. */
   pushSnapshot(module: string, classId?: ClassId): void
+
+  /** Variables by which the client beside this school finds what the feature plays for it. Read once the school is open. */
+  environment(variables: () => Record<string, string>): void
 
   online(): OnlineDevice[]
   /** Whether the class is at another PC. */

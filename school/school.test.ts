@@ -26,7 +26,15 @@ function connect(school: School, deviceUid: string) {
   const say = (frame: object) => socket.send(JSON.stringify(frame))
   socket.on('message', (data) => frames.push(JSON.parse(String(data))))
   socket.on('open', () => say({ type: 'identity', role: 'device', classId: '302', deviceUid, token: school.deviceToken(deviceUid) }))
-  return { frames, closed, say }
+  /** The next frame of that type. */
+  const hear = (type: string) =>
+    new Promise<Record<string, unknown>>((resolve) => {
+      socket.on('message', (data) => {
+        const frame = JSON.parse(String(data))
+        if (frame.type === type) resolve(frame)
+      })
+    })
+  return { frames, closed, say, hear }
 }
 
 test('pages of the client may ask, and a class gets in with its pass phrase alone', async (context) => {
@@ -131,4 +139,59 @@ test('what the teacher changes at the desk reaches the classroom', async (contex
   )
   const page = await fetch(`${school.deskUrl}/page.js`)
   assert.match(await page.text(), /发送到/)
+})
+
+test('each feature answers its class alone, and the class hears of every change', async (context) => {
+  // A Saturday morning, which has no lessons of its own.
+  const school = await startSchool({ now: () => Date.parse('2026-03-07T09:45:00+08:00') })
+  context.after(() => school.stop())
+  const { hear } = connect(school, 'pc-1')
+  await Promise.all([school.connected(), hear('class.data.snapshot')])
+  const read = async (path: string) => {
+    const reply = await fetch(`${school.origin}/api/v2/${path}`, { headers: { Authorization: `Bearer ${school.passPhrase}` } })
+    return (await reply.json()).data
+  }
+
+  const created = hear('class.todo.updated')
+  const id = school.todos.add({ title: '带跳绳', feedbackRequired: true })
+  assert.deepEqual((await created).item, (await read('class-todos/class/302')).items[0])
+  const acknowledge = (classId: number) =>
+    post(school, `class-todos/${id}/feedback`, { classId, feedbackText: '已收到' }, school.passPhrase)
+  assert.equal((await acknowledge(303)).status, 401)
+  assert.equal((await acknowledge(302)).data.item.feedbackStatus, 'confirmed')
+  assert.equal(school.todos.answers.length, 1)
+  const removed = hear('class.todo.updated')
+  school.todos.remove(id)
+  assert.equal((await removed).action, 'deleted')
+
+  const marked = hear('class.data.snapshot')
+  school.attendance.mark('丁诺', 'absent')
+  const { absences, leaves } = (await marked).data as { absences: { student_name: string }[]; leaves: object[] }
+  assert.deepEqual([absences.map(({ student_name }) => student_name), leaves.length], [['丁诺'], 1])
+
+  school.timetable.beginLesson()
+  const [, , second, , third, fourth] = await read('schedules/school-schedules')
+  assert.deepEqual([second.end_time, third.start_time, third.end_time, fourth.start_time], ['09:45:00', '09:45:00', '10:25:00', '10:35:00'])
+  assert.equal((await read('schedules/course-schedules')).at(-1).day_of_week, 6)
+  school.timetable.endLesson()
+  assert.throws(() => school.timetable.endLesson(), /没有上课/)
+})
+
+test('a PC learns its place and the weather there, also when a service is down', async (context) => {
+  const school = await openSchool(context)
+  const { DESKTOP_BROADCAST_IP_LOCATION_URL: place = '', DESKTOP_BROADCAST_GEOCODING_URL: geocoding } = school.environment
+  const { DESKTOP_BROADCAST_WEATHER_URL: sky } = school.environment
+  const where = JSON.parse(new TextDecoder('gbk').decode(await (await fetch(place)).arrayBuffer()))
+  assert.deepEqual([where.pro, where.city], ['广东省', '深圳市'])
+  const search = async (name: string) => (await (await fetch(`${geocoding}/v1/search?name=${name}`)).json()).results?.[0]
+  assert.equal(await search('深圳市'), undefined)
+
+  const { latitude, longitude } = await search('深圳')
+  school.weather.change({ temperature_2m: -3 })
+  const forecast = `${sky}/v1/forecast?latitude=${latitude}&longitude=${longitude}&current=temperature_2m`
+  assert.deepEqual((await (await fetch(forecast)).json()).current, { temperature_2m: -3 })
+
+  school.fail('/outside/ip', { status: 429, headers: { 'Retry-After': '60' } })
+  const refused = await fetch(place)
+  assert.deepEqual([refused.status, refused.headers.get('retry-after')], [429, '60'])
 })

@@ -28,6 +28,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   const routes = createRoutes({ classes, mayUse })
   const heard: Parameters<Ground['hear']>[0] = {}
   const snapshots: Parameters<Ground['snapshots']>[0] = {}
+  const environment: (() => Record<string, string>)[] = []
   const web = createWebServer(answer, now)
   const origin = () => `http://127.0.0.1:${port}`
 
@@ -59,7 +60,7 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
 
   const push = (frame: Frame, classId: ClassId = ownClass.id) => {
     changed()
-    return gateway.send(classId, frame)
+    return gateway.send(classId, { classId: String(classId), ...frame })
   }
 
   function snapshot(module: string, classId: ClassId, beside: object): Frame {
@@ -67,7 +68,6 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     return {
       type: 'class.data.snapshot',
       module,
-      classId: String(classId),
       available: true,
       version: next(),
       updatedAt: new Date(updatedAt).toISOString(),
@@ -92,10 +92,11 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     hear: (frames) => void Object.assign(heard, frames),
     push,
     announce(scopes, classId = ownClass.id, beside) {
-      push({ type: 'class.data.updated', classId: String(classId), scopes, updatedAt: new Date(now()).toISOString(), ...beside }, classId)
+      push({ type: 'class.data.updated', scopes, updatedAt: new Date(now()).toISOString(), ...beside }, classId)
     },
     snapshots: (modules) => void Object.assign(snapshots, modules),
     pushSnapshot: (module, classId = ownClass.id) => void push(snapshot(module, classId, { reason: 'changed' }), classId),
+    environment: (variables) => void environment.push(variables),
     received,
     keep,
     waitFor,
@@ -140,6 +141,11 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   const school = {
     origin: origin(),
     gatewayUrl: `ws://127.0.0.1:${port}/ws`,
+    /** By which the client finds this school and all that it plays. */
+    environment: Object.assign(
+      { DESKTOP_BROADCAST_SERVER_URL: origin(), DESKTOP_BROADCAST_GATEWAY_URL: `ws://127.0.0.1:${port}/ws` },
+      ...environment.map((variables) => variables()),
+    ) as Record<string, string>,
     deskUrl: `${origin()}/desk`,
     /** The class most tests use: 三年级二班. */
     classId: ownClass.id,

@@ -29,8 +29,7 @@ export async function run(args: string[]) {
     environment: {
       // The sample school's login stays out of the way of a real one.
       XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
-      DESKTOP_BROADCAST_SERVER_URL: school.origin,
-      DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+      ...school.environment,
       ...programs?.environment,
     },
     hear: (text) => process.stdout.write(text),

@@ -66,8 +66,7 @@ export async function prepareRoom(
         HOME: home,
         // The pages' storage belongs to the port, so a restarted client takes the same one.
         SCREEN_PORT: port,
-        DESKTOP_BROADCAST_SERVER_URL: school.origin,
-        DESKTOP_BROADCAST_GATEWAY_URL: school.gatewayUrl,
+        ...school.environment,
         ...programs.environment,
         ...environment,
       },

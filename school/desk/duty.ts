@@ -6,7 +6,7 @@ addTab({
   group: '班级',
   title: '值日',
   view({ id, duty, seats }) {
-    const areas = [...new Set(duty.map(({ area }) => area))]
+    const areas = [...new Set(duty.map(({ area }) => area))].map((name) => ({ name }))
     const names = seats.map(({ name }) => name)
     return html`
       <p class="faint">点一个名字换人值日，教室里的值日表马上更新。</p>

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../app/desktop/shared/china-time'
 import type { Features } from '../ground'
@@ -77,7 +77,7 @@ export const picker = (label: string, value: string, options: string[], pick: (c
 `
 
 /** A table of the school week. */
-export function week(rows: string[], cell: (day: number, row: string) => unknown) {
+export function week(rows: { name: string; note?: string }[], cell: (day: number, row: string) => unknown) {
   const today = chinaWeekday(Date.now())
   const days = WEEKDAYS.slice(0, 5).map((label, index) => ({ label, day: index + 1, tone: index + 1 === today ? 'today' : '' }))
   return html`
@@ -86,11 +86,38 @@ export function week(rows: string[], cell: (day: number, row: string) => unknown
         <tr><th></th>${days.map(({ label, tone }) => html`<th class=${tone}>${label}</th>`)}</tr>
       </thead>
       <tbody>
-        ${rows.map((row) => html`<tr><th>${row}</th>${days.map(({ day, tone }) => html`<td class=${tone}>${cell(day, row)}</td>`)}</tr>`)}
+        ${rows.map(
+          ({ name, note }) => html`
+            <tr>
+              <th>${name}${note ? html`<small>${note}</small>` : nothing}</th>
+              ${days.map(({ day, tone }) => html`<td class=${tone}>${cell(day, name)}</td>`)}
+            </tr>
+          `,
+        )}
       </tbody>
     </table>
   `
 }
+
+/** The class as it sits; what is said of a pupil stands under the name. */
+export const seatPlan = (
+  { seats }: DeskClass,
+  describe: (name: string, number: string) => { note: string; tone?: string; pressed?: boolean },
+  press: (name: string) => void,
+): TemplateResult => html`
+  <div class="podium">讲台</div>
+  <div class="seats">
+    ${seats.map(({ name, number, row, col }) => {
+      const { note, tone = '', pressed = false } = describe(name, number)
+      const place = `grid-area: ${row} / ${col + (col > 2 ? 1 : 0) + (col > 6 ? 1 : 0)}`
+      return html`
+        <button class=${tone} style=${place} aria-pressed=${pressed} @click=${change(() => press(name))}>
+          <b>${name}</b><small>${note}</small>
+        </button>
+      `
+    })}
+  </div>
+`
 
 /** With seconds: people watch how fast it goes. */
 export const clock = (at: number) => chinaDateTime(at).slice(11)

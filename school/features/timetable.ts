@@ -1,3 +1,5 @@
+import { chinaMinutes, chinaWeekday, minutes } from '../../app/desktop/shared/china-time'
+import { between } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
 import { ok } from '../http'
 
@@ -32,10 +34,18 @@ const SUBJECTS = [
   ['语文', '语文', '数学', '音乐', '综合实践', '心理健康/安全教育'],
 ]
 
+const LAST_MINUTE = 24 * 60 - 1
+
+/** `HH:mm` of a minute of the day. */
+const clock = (minute: number) => [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':')
+
 /** What is taught when. */
-export function timetable({ byClass, routes, announce }: Ground) {
+export function timetable({ now, byClass, routes, announce }: Ground) {
   const coursesOf = byClass(() =>
     SUBJECTS.flatMap((subjects, day) => subjects.map((subject, lesson) => ({ day: day + 1, period: LESSONS[lesson] ?? '', subject }))),
+  )
+  const bellsOf = byClass(() =>
+    BELLS.map(([name, start, end]) => ({ name: name as string, start: minutes(start) ?? 0, end: minutes(end) ?? 0 })),
   )
 
   routes({
@@ -51,27 +61,61 @@ export function timetable({ byClass, routes, announce }: Ground) {
           })),
         ),
       ),
-    'GET /api/v2/schedules/school-schedules': () =>
+    'GET /api/v2/schedules/school-schedules': ({ classId }) =>
       ok(
-        BELLS.map(([name, start, end], index) => ({
+        bellsOf(classId).map(({ name, start, end }, index) => ({
           id: index + 1,
           period_name: name,
-          start_time: `${start}:00`,
-          end_time: `${end}:00`,
+          start_time: `${clock(start)}:00`,
+          end_time: `${clock(end)}:00`,
           period_type: LESSONS.includes(name) ? 'class' : 'break',
           sort_order: index + 1,
         })),
       ),
   })
 
+  const lessonsOf = (classId?: ClassId) => bellsOf(classId).filter(({ name }) => LESSONS.includes(name))
+  const lessonAt = (minute: number, classId?: ClassId) => lessonsOf(classId).find(({ start, end }) => start <= minute && minute < end)
+  const courseAt = (day: number, period: string, classId?: ClassId) =>
+    coursesOf(classId).find((course) => course.day === day && course.period === period)
+
+  /** Moves all bells from one moment of the day on, and cuts short what would last into them. */
+  function moveBells(from: number, to: number, classId?: ClassId) {
+    const moved = (minute: number) => (minute >= from ? between(minute + to - from, 0, LAST_MINUTE) : Math.min(minute, to))
+    for (const bell of bellsOf(classId)) Object.assign(bell, { start: moved(bell.start), end: moved(bell.end) })
+    announce(['schedules'], classId)
+  }
+
   return {
-    onDesk: (classId: number) => ({ lessons: LESSONS, courses: coursesOf(classId) }),
+    onDesk(classId: number) {
+      const running = lessonAt(chinaMinutes(now()), classId)
+      return {
+        lessons: lessonsOf(classId).map(({ name, start, end }) => ({ name, time: `${clock(start)}–${clock(end)}` })),
+        courses: coursesOf(classId),
+        running: running && { name: running.name, subject: courseAt(chinaWeekday(now()), running.name, classId)?.subject ?? '' },
+      }
+    },
     change(day: number, period: string, subject: string, classId?: ClassId) {
-      const courses = coursesOf(classId)
-      const course = courses.find((other) => other.day === day && other.period === period)
+      const course = courseAt(day, period, classId)
       if (course) course.subject = subject
-      else courses.push({ day, period, subject })
+      else coursesOf(classId).push({ day, period, subject })
       announce(['courses'], classId)
+    },
+    /** Lets the next lesson begin now, or in some minutes, and the rest of the day follow it. */
+    beginLesson(inMinutes = 0, classId?: ClassId) {
+      const at = chinaMinutes(now()) + inMinutes
+      const lesson = lessonsOf(classId).find(({ start }) => start > at) ?? lessonsOf(classId).at(-1)
+      if (!lesson) return
+      const today = chinaWeekday(now())
+      // On a Saturday too there is a lesson to look at.
+      if (!courseAt(today, lesson.name, classId)) coursesOf(classId).push({ day: today, period: lesson.name, subject: '语文' })
+      moveBells(lesson.start, at, classId)
+    },
+    /** Lets the lesson that runs end now, or in some minutes, and the rest of the day follow it. */
+    endLesson(inMinutes = 0, classId?: ClassId) {
+      const lesson = lessonAt(chinaMinutes(now()), classId)
+      if (!lesson) throw new Error('现在没有上课')
+      moveBells(lesson.end, chinaMinutes(now()) + inMinutes, classId)
     },
   }
 }

@@ -1,5 +1,7 @@
+import { fields, firstText, text } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
-import { ok } from '../http'
+import { ok, refuse } from '../http'
+import { HEAD_TEACHER } from '../sample'
 
 declare module '../ground' {
   interface Features {
@@ -7,11 +9,16 @@ declare module '../ground' {
   }
 }
 
+/** What a teacher writes. Anything beyond these fields travels too. */
 export interface Todo {
-  id: number
   title: string
-  content: string
-  status: string
+  content?: string
+  status?: 'active' | 'completed' | 'inactive' | 'deleted'
+  /** ISO 8601; without it the class sees it until somebody takes it away. */
+  displayUntil?: string
+  feedbackRequired?: boolean
+  enableTTS?: boolean
+  [detail: string]: unknown
 }
 
 const TODOS = [
@@ -20,17 +27,66 @@ const TODOS = [
 ] as const
 
 /** What the class has to do. */
-export function todos({ byClass, routes, push }: Ground) {
-  const todosOf = byClass(() => TODOS.map(([title, content], index): Todo => ({ id: index + 1, title, content, status: 'active' })))
+export function todos({ now, byClass, routes, push, keep }: Ground) {
+  let latest = 0
+  const create = (todo: Todo) => {
+    const at = new Date(now()).toISOString()
+    return {
+      status: 'active',
+      content: '',
+      creatorName: HEAD_TEACHER.name,
+      createdAt: at,
+      ...todo,
+      id: ++latest,
+      updatedAt: at,
+      feedbackStatus: '',
+    }
+  }
+  const todosOf = byClass(() => TODOS.map(([title, content]) => create({ title, content })))
+  const answers: { at: number; id: number; classId: number; feedbackText: string; deviceId: string }[] = []
 
-  routes({ 'GET /api/v2/class-todos/class/:classId': ({ classId }) => ok({ items: todosOf(classId) }) })
+  function find(id: number, classId?: ClassId) {
+    const todo = todosOf(classId).find((other) => other.id === id)
+    if (!todo) throw new Error('没有这项待办')
+    return todo
+  }
+
+  const tell = (item: object, action: string, classId?: ClassId) => push({ type: 'class.todo.updated', action, item }, classId)
+
+  function change(id: number, changes: Partial<Todo>, classId?: ClassId) {
+    const todo = Object.assign(find(id, classId), changes, { updatedAt: new Date(now()).toISOString() })
+    tell(todo, 'updated', classId)
+  }
+
+  routes({
+    'GET /api/v2/class-todos/class/:classId': ({ classId }) => ok({ items: todosOf(classId) }),
+    'POST /api/v2/class-todos/:id/feedback': ({ classId, part, body }) => {
+      const item = todosOf(classId).find(({ id }) => String(id) === part.id)
+      if (!item) return refuse(404, '待办已删除')
+      keep(answers, { id: item.id, classId, feedbackText: firstText(body, 'feedbackText'), deviceId: text(fields(body).deviceId) })
+      Object.assign(item, { feedbackStatus: 'confirmed', feedbackAt: new Date(now()).toISOString() })
+      return ok({ item })
+    },
+  })
 
   return {
-    change(todo: Partial<Todo> & { title: string }, classId?: ClassId) {
+    onDesk: todosOf as (classId: number) => ReturnType<typeof create>[],
+    /** What the class acknowledged. */
+    answers,
+    /** Returns its id. */
+    add(todo: Todo, classId?: ClassId) {
+      const item = create(todo)
+      todosOf(classId).unshift(item)
+      tell(item, 'created', classId)
+      return item.id
+    },
+    change,
+    finish: (id: number, classId?: ClassId) => change(id, { status: 'completed' }, classId),
+    remove(id: number, classId?: ClassId) {
+      const item = { ...find(id, classId), status: 'deleted' }
       const all = todosOf(classId)
-      const item = { id: all.length + 1, content: '', status: 'active', ...todo }
-      all.splice(0, all.length, item, ...all.filter(({ id }) => id !== item.id))
-      push({ type: 'class.todo.updated', classId: String(classId), action: 'updated', item }, classId)
+      all.splice(all.indexOf(find(id, classId)), 1)
+      tell(item, 'deleted', classId)
     },
   }
 }
