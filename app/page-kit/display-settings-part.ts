@@ -1,4 +1,4 @@
-import type { WelcomeQuoteSettings } from '../wallpaper/shared/display-settings'
+import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../wallpaper/shared/display-settings'
 import { ask, listen } from './channels'
 
 /** Some fields of the display settings, as a panel of the settings centre reads, follows and saves them. */
@@ -6,6 +6,7 @@ export function displaySettingsPart<Key extends keyof WelcomeQuoteSettings>(...k
   type Part = Pick<WelcomeQuoteSettings, Key>
   const part = (settings: WelcomeQuoteSettings) => Object.fromEntries(keys.map((key) => [key, settings[key]])) as Part
   return {
+    defaults: part(normalizeWelcomeQuoteSettings()),
     load: async () => part(await ask('get-welcome-quote-settings')),
     follow: (take: (changes: Part) => void) => void listen('welcome-quote-settings-updated', (settings) => take(part(settings))),
     async save(edited: Partial<Part>) {

@@ -9,18 +9,23 @@ type KeysOf<Values, Type> = { [Key in keyof Values]: Values[Key] extends Type ? 
 
 export interface Field {
   label: string
-  /** One short sentence. */
+  /** What it does, in a short sentence. */
   help?: string
+  /** What else is good to know, for those who read on. */
+  more?: string
   /** Where its name in the record is not its name on the page. */
   id?: string
   disabled?: boolean
 }
 
 /** A name at the left, and at the right what is set. */
-export const row = ({ label, help, id }: Field, control: unknown) => html`
-  <div class="setting">
-    <div><label id="${id}-label" for=${id ?? nothing}>${label}</label>${help ? html`<p>${help}</p>` : nothing}</div>
-    ${control}
+export const row = (field: Field, control: unknown) => html`<div class="setting">${words(field)}${control}</div>`
+
+const words = ({ label, help, more, id }: Field) => html`
+  <div>
+    <label id="${id}-label" for=${id ?? nothing}>${label}</label>
+    ${help ? html`<p>${help}</p>` : nothing}
+    ${more ? html`<p>${more}</p>` : nothing}
   </div>`
 
 /** One out of a few, all in sight. */
@@ -79,11 +84,16 @@ export function linesEntry<Values extends object>(
   const id = field.id ?? key
   return html`
     <div class="setting lines">
-      <div><label for=${id}>${field.label}</label>${field.help ? html`<p>${field.help}</p>` : nothing}</div>
-      <textarea id=${id} class="input" rows="6" maxlength=${field.longest ?? 20_000} placeholder=${field.placeholder ?? ''}
+      ${words({ ...field, id })}
+      <textarea id=${id} class="input" rows="5" maxlength=${field.longest ?? 20_000} placeholder=${field.placeholder ?? ''}
         .value=${live(form.values[key] as string)} ?disabled=${field.disabled} @input=${typeInto(form, key)}></textarea>
     </div>`
 }
+
+/** Puts the form, and nothing else, back to how the client comes. */
+export const restoreDefaults = <Values extends object>(form: SettingsForm<Values>, defaults: Values) => html`
+  <button class="button quiet" ?disabled=${form.busy}
+    @click=${() => form.edit(defaults, '已恢复当前分类的默认配置，保存后生效。')}>恢复当前默认</button>`
 
 const typeInto =
   <Values extends object>(form: SettingsForm<Values>, key: keyof Values) =>

@@ -45,7 +45,8 @@ export interface SettingsForm<Values extends object = object> {
   readonly stored: Readonly<Values>
   /** While something is under way; whatever could disturb it rests. */
   readonly busy: boolean
-  edit(changes: Partial<Values>): void
+  /** `said` tells of a change that more than one press has made. */
+  edit(changes: Partial<Values>, said?: string): void
   save(): Promise<void>
   /** Does something at once that is no save, such as closing a window, and tells how it went. The values are read again after it. */
   run(act: () => Promise<Outcome>): Promise<void>

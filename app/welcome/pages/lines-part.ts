@@ -2,6 +2,7 @@ import type { SaveOutcome } from '../../page-kit/settings-panel'
 import { parseLines, serializeLines } from '../shared/custom-lines'
 
 interface Part<Values> {
+  defaults: Values
   load(): Promise<Values>
   follow(take: (changes: Values) => void): void
   save(edited: Partial<Values>): Promise<SaveOutcome<Values>>
@@ -12,6 +13,7 @@ export function withLines<Values extends { [Name in Key]: readonly unknown[] }, 
   type Written = Omit<Values, Key> & { [Name in Key]: string }
   const written = (values: Values) => ({ ...values, [key]: serializeLines(values[key]) }) as unknown as Written
   return {
+    defaults: written(part.defaults),
     load: async () => written(await part.load()),
     follow: (take: (changes: Written) => void) => part.follow((changes) => take(written(changes))),
     async save(edited: Partial<Written>): Promise<SaveOutcome<Written>> {

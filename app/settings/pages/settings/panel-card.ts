@@ -36,8 +36,8 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     get busy() {
       return busy
     },
-    edit(changes) {
-      said = undefined
+    edit(changes, text) {
+      said = text ? { text, warning: false } : undefined
       change({ ...known(), values: { ...known().values, ...changes } })
     },
     save,

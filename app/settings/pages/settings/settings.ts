@@ -3,10 +3,12 @@ import panels from 'settings-panels'
 import { fields, text } from '../../../desktop/shared/read'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
 import { element } from '../../../page-kit/element'
+import { drawIcons } from '../../../page-kit/icons'
 import { hearShell, tellShell } from '../../../page-kit/shell-messages'
 import { createPanelCard } from './panel-card'
 import { createSettingsNavigation } from './settings-navigation'
 
+drawIcons()
 const navigation = createSettingsNavigation(panels)
 /** Where the settings were left; a part that the main window shows by itself leaves that as it is. */
 let left = navigation.shown()?.id
@@ -19,8 +21,10 @@ function show(wanted?: string, control?: string): void {
   const tab = navigation.choose(wanted)
   element('coming').hidden = tab !== undefined
   if (tab && !document.body.classList.contains('alone')) left = tab
+  const opened = cards.filter(({ panel }) => tab && panel.tabs.includes(tab))
+  workspace.dataset.multiple = String(opened.length > 1)
   for (const card of cards) {
-    if (tab && card.panel.tabs.includes(tab)) card.open(tab)
+    if (tab && opened.includes(card)) card.open(tab)
     else card.close()
   }
   drawCategories()

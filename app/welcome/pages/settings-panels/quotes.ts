@@ -1,21 +1,19 @@
 import { html } from 'lit-html'
-import type { Outcome } from '../../../desktop/shared/outcome'
 import { displaySettingsPart } from '../../../page-kit/display-settings-part'
 import { choice, linesEntry } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../../page-kit/settings-panel'
 import { withLines } from '../lines-part'
 
 const part = withLines(
   displaySettingsPart('quoteSourceMode', 'quoteLanguage', 'quoteGradeMode', 'quoteRotationMode', 'customQuotes'),
   'customQuotes',
 )
-type Quotes = Awaited<ReturnType<typeof part.load>>
 
 const SAMPLE = [
   '今天也要认真听讲 | 班级自定义 | 课堂,专注',
   '把每一节课都学扎实，就是在进步。 | 班级自定义 | 学习,成长',
   'Stay focused and do the next right thing. | Custom English | English,Focus',
-]
+].join('\n')
 
 export default {
   id: 'quoteTab',
@@ -52,11 +50,7 @@ export default {
       placeholder: '每行一条，也支持：内容 | 来源 | 标签1,标签2',
       disabled: form.values.quoteSourceMode !== 'custom',
     })}`,
-  drawButtons: (form: SettingsForm<Quotes>) =>
-    html`<button id="fillSampleBtn" class="button soft" ?disabled=${form.busy} @click=${() => form.run(() => fillSample(form))}>填入示例</button>`,
-} satisfies SettingsPanel<Quotes>
-
-async function fillSample(form: SettingsForm<Quotes>): Promise<Outcome> {
-  form.edit({ quoteSourceMode: 'custom', customQuotes: SAMPLE.join('\n') })
-  return { success: true, message: '已填入示例名言内容。' }
-}
+  drawButtons: (form) => html`
+    <button id="fillSampleBtn" class="button soft" ?disabled=${form.busy}
+      @click=${() => form.edit({ quoteSourceMode: 'custom', customQuotes: SAMPLE }, '已填入示例名言内容。')}>填入示例</button>`,
+} satisfies SettingsPanel<typeof part.defaults>
