@@ -35,3 +35,9 @@ export function follow<State, Name extends keyof Pushes>(
     (error) => console.warn(`[${changes}]`, error),
   )
 }
+
+/** What a failure says, when it says it for people: refusals between page and main process are written for developers. */
+export function textForPeople(error: unknown): string {
+  const { message } = error as Error
+  return /\p{Script=Han}/u.test(message) ? message : ''
+}

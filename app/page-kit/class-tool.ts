@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import type { ClassDataModule } from '../class-data/shared/class-data'
 import { chinaDate } from '../desktop/shared/china-time'
-import { listen } from './channels'
+import { listen, textForPeople } from './channels'
 import { classToolData } from './class-tool-data'
 import { element } from './element'
 import { type IconName, icon } from './icons'
@@ -108,12 +108,6 @@ function ageNote({ stale, cachedAt }: { stale: boolean; cachedAt: number | null 
   if (!stale || !cachedAt || chinaDate(cachedAt) === chinaDate(Date.now())) return ''
   const [, month, day] = chinaDate(cachedAt).split('-').map(Number)
   return `暂时取不到学校的最新内容，先看${month}月${day}日保存的，恢复后会自动更新`
-}
-
-/** Refusals between page and main process are written for developers. */
-function textForPeople(error: unknown): string {
-  const { message } = error as Error
-  return /\p{Script=Han}/u.test(message) ? message : ''
 }
 
 function everyMinute(run: () => void): void {

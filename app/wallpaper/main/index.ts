@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { displaySettingsFields } from '../shared/display-settings'
 import type { DisplaySettings } from './display-settings'
 
 export { createDisplaySettings, type DisplaySettings } from './display-settings'
@@ -12,7 +13,7 @@ export function createWallpaper(
   channels.answer('get-welcome-quote-settings', senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
   channels.answer('save-welcome-quote-settings', senders.page('settings'), (changes) => {
     try {
-      return { success: true, data: displaySettings.persistWelcomeQuoteSettingsSync(changes) }
+      return { success: true, data: displaySettings.persistWelcomeQuoteSettingsSync(displaySettingsFields(changes)) }
     } catch (error) {
       console.error('[display-settings] not saved:', error)
       return { success: false, message: '保存失败，请检查磁盘空间后重试。' }

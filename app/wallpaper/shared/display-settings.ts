@@ -61,3 +61,9 @@ export function normalizeWelcomeQuoteSettings(raw?: unknown): WelcomeQuoteSettin
     manualLongitude: text(given.manualLongitude),
   }
 }
+
+/** Of what a page sends, the fields of the record. */
+export function displaySettingsFields(sent: unknown): Partial<WelcomeQuoteSettings> {
+  const known = Object.keys(normalizeWelcomeQuoteSettings())
+  return Object.fromEntries(Object.entries(fields(sent)).filter(([field]) => known.includes(field)))
+}

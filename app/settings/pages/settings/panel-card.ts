@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
+import { textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import { type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
@@ -169,10 +170,4 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
       if (!card.hidden) void load()
     },
   }
-}
-
-/** Refusals between page and main process are written for developers. */
-function textForPeople(error: unknown): string {
-  const { message } = error as Error
-  return /\p{Script=Han}/u.test(message) ? message : ''
 }

@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html'
 import panels from 'settings-panels'
-import { fields, text } from '../../../desktop/shared/read'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
+import { followOwnClass } from '../../../page-kit/own-class'
 import { hearShell, tellShell } from '../../../page-kit/shell-messages'
 import { createPanelCard } from './panel-card'
 import { createSettingsNavigation } from './settings-navigation'
@@ -59,10 +59,15 @@ function tellTabs(): void {
 }
 
 element('categories').onkeydown = chooseByKey
-hearShell('dashboard-tool-activated', ({ entry }) => {
-  const { id, category, group } = fields(entry)
+hearShell('dashboard-tool-activated', ({ entry: { id, category, group } }) => {
   // An entry of its own in the main window's navigation shows one part, without the way to the others.
   document.body.classList.toggle('alone', id !== 'settings')
-  show(category ? navigation.find(text(category), text(group)) : left)
+  show(category ? navigation.find(category, group) : left)
 })
-hearShell('v3-subtab-chosen', ({ id }) => show(text(id)))
+hearShell('v3-subtab-chosen', ({ id }) => show(id))
+
+let ownClass: string | undefined
+followOwnClass(({ classId }) => {
+  if (ownClass !== undefined && ownClass !== classId) for (const card of cards) card.forget()
+  ownClass = classId
+})
