@@ -36,7 +36,7 @@ addTab({
         <textarea class="input" name="content" rows="2" aria-label="说明" placeholder="说明（可不填）" .value=${item?.content ?? ''}></textarea>
         <div class="row">
           <select class="input" name="minutes" aria-label="显示到">
-            <option value="">一直显示</option>
+            <option value="">${item?.displayUntil ? '时间不变' : '一直显示'}</option>
             <option value="1">显示 1 分钟</option>
             <option value="60">显示 1 小时</option>
           </select>

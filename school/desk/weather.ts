@@ -22,11 +22,11 @@ addTab({
           @change=${(event: Event) => school.weather.change({ temperature_2m: (event.target as HTMLInputElement).valueAsNumber })}
         />
       </label>
-    </div>
-    <div class="field">
-      <span>天气</span>
-      <div class="tabs">
-        ${choices(SKIES, sky.weather_code as keyof typeof SKIES, (code) => school.weather.change({ weather_code: Number(code) }))}
+      <div class="field">
+        <span>天气</span>
+        <div class="tabs">
+          ${choices(SKIES, sky.weather_code as keyof typeof SKIES, (code) => school.weather.change({ weather_code: Number(code) }))}
+        </div>
       </div>
     </div>
   `,
