@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
-import type { ReceivedFile } from '../../media/main/received-files'
+import type { ReceivedFile } from '../../media/shared/channels'
 import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { createDisplayIntake } from './display-intake'
 import { createFileAddress } from './file-address'

@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import { fields, firstText, isTrue, text } from '../../desktop/shared/read'
-import type { ReceivedFile } from '../../media/main/received-files'
+import type { ReceivedFile } from '../../media/shared/channels'
 import {
   type BroadcastMessage,
   getPopupDurationSeconds,

@@ -67,7 +67,7 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
   const clock = createFakeClock()
   const control = createMainWindowControl({
     clock,
-    settings: { getSync: () => false } as unknown as MainWindowNeeds['settings'],
+    settings: { get: () => false } as unknown as MainWindowNeeds['settings'],
     announcer: { pushToWindow() {} } as unknown as MainWindowNeeds['announcer'],
     openPage: fakeWindow,
     bounds: () => ({ x: 0, y: 0, width: 1280, height: 800, minWidth: 960, minHeight: 640 }),

@@ -1,5 +1,6 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { Pushes } from '../shared/channels'
+import { aiFloatEnabled, floatingIconEnabled } from '../shared/settings'
 import type { Clock } from './clock'
 import { createEvents } from './events'
 import type { OpenPage } from './feature-window'
@@ -105,7 +106,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       event.preventDefault()
       if (isLocked()) return raise(created)
       hideMainWindowAndRestoreFloating()
-      const entryShown = settings.getSync('enableAiFloat') !== false || settings.getSync('enableFloatingIcon') === true
+      const entryShown = settings.get(aiFloatEnabled) || settings.get(floatingIconEnabled)
       needs.balloon(entryShown ? '程序已最小化，桌面悬浮入口已显示' : '程序已最小化到托盘')
     }) as () => void)
     created.on('close', (event) => {

@@ -1,10 +1,14 @@
 import { constants, copyFileSync, readFileSync, renameSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { isFields } from '../shared/read'
+import type { Setting } from '../shared/setting'
+import { FIRST_RUN_SETTINGS } from '../shared/settings'
 import { fileState, whenFree, writeJson } from './files'
 
-/** The settings store, as features see it: dotted paths in one JSON document. */
+/** The settings store, as features see it: declared values, and dotted paths in one JSON document. */
 export interface Settings {
+  get<Value>(setting: Setting<Value>): Value
+  set<Value>(setting: Setting<Value>, value: Value): void
   /** A copy of the value, undefined where there is none; without a key the whole document. */
   getSync(key?: string): unknown
   hasSync(key: string): boolean
@@ -104,26 +108,32 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
     if (find(current, path)) commit(without(current, path))
   }
 
+  function getSync(key?: string): unknown {
+    const document = lastKnown()
+    return copy(key ? find(document, pathOf(key))?.value : document)
+  }
+
+  function setSync(...given: [key: string, value: unknown] | [document: object]): void {
+    const current = load()
+    if (given.length === 1) {
+      const { document } = compactLegacySettings(copy(given[0]))
+      if (!isDeepStrictEqual(document, current)) commit(document)
+      return
+    }
+    const path = safePath(given[0])
+    const value = copy(given[1])
+    const existing = find(current, path)
+    if (value === undefined) unsetSync(given[0])
+    else if (!existing || !isDeepStrictEqual(existing.value, value)) commit(withValue(current, path, value) as Document)
+  }
+
   return {
     file: () => file.path,
-    getSync(key) {
-      const document = lastKnown()
-      return copy(key ? find(document, pathOf(key))?.value : document)
-    },
+    get: ({ key, read }) => read(getSync(key)),
+    set: ({ key }, value) => setSync(key, value),
+    getSync,
     hasSync: (key) => find(load(), pathOf(key)) !== undefined,
-    setSync(...given: [key: string, value: unknown] | [document: object]) {
-      const current = load()
-      if (given.length === 1) {
-        const { document } = compactLegacySettings(copy(given[0]))
-        if (!isDeepStrictEqual(document, current)) commit(document)
-        return
-      }
-      const path = safePath(given[0])
-      const value = copy(given[1])
-      if (value === undefined) return unsetSync(given[0])
-      const existing = find(current, path)
-      if (!existing || !isDeepStrictEqual(existing.value, value)) commit(withValue(current, path, value) as Document)
-    },
+    setSync,
     unsetSync,
   }
 }
@@ -158,17 +168,8 @@ function compactLegacySettings(root: unknown): { document: Document; changed: bo
   return { document, changed }
 }
 
-const FIRST_RUN_DEFAULTS: Document = {
-  enableCourseDisplay: false,
-  enableAiFloat: false,
-  enableExamCountdown: false,
-  enableLeaveAttendance: false,
-  enableFloatingIcon: false,
-  welcomeWallpaperModeEnabled: true,
-}
-
 export function initializeV3Defaults(settings: CompactSettings): void {
-  const missing = Object.entries(FIRST_RUN_DEFAULTS).filter(([key]) => !settings.hasSync(key))
+  const missing = FIRST_RUN_SETTINGS.filter(({ key }) => !settings.hasSync(key)).map(({ key, read }) => [key, read(undefined)])
   // Earlier versions could switch the course card on without anyone choosing it: that is taken back once.
   const consent =
     settings.getSync('courseDisplayConsentVersion') === 1 ? {} : { enableCourseDisplay: false, courseDisplayConsentVersion: 1 }

@@ -1,11 +1,10 @@
 import type { BrowserWindow, Dialog } from 'electron'
 import type { AppBranding } from '../shared/desktop-channels'
 import { fields, text } from '../shared/read'
+import { watchClassroomAudioEnabled } from '../shared/settings'
 import type { Core } from './core'
 import type { MainWindowControl } from './main-window'
 import { BUTTON_CANCEL, BUTTON_OK } from './runtime-identity'
-
-const WATCH_AUDIO = 'v2.watchClassroomAudioEnabled'
 
 /** What any page may do with its own window, and with the main one. */
 export function windowChannels({
@@ -57,10 +56,10 @@ export function windowChannels({
       return { success: false, reason: (error instanceof Error && error.message) || 'unknown-error' }
     }
   })
-  channels.answer('v2-watch-audio-get', anyPage, () => settings.getSync(WATCH_AUDIO) !== false)
+  channels.answer('v2-watch-audio-get', anyPage, () => settings.get(watchClassroomAudioEnabled))
   channels.answer('v2-watch-audio-set', anyPage, (asked) => {
     const enabled = asked === true
-    settings.setSync(WATCH_AUDIO, enabled)
+    settings.set(watchClassroomAudioEnabled, enabled)
     announcer.pushToWindow(mainWindow.current(), 'v2-watch-audio-enabled', enabled)
     return { success: true, enabled }
   })

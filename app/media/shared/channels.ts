@@ -12,6 +12,9 @@ export type FileDownloadRequest = {
 
 export type PrintOptions = { enablePrinting: boolean; printCopies: number }
 
+/** A file that came with a broadcast. A size of 0 is not known. */
+export type ReceivedFile = { url: string; fileName: string; fileSize: number; printOptions: PrintOptions }
+
 /** `fileName` is the request's own: pages find their file by it. */
 export type FileDownloadProgress = { fileName?: string } & (
   | { status: 'started'; message?: string; totalSize?: number; downloadedSize?: number; percent?: number }

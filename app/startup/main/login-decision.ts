@@ -1,4 +1,4 @@
-import type { AuthSession } from '../../connection/main/auth-session'
+import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import type { StartupPolicy } from '../../desktop/main/startup-policy'
 import { text } from '../../desktop/shared/read'
@@ -7,7 +7,7 @@ export interface LoginDecisionNeeds {
   policy: StartupPolicy
   /** `--show-login-window`: the saved login is not used at this start. */
   ignoreSavedLogin: boolean
-  authSession: AuthSession
+  authSession: Connection['authSession']
   readAuthData: () => AuthData | null
   refreshSchool: () => Promise<unknown>
   openLoginWindow: () => void

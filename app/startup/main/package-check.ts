@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SchoolServer } from '../../connection/main/server-config'
+import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { writeJson } from '../../desktop/main/files'
 import { type Fields, fields } from '../../desktop/shared/read'
@@ -8,7 +8,7 @@ import { type Fields, fields } from '../../desktop/shared/read'
 export interface PackageCheckNeeds extends Pick<Core, 'version' | 'displayName' | 'userData' | 'appFolder' | 'rendererPackFile'> {
   /** The manifest as it was shipped: its flags count only when they are exactly true. */
   manifest: Fields
-  server: Pick<SchoolServer, 'getServerOrigin' | 'serverConfig'>
+  server: Pick<Connection['server'], 'getServerOrigin' | 'serverConfig'>
   /** Where the installer puts what is too large for the program's own folder. */
   resourcesFolder: string | undefined
 }

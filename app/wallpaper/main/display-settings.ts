@@ -1,14 +1,15 @@
 import type { Core } from '../../desktop/main/core'
 import { fields } from '../../desktop/shared/read'
+import { courseDisplayEnabled, wallpaperModeEnabled } from '../../desktop/shared/settings'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
 
 /** The fields that older readers and writers know by a key of their own, which counts before the record. */
 const MIRRORS = {
-  welcomeWallpaperMode: 'welcomeWallpaperModeEnabled',
+  welcomeWallpaperMode: wallpaperModeEnabled.key,
   mainWindowManualExpandOnly: 'mainWindowManualExpandOnlyEnabled',
   courseDisplayAutoExpand: 'courseDisplayAutoExpand',
-  enableCourseDisplay: 'enableCourseDisplay',
-} as const
+  enableCourseDisplay: courseDisplayEnabled.key,
+}
 
 /** The display settings record. Every page hears of each that is stored. */
 export function createDisplaySettings({ settings, announcer }: Pick<Core, 'settings' | 'announcer'>) {

@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { type Setting, switchSetting } from '../../desktop/shared/setting'
+import { leaveAttendanceDisplayMode } from '../shared/settings'
 import { createDisplayMode } from './display-mode'
 
 test('a widget keeps its mode, and the old switch decides where none is stored', () => {
   const cases: [stored: Record<string, unknown>, mode: string][] = [
-    [{}, 'always'],
+    [{}, 'never'],
     [{ enabled: false }, 'never'],
+    [{ enabled: true }, 'always'],
     [{ enabled: false, mode: 'break' }, 'break'],
     [{ enabled: false, mode: 'Break' }, 'never'],
     [{ enabled: true, mode: 7 }, 'always'],
@@ -24,10 +27,9 @@ test('a widget keeps its mode, and the old switch decides where none is stored',
 
 function widget(stored: Record<string, unknown>) {
   const settings = {
-    getSync: (key?: string) => stored[key ?? ''],
-    hasSync: (key: string) => key in stored,
-    setSync: (key: string, value: unknown) => void (stored[key] = value),
-    unsetSync: () => {},
+    get: <Value>({ key, read }: Setting<Value>) => read(stored[key]),
+    set: <Value>({ key }: Setting<Value>, value: Value) => void (stored[key] = value),
   }
-  return createDisplayMode({ settings, modeKey: 'mode', switchKey: 'enabled' })
+  const mode = { ...leaveAttendanceDisplayMode, key: 'mode' }
+  return createDisplayMode({ settings, mode, enabled: switchSetting('enabled', false) })
 }
