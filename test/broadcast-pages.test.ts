@@ -104,6 +104,19 @@ test('all pictures of a group can be seen on the full screen', async () => {
   await room.gone('fullscreen')
 })
 
+test('a text of 200 000 characters does not freeze the screen', async () => {
+  for (const displayMode of ['banner', 'popup', 'fullscreen'] as const) {
+    room.school.broadcast({ content: '请准备上课，'.repeat(33_333), displayMode })
+    const page = await room.page(displayMode)
+    await page.getByText('请准备上课').first().waitFor()
+    await page
+      .getByRole('button', { name: /^(关闭|确定)$/ })
+      .first()
+      .click()
+    await room.gone(displayMode)
+  }
+})
+
 test('markup and scripts in any text of a broadcast are only text', async () => {
   const evil = '<img src=x onerror="top.broken=1"><script>top.broken=1</script>'
   const script = 'javascript:top.broken=1'

@@ -10,6 +10,7 @@ import {
   isMedia,
   wordsOf,
 } from '../shared/broadcast-message'
+import { shortened } from '../shared/shortened'
 
 /** Pictures join one group while each comes within this time of the one before. */
 const IMAGE_BUFFER_DELAY = 1500
@@ -97,7 +98,7 @@ export function createDisplayIntake({
   return {
     processMessageData(received: BroadcastMessage): void {
       if (isQuiting()) return
-      const message = enrichTeacherDisplayData(withContent(received))
+      const message = enrichTeacherDisplayData(withContent(shortened(received)))
       if (showStudentPointsReward(message)) return
       const [first] = pictures
       const isPicture = isImageFile(message)

@@ -21,6 +21,6 @@ test('a long text goes down and up again, and rests where it turns', () => {
   ])
 })
 
-test('a banner passes at a pace for reading, within 15 to 60 seconds', () => {
-  assert.deepEqual([5, 20, 1000].map(passMilliseconds), [15_000, 30_000, 60_000])
+test('a banner passes at a pace for reading, within 15 to 60 seconds unless it is very long', () => {
+  assert.deepEqual([5, 20, 500, 3000].map(passMilliseconds), [15_000, 30_000, 60_000, 300_000])
 })

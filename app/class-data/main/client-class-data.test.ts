@@ -173,6 +173,16 @@ test('what is pushed while a list is read is not lost', async (context) => {
   assert.deepEqual(rows(store.read('broadcasts').data), [{ id: 8 }, { id: 9, receivedAt }])
 })
 
+test('notices of a million characters do not grow into a file that holds up each later one', async (context) => {
+  const { store, answers } = open(context)
+  const content = '请准备上课'.repeat(200_000)
+  answers['/broadcasts/desktop-notices'] = { body: { success: true, data: [{ id: 8, content }] } }
+  await store.ensure(['broadcasts'])
+  store.delta('broadcasts', { id: 9, content, metadata: { content } })
+  assert.equal(rows(store.read('broadcasts').data).length, 2)
+  assert.ok(JSON.stringify(store.read('broadcasts')).length < 50_000)
+})
+
 test('another login never sees what was under way for the last one', async (context) => {
   const { store, clock, savedLogin, hold, changed, stored } = open(context)
   await store.ensure(['periods'])

@@ -1,3 +1,4 @@
+import { shortened } from '../../broadcast/shared/shortened'
 import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import { isCredentialRefusal } from '../../connection/shared/envelope'
@@ -155,7 +156,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     }
     let data = answer.envelope
     if (module === 'todos' || module === 'broadcasts') for (const push of pushes) data = applyDelta(data, module, push)
-    if (module === 'broadcasts') data = keepReceivedAt(data, old.data)
+    if (module === 'broadcasts') data = keepReceivedAt(shortened(data), old.data)
     const seats = module === 'seatLayout' && { seatUpdatedAt: Math.max(old.seatUpdatedAt ?? 0, answer.answeredAt ?? 0) }
     put(own, module, { ...confirmed(data), ...seats })
     return true
@@ -282,7 +283,9 @@ export function createClientClassDataService({ clock, connection, getSettings, l
       if (!id) return false
       const { data } = entryOf(own, module)
       const push =
-        module === 'broadcasts' ? { ...payload, receivedAt: receivedAt(data, id) ?? new Date(clock.now()).toISOString() } : payload
+        module === 'broadcasts'
+          ? { ...shortened(payload), receivedAt: receivedAt(data, id) ?? new Date(clock.now()).toISOString() }
+          : payload
       own.reads.get(module)?.pushes.push(push)
       put(own, module, { data: applyDelta(data, module, push), at: clock.now() })
       return true

@@ -1,5 +1,8 @@
-/** How long a text takes to pass, for its width in characters: no faster than it can be read, unless it is very long. */
-export const passMilliseconds = (characters: number) => Math.min(60, Math.max(15, characters * 1.5)) * 1000
+/** A second: faster, nobody could read. */
+const MOST_CHARACTERS = 10
+
+/** How long a text takes to pass, for its width in characters: a minute at most, unless it would fly by. */
+export const passMilliseconds = (characters: number) => Math.max(15, Math.min(60, characters * 1.5), characters / MOST_CHARACTERS) * 1000
 
 /** Lets a text that is wider than its place pass by from right to left, as far on as it was after `elapsed` milliseconds. */
 export function passByWhenTooLong(place: HTMLElement, elapsed: number) {
