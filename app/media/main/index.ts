@@ -14,16 +14,17 @@ import { createRequestedFiles } from './requested-files'
 
 /** Files that come from the school: fetched, kept, opened and printed; and the way of teachers to the classroom's camera. */
 export function createMedia(core: Core, { connection, mainWindow }: { connection: Connection; mainWindow: MainWindowControl }) {
-  const { clock, settings, channels, senders, windowTitles } = core
+  const { clock, platform, settings, channels, senders, windowTitles } = core
   const desktopFolder = () => app.getPath('desktop')
   const downloadsFolder = () => app.getPath('downloads')
   const getFileDownloadPath = () => text(settings.getSync('fileDownloadPath')) || desktopFolder()
 
   const downloadFile = createDownloadFile({ ...core, ...connection })
   const printFile = createPrintFile(core)
-  const receivedFiles = createReceivedFiles({ clock, downloadFile, printFile, getFileDownloadPath })
+  const receivedFiles = createReceivedFiles({ clock, platform, downloadFile, printFile, getFileDownloadPath })
   const requestFile = createRequestedFiles({
     clock,
+    platform,
     downloadFile,
     printFile,
     desktopFolder,
@@ -41,6 +42,7 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   })
   const createImageViewerWindow = createImageViewer({ ...core, workArea: () => screen.getPrimaryDisplay().workArea })
   const openFile = createOpenFile({
+    platform,
     desktopFolder,
     openPath: shell.openPath,
     showItemInFolder: shell.showItemInFolder,

@@ -5,11 +5,13 @@ import { isPictureName, safeFileName } from '../shared/file-name'
 
 /** Opens a saved file: pictures in the client's own viewer, the rest with the program that it belongs to. */
 export function createOpenFile({
+  platform,
   desktopFolder,
   openPath,
   showItemInFolder,
   createImageViewerWindow,
 }: {
+  platform: NodeJS.Platform
   desktopFolder: () => string
   /** Answers the system's reason when it could not. */
   openPath: (path: string) => Promise<string>
@@ -17,7 +19,7 @@ export function createOpenFile({
   createImageViewerWindow: (path: string) => void
 }) {
   return async ({ fileName, filePath }: FileReference): Promise<FileActionResult> => {
-    const name = safeFileName(fileName)
+    const name = safeFileName(fileName, platform)
     const path = filePath || (name && join(desktopFolder(), name))
     if (!path || !existsSync(path)) return { status: 'error', message: '文件不存在，可能已被移动或删除' }
     if (isPictureName(path)) {

@@ -30,6 +30,15 @@ test('a new file beside an older one of the same name is the one that is kept an
   assert.equal(requests(), 1)
 })
 
+test('a name that is too long for the disk is kept as far as it goes', async (context) => {
+  const { files, folder, origin } = await openFolder(context, (_request, reply) => reply.end('x'))
+  const file = { url: origin, fileName: `${'关于春游的通知'.repeat(30)}.pdf`, fileSize: 0, printOptions: twice }
+  await files.receive(file)
+  const [kept = ''] = readdirSync(folder)
+  assert.match(kept, /^关于春游的通知.*\.pdf$/)
+  assert.equal(files.find(file), join(folder, kept))
+})
+
 test('a download survives redirects, refusals and a broken connection, and leaves no half file', async (context) => {
   const answers: RequestListener[] = [
     (_request, reply) => reply.writeHead(302, { location: 'files/b.txt' }).end(),
@@ -81,6 +90,7 @@ async function openFolder(context: TestContext, answer: RequestListener) {
   const printed: string[] = []
   const files = createReceivedFiles({
     clock: hasty,
+    platform: process.platform,
     downloadFile,
     printFile: async (path, options) => void printed.push(`${path} ×${options?.printCopies}`),
     getFileDownloadPath: () => folder,

@@ -10,11 +10,13 @@ export type PrintFile = (path: string, options?: PrintOptions) => Promise<void>
 
 export function createReceivedFiles({
   clock,
+  platform,
   downloadFile,
   printFile,
   getFileDownloadPath,
 }: {
   clock: Clock
+  platform: NodeJS.Platform
   downloadFile: DownloadFile
   printFile: PrintFile
   getFileDownloadPath: () => string
@@ -22,7 +24,7 @@ export function createReceivedFiles({
   return {
     /** Where the file already lies, or null. */
     find({ fileName, fileSize }: Pick<ReceivedFile, 'fileName' | 'fileSize'>): string | null {
-      const name = safeFileName(fileName)
+      const name = safeFileName(fileName, platform)
       if (!name) return null
       const { path, isThere } = placeFor(getFileDownloadPath(), name, fileSize)
       return isThere ? path : null
@@ -31,7 +33,7 @@ export function createReceivedFiles({
     /** Fetches the file, unless it is there already, and prints it where asked. */
     async receive({ url, fileName, fileSize, printOptions }: ReceivedFile): Promise<void> {
       const folder = getFileDownloadPath()
-      const name = safeFileName(fileName) || `download_${clock.now()}`
+      const name = safeFileName(fileName, platform) || `download_${clock.now()}`
       const before = placeFor(folder, name, fileSize)
       if (before.isThere) return printFile(before.path, printOptions)
       const path = await downloadFile({ url, folder, place: (size) => placeFor(folder, name, size).path })

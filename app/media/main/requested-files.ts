@@ -10,6 +10,7 @@ import { type PrintFile, placeFor } from './received-files'
 /** Fetches the files that pages ask for and tells them how it goes. */
 export function createRequestedFiles({
   clock,
+  platform,
   downloadFile,
   printFile,
   desktopFolder,
@@ -17,6 +18,7 @@ export function createRequestedFiles({
   askWhere,
 }: {
   clock: Clock
+  platform: NodeJS.Platform
   downloadFile: DownloadFile
   printFile: PrintFile
   desktopFolder: () => string
@@ -36,7 +38,7 @@ export function createRequestedFiles({
   return async (request: FileDownloadRequest, { reply, window }: Speaker): Promise<void> => {
     const { url, fileName, printOptions } = request
     const report = (progress: FileDownloadProgress) => reply('file-download-progress', { ...progress, fileName })
-    const name = safeFileName(text(fileName) || nameInAddress(url)) || `download_${clock.now()}`
+    const name = safeFileName(text(fileName) || nameInAddress(url), platform) || `download_${clock.now()}`
     let path: string
     try {
       const chosen = await target(request, name, window)

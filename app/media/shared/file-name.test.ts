@@ -18,9 +18,10 @@ test('a name from outside becomes one plain file name', () => {
     '/': '',
     [`${'长'.repeat(300)}.pdf`]: `${'长'.repeat(116)}.pdf`,
   }
-  for (const [given, safe] of Object.entries(names)) assert.equal(safeFileName(given), safe, given)
+  for (const [given, safe] of Object.entries(names)) assert.equal(safeFileName(given, 'win32'), safe, given)
+  assert.equal(safeFileName(`${'长'.repeat(300)}.pdf`, 'linux'), `${'长'.repeat(78)}.pdf`)
 
   const start = performance.now()
-  safeFileName(`${'.'.repeat(100_000)}pdf`)
+  safeFileName(`${'.'.repeat(100_000)}pdf`, 'linux')
   assert.ok(performance.now() - start < 1000, 'no name keeps the client busy')
 })
