@@ -106,7 +106,7 @@ test('all pictures of a group can be seen on the full screen', async () => {
 
 test('a text of 200 000 characters does not freeze the screen', async () => {
   for (const displayMode of ['banner', 'popup', 'fullscreen'] as const) {
-    room.school.broadcast({ content: '请准备上课，'.repeat(33_333), displayMode })
+    room.school.broadcasts.send({ content: '请准备上课，'.repeat(33_333), displayMode })
     const page = await room.page(displayMode)
     await page.getByText('请准备上课').first().waitFor()
     await page
