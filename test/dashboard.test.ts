@@ -82,6 +82,34 @@ test('another window brings the main window forward with a tool', async () => {
   assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.focused, true)
 })
 
+test('a tool that is chosen again returns to its top', async () => {
+  await area('班级工具').click()
+  const tab = shell.getByRole('tab', { name: '班干部' })
+  await tab.click()
+  const page = await tool('class-cadres')
+  await page.getByText('学习委员').waitFor()
+  const part = page.locator('.scroll')
+  await part.evaluate((scrolled) => {
+    scrolled.insertAdjacentHTML('beforeend', '<p style="height: 3000px"></p>')
+    scrolled.scrollTo(0, 2000)
+  })
+  await tab.click()
+  await page.waitForFunction(() => document.querySelector('.scroll')?.scrollTop === 0)
+})
+
+test('behind an open dialog nothing is a handle of the window', async () => {
+  const handles = () =>
+    shell.evaluate(
+      () =>
+        [...document.querySelectorAll('*')].filter((part) => getComputedStyle(part).getPropertyValue('-webkit-app-region') === 'drag')
+          .length,
+    )
+  assert.equal(await handles(), 3)
+  await shell.getByRole('button', { name: '退出' }).click()
+  assert.equal(await handles(), 0)
+  await shell.getByRole('button', { name: '取消' }).click()
+})
+
 test('the settings show their own tabs at the foot of the window', async () => {
   await area('设置中心').click()
   const settings = await tool('settings')
@@ -105,7 +133,7 @@ test('a tool knows its class, and a link in it opens in the system’s browser',
   await area('班级工具').click()
   await shell.getByRole('tab', { name: '课程表' }).click()
   const timetable = await tool('electronic-schedule')
-  await timetable.getByText('三年级二班').first().waitFor()
+  await timetable.getByText('三年级二班').first().waitFor({ state: 'attached' })
 
   await timetable.evaluate(() => {
     document.body.innerHTML = '<a href="https://school.example/lesson">查看课文</a>'

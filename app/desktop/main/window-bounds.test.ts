@@ -15,8 +15,8 @@ test('a content window fits the work area and keeps its other options', () => {
 })
 
 test('the main and the login window lie inside any work area', () => {
-  assert.deepEqual(normalWindowBounds(area(1920, 1040)), { x: 320, y: 120, width: 1280, height: 800, minWidth: 960, minHeight: 640 })
-  assert.equal(normalWindowBounds(area(3840, 2080)).width, 2560)
+  assert.deepEqual(normalWindowBounds(area(1920, 1040)), { x: 160, y: 40, width: 1600, height: 960, minWidth: 960, minHeight: 640 })
+  assert.equal(normalWindowBounds(area(3840, 2080)).width, 3200)
   for (const kind of ['main', 'login'] as const) {
     for (const screen of [area(1280, 680, -1280, 40), area(853, 440), area(1, 1)]) {
       const bounds = normalWindowBounds(screen, kind)

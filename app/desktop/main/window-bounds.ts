@@ -4,7 +4,7 @@ type NormalBounds = Rectangle & { minWidth: number; minHeight: number }
 
 // Comfortable sizes; a small screen, or one scaled to 150 %, shrinks all of them to what it has.
 const NORMAL = {
-  main: { width: 1280, height: 800, minWidth: 960, minHeight: 640 },
+  main: { width: 1600, height: 960, minWidth: 960, minHeight: 640 },
   login: { width: 1120, height: 700, minWidth: 800, minHeight: 560 },
 }
 
