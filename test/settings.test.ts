@@ -19,7 +19,7 @@ test('a tab saves its own part, says so, and has it after a restart', async () =
   const unsaved = settings.getByText('有未保存的更改')
   await settings.getByRole('radio', { name: '英文' }).click()
   await settings.getByRole('radio', { name: '自定义导入' }).click()
-  await settings.getByLabel('自定义导入内容').fill('学而不厌 | 论语\n\n温故知新')
+  await settings.getByRole('textbox', { name: '自定义导入内容' }).fill('学而不厌 | 论语\n\n温故知新')
   await unsaved.waitFor()
   await settings.getByRole('button', { name: '保存名言设置' }).click()
   await settings.getByText('名言设置已保存。').waitFor()
@@ -32,7 +32,7 @@ test('a tab saves its own part, says so, and has it after a restart', async () =
   await room.restart()
   const later = await openSettings(room, '内容与提醒', '名言警句')
   await later.getByRole('radio', { name: '英文', checked: true }).waitFor()
-  assert.match(await later.getByLabel('自定义导入内容').inputValue(), /^学而不厌 \| 论语 \| 自定义\n温故知新/)
+  assert.match(await later.getByRole('textbox', { name: '自定义导入内容' }).inputValue(), /^学而不厌 \| 论语 \| 自定义\n温故知新/)
 })
 
 test('what is edited in one tab waits there, and no other one saves it', async () => {
