@@ -1,14 +1,13 @@
-import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { pupilName } from '../../class-data/shared/pupils'
+import { readGroupSchemes } from '../../class-data/shared/student-groups'
+import { firstText } from '../../desktop/shared/read'
 
 export type StudentGroup = { name: string; members: number }
 
-export type GroupScheme = { name: string; groups: StudentGroup[] }
+export type DrawnScheme = { name: string; groups: StudentGroup[] }
 
 /** Whom a random call draws from: one name for each pupil, and the groups that hold any of them. */
-export type TrayRandomCallRoster = { className: string; students: string[]; schemes: GroupScheme[] }
-
-export const getStudentNameForRandomCall = (student: unknown) =>
-  firstText(student, 'student_name', 'studentName', 'name', 'real_name', 'nickname')
+export type TrayRandomCallRoster = { className: string; students: string[]; schemes: DrawnScheme[] }
 
 export function trayRandomCallRoster({
   auth,
@@ -21,27 +20,19 @@ export function trayRandomCallRoster({
 }): TrayRandomCallRoster {
   const names = new Map<string, string>()
   for (const [position, student] of students.entries()) {
-    const name = getStudentNameForRandomCall(student)
+    const name = pupilName(student)
     if (name) names.set(firstText(student, 'id', 'student_id') || `row-${position}`, name)
   }
 
-  const groupsOf = (scheme: unknown): StudentGroup[] =>
-    list(fields(scheme).groups)
-      .map((group) => ({
-        name: firstText(group, 'name'),
-        members: new Set(
-          list(fields(group).studentIds)
-            .map(text)
-            .filter((id) => names.has(id)),
-        ).size,
-      }))
-      .filter(({ name, members }) => name && members)
-
+  const schemes = readGroupSchemes(studentGroups).map(({ name, groups }) => ({
+    name: name || '班级分组',
+    groups: groups
+      .map((group): StudentGroup => ({ name: group.name, members: group.studentIds.filter((id) => names.has(id)).length }))
+      .filter((group) => group.name && group.members),
+  }))
   return {
     className: firstText(auth, 'className') || '当前班级',
     students: [...names.values()],
-    schemes: list(fields(studentGroups).schemes)
-      .map((scheme) => ({ name: firstText(scheme, 'name') || '班级分组', groups: groupsOf(scheme) }))
-      .filter(({ groups }) => groups.length),
+    schemes: schemes.filter(({ groups }) => groups.length),
   }
 }

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
 import type { AuthData } from '../shared/auth'
+import type { SchoolFailure } from '../shared/school-answer'
 import { HttpError } from './http'
-import type { SchoolFailure, SchoolRequest } from './school-request'
+import type { SchoolRequest } from './school-request'
 
 const AUTH: AuthData = { classId: 7, deviceUid: 'pc-1', token: 'phrase', sessionToken: 'session', classToken: 'class' }
 

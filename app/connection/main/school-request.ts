@@ -1,7 +1,8 @@
 import { parseTime } from '../../desktop/shared/china-time'
-import { type Fields, fields, firstText, isFields, text } from '../../desktop/shared/read'
+import { fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { bearer, isAccepted, payloadOf } from '../shared/envelope'
+import type { SchoolAnswer, SchoolFailure } from '../shared/school-answer'
 import type { AuthSession } from './auth-session'
 import type { Http, HttpReply, HttpRequest } from './http'
 import type { SchoolServer } from './server-config'
@@ -29,37 +30,6 @@ export interface SchoolRequest {
   failed?: string
   signal?: AbortSignal
 }
-
-export type SchoolAnswer =
-  | {
-      success: true
-      message: string
-      /** The answer's `data`, or all of the answer when it has none. */
-      data: unknown
-      /** All of the answer. */
-      body: Fields
-      /** When the school's clock said so; 0 when it did not. */
-      answeredAt: number
-    }
-  | {
-      success: false
-      /** In the school's own words, or in ours when it has none. */
-      message: string
-      /** What the school gave along with its refusal. */
-      data: unknown
-      /** 0 without an answer. */
-      status: number
-      cause: SchoolFailure
-    }
-
-/**
- * - `refused`: the school said no, and has kept nothing.
- * - `unreachable`: it was never asked.
- * - `unconfirmed`: it was asked, but no answer of its own came. It may have kept what it was told, so nothing is sent
- *   again by itself.
- * - `left`: the class has logged out, or another one is logged in by now. Whoever asked is gone with it.
- */
-export type SchoolFailure = 'refused' | 'unreachable' | 'unconfirmed' | 'left'
 
 export const SCHOOL_UNREACHABLE = '连接不上学校服务器，请检查网络后重试'
 

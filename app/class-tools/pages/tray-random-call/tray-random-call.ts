@@ -4,14 +4,14 @@ import { drawIcons, icon } from '../../../page-kit/icons'
 import { nameWidth } from '../../../page-kit/name-width'
 import type { TrayRandomCallBridge } from '../../shared/channels'
 import { createRandomCall, drawableCount, type RandomCall, type RandomCallState } from '../../shared/random-call'
-import type { GroupScheme } from '../../shared/random-call-roster'
+import type { DrawnScheme } from '../../shared/random-call-roster'
 import { dragWindow } from './drag-window'
 
 declare const trayRandomCall: TrayRandomCallBridge
 
 let call: RandomCall | undefined
 let state: RandomCallState | undefined
-let schemes: GroupScheme[] = []
+let schemes: DrawnScheme[] = []
 let form: 'count' | 'group' | null = null
 let count = 1
 

@@ -1,0 +1,165 @@
+import { fields, first, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
+import type { Pupil } from './pupils'
+import {
+  aisleHasStudents,
+  aisleLabelRows,
+  covers,
+  fixtureLabels,
+  geometry,
+  occupiedRowNumbers,
+  podiumColumns,
+  type SeatFixture,
+  seatNumber,
+} from './seat-grid-layout'
+
+/** Somebody with a place, counted from 1 at the chart's top left. */
+export type Seated<Who> = { who: Who; row: number; col: number }
+
+/** A class as it sits, ready to be drawn as a grid whose first column holds the rows' labels. */
+export interface SeatPlan<Who> {
+  rows: number
+  cols: number
+  /** From left to right a seat column's number, or nothing for an aisle. */
+  tracks: readonly (number | undefined)[]
+  /** Where the podium is marked. It may also have a tile within the grid. */
+  podium: 'top' | 'bottom' | 'inside'
+  tiles: readonly SeatTile<Who>[]
+  seated: readonly Seated<Who>[]
+  /** Who has no place, or one that is taken or is none. */
+  unseated: readonly Who[]
+}
+
+/** `column` is the tile's `grid-column`. */
+export type SeatTile<Who> = { row: number; column: string } & (
+  | { kind: 'row' | 'podium'; label: string }
+  | { kind: 'aisle'; label: string; title: string }
+  | { kind: 'fixture'; label: string; type: SeatFixture['type'] }
+  | { kind: 'seat'; who?: Who; title: string }
+)
+
+/** One seat as the school describes it. */
+export interface Seat {
+  row: number
+  col: number
+  studentId: string
+  /** Empty when nobody sits there. */
+  name: string
+  number: string
+  type: string
+}
+
+const LARGEST = 60
+
+/** The layout itself, whether or not its seats came along. */
+export const layoutOf = (seatLayout: unknown) => fields(fields(seatLayout).layout ?? seatLayout)
+
+/** The school made the layout up, for the class has none. */
+export const isDefaultLayout = (layout: unknown) =>
+  ['isDefault', 'is_default'].some((name) => fields(layout)[name] === true) ||
+  ['source', 'layoutSource', 'layout_source'].some((name) => fields(layout)[name] === 'default')
+
+export const readSeats = (seatLayout: unknown): Seat[] =>
+  list(fields(seatLayout).seats).map((seat) => ({
+    ...placeOf(seat),
+    studentId: firstText(seat, 'student_id', 'studentId', 'user_id'),
+    name: text(firstPresent(seat, 'student_name', 'studentName', 'name')),
+    number: seatNumber(seat),
+    type: firstText(seat, 'seat_type', 'seatType'),
+  }))
+
+const placeOf = (record: unknown) => ({
+  row: number(firstPresent(record, 'row_number', 'rowNumber', 'seat_row', 'row')),
+  col: number(firstPresent(record, 'col_number', 'colNumber', 'seat_col', 'col')),
+})
+
+/** The class list on its seats: as the layout says, else as the pupil's own record does. Nothing without a usable layout. */
+export function seatPupils(pupils: readonly Pupil[], seatLayout: unknown): SeatPlan<Pupil> | undefined {
+  const seats = new Map<string, Seat>()
+  for (const seat of readSeats(seatLayout)) if (!seats.has(seat.studentId)) seats.set(seat.studentId, seat)
+  return planSeats(
+    layoutOf(seatLayout),
+    pupils.map((who) => {
+      const { row, col } = seats.get(who.id) ?? seats.get(firstText(who.record, 'student_id')) ?? placeOf(who.record)
+      return { who, row, col }
+    }),
+  )
+}
+
+/** Puts people on the seats of a layout; who comes first gets the seat. Nothing when the layout is none. */
+export function planSeats<Who>(layout: unknown, people: readonly Seated<Who>[]): SeatPlan<Who> | undefined {
+  const { rows, cols, aisles, tracks, column, podium, fixtures } = geometry(layout)
+  if (![rows, cols].every((size) => Number.isInteger(size) && size >= 1 && size <= LARGEST)) return undefined
+
+  const standing = new Map(fixtures.map((fixture) => [cell(fixture.row, fixture.col), fixture.type]))
+  for (const [row, cells] of list(first(layout, 'customGrid', 'custom_grid')).entries()) {
+    for (const [col, isSeat] of list(cells).entries()) {
+      const key = cell(row + 1, col + 1)
+      if (isSeat === false && !standing.has(key)) standing.set(key, 'aisle')
+    }
+  }
+  const places = new Map<string, Seated<Who>>()
+  const unseated: Who[] = []
+  for (const person of people) {
+    const { who, row, col } = person
+    const key = cell(row, col)
+    const isFree = column.has(col) && Number.isInteger(row) && row >= 1 && row <= rows && !covers(podium, row, col) && !standing.has(key)
+    if (isFree && !places.has(key)) places.set(key, person)
+    else unseated.push(who)
+  }
+
+  const podiumBelow = ['bottom', 'back'].includes(firstText(layout, 'podiumPosition', 'podium_position'))
+  const seated = [...places.values()]
+  const numbers = occupiedRowNumbers(
+    seated.map(({ row }) => row),
+    podiumBelow,
+  )
+  const labelled = aisleLabelRows(aisles, numbers, places)
+  const tiles: SeatTile<Who>[] = []
+  for (let row = 1; row <= rows; row++) {
+    const rowNumber = numbers.get(row)
+    if (rowNumber) tiles.push({ kind: 'row', row, column: '1', label: `第${rowNumber}排` })
+    for (const [col, track] of column) {
+      // The rows' labels come first.
+      const at = { row, column: `${track + 1}` }
+      const type = standing.get(cell(row, col))
+      if (podium && covers(podium, row, col)) {
+        if (col === podium.col) tiles.push({ kind: 'podium', row, column: podiumColumns(column, podium), label: '讲台' })
+      } else if (type) {
+        if (type !== 'aisle' || rowNumber) tiles.push({ ...at, kind: 'fixture', type, label: fixtureLabels[type] })
+      } else {
+        const title = rowNumber ? `第${rowNumber}排，第${col}列` : '空位'
+        tiles.push({ ...at, kind: 'seat', title, who: places.get(cell(row, col))?.who })
+      }
+      if (aisles.has(col) && rowNumber && aisleHasStudents(places, row, col) && !isSpanned(podium, row, col)) {
+        const label = labelled.get(col) === row ? fixtureLabels.aisle : ''
+        tiles.push({ kind: 'aisle', row, column: `${track + 2}`, label, title: `第${col}列后过道` })
+      }
+    }
+  }
+  return { rows, cols, tracks, podium: podium ? 'inside' : podiumBelow ? 'bottom' : 'top', tiles, seated, unseated }
+}
+
+/** A podium over two columns also stands on the aisle between them. */
+const isSpanned = (podium: Parameters<typeof covers>[0], row: number, col: number) =>
+  covers(podium, row, col) && covers(podium, row, col + 1)
+
+const cell = (row: number, col: number) => `${row}:${col}`
+
+/**
+ * The seats of a class that has not arranged them: by number, column by column, never more than eight in one. Whoever
+ * has no number comes last.
+ */
+export function arrangeByNumber<Who extends { name: string; number: string }>(people: readonly Who[]) {
+  const ordered = [...people].sort(
+    (one, other) =>
+      firstDigits(one) - firstDigits(other) || collator.compare(one.number, other.number) || collator.compare(one.name, other.name),
+  )
+  const cols = Math.max(1, Math.ceil(people.length / 8))
+  const rows = Math.max(1, Math.ceil(people.length / cols))
+  const seated = ordered.map((who, index): Seated<Who> => ({ who, row: (index % rows) + 1, col: Math.floor(index / rows) + 1 }))
+  return { layout: { rows, cols }, seated }
+}
+
+const firstDigits = (person: { number: string }) => Number(/\d+/.exec(person.number)?.[0] ?? Number.MAX_SAFE_INTEGER)
+
+const collator = new Intl.Collator('zh-CN', { numeric: true })

@@ -1,0 +1,45 @@
+import { html, nothing } from 'lit-html'
+import { nameWidth } from './name-width'
+
+/** What a card says beside a pupil's name and number. */
+export interface PupilNote {
+  /** A word or two: `迟到`. */
+  note?: string
+  tone?: 'good' | 'warn' | 'danger' | 'info'
+}
+
+export interface PupilCard extends PupilNote {
+  name: string
+  number?: string
+  title?: string
+  /** Solid green. */
+  chosen?: boolean
+  /** Without it the card cannot be pressed. */
+  press?: () => void
+}
+
+/**
+ * A pupil among the class, with a name as large as its card lets it be: a long one gets smaller and takes two
+ * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
+ */
+export function pupilCard({ name, number = '', note = '', tone, title = name, chosen, press }: PupilCard) {
+  const lines = linesOf(name)
+  // Names of two and three characters are of one size.
+  const widest = Math.max(3, ...lines.map(nameWidth))
+  const content = html`<b style="--width: ${widest}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>${
+    note || number ? html`<small>${number}${note ? html`<i>${note}</i>` : nothing}</small>` : nothing
+  }`
+  if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing}>${content}</div>`
+  // A press that trembles is one press.
+  const once = ({ detail }: MouseEvent) => detail > 1 || press()
+  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} aria-pressed=${Boolean(chosen)}
+    @click=${once}>${content}</button>`
+}
+
+/** Up to four characters stay together. A longer name is parted in its middle, or at a joint close by. */
+function linesOf(name: string): string[] {
+  if (nameWidth(name) <= 4.6) return [name]
+  const middle = Math.ceil(name.length / 2)
+  const joint = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).find((place) => Math.abs(place - middle) <= 1) ?? middle
+  return [name.slice(0, joint), name.slice(joint)]
+}
