@@ -26,9 +26,9 @@ function startClient(start: ClientStart) {
   const core = createCore(start)
   const displaySettings = createDisplaySettings(core)
   const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })
-  createDashboard(core, { mainWindow })
 
   const connection = createConnection(core, { start, mainWindow })
+  createDashboard(core, { mainWindow, connection })
   const remoteControl = createRemoteControl(core, { connection })
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })

@@ -4,7 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import { between } from '../../desktop/shared/read'
-import { screenScale } from '../../desktop/shared/screen-scale'
+import { bannerHeight } from '../shared/banner-height'
 import {
   type BroadcastMessage,
   getPopupDurationSeconds,
@@ -51,7 +51,7 @@ export function createBroadcastWindows({
   primaryDisplay,
   reinforceWindowTopmost,
 }: {
-  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'debug' | 'isQuiting'>
+  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting'>
   /** The queue asks for the windows that it counts, so each needs the other. */
   queue: () => BroadcastDisplayQueue<BrowserWindow>
   primaryDisplay: () => Screen
@@ -101,6 +101,7 @@ export function createBroadcastWindows({
 
     const isBack = message.bannerRotationReplay
     const window = openPage({ page, options: { ...windowOptions(page, message, primaryDisplay()), show: !isBack } })
+    if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
     if (isBack) window.showInactive()
     // Its script listens by then, and what the class reads need not wait for pictures.
@@ -236,7 +237,7 @@ function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, w
     },
   }
   const overlay = { ...common, transparent: true, skipTaskbar: true, resizable: false }
-  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: Math.round(150 * screenScale(bounds)) }
+  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: bannerHeight(bounds) }
   if (page === 'popup') return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
   // A white screen until the page paints would dazzle the class.

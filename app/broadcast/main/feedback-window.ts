@@ -33,6 +33,7 @@ export function createFeedbackWindow({
       options: placement.fitBusinessWindowOptions({ width: 600, height, frame: false, transparent: true, alwaysOnTop: true }),
       onLoaded: tellPage,
     })
+    placement.keepOnScreen(window)
     window.once('closed', () => {
       const next = undelivered.shift()
       if (next) turnTo(next)

@@ -1,5 +1,6 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
-import { between, fields } from '../../desktop/shared/read'
+import { placeInside } from '../../desktop/main/window-bounds'
+import { fields } from '../../desktop/shared/read'
 
 /** Lets a page move its own window by the pointer, as far as the screen reaches. */
 export function createPopupDrag({
@@ -17,13 +18,8 @@ export function createPopupDrag({
     const y = Math.round(from.bounds.y + pointer.y - from.y)
     const middle = { x: Math.round(x + width / 2), y: Math.round(y + height / 2) }
     const { workArea } = screen.getDisplayNearestPoint(middle)
-    return {
-      x: between(x, workArea.x, workArea.x + Math.max(0, workArea.width - width)),
-      y: between(y, workArea.y, workArea.y + Math.max(0, workArea.height - height)),
-      // Said again each time: a display of another scale would round the size a little further at every move.
-      width,
-      height,
-    }
+    // The size is said again each time: a display of another scale would round it a little further at every move.
+    return placeInside({ x, y, width, height }, workArea)
   }
 
   return (said: unknown) => {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
+import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
@@ -8,8 +9,8 @@ import { observeDashboardWindowState, registerDashboardWindowControls } from './
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
-  { channels, senders, announcer, openPage, rendererPackFile, supervision }: Core,
-  { mainWindow }: { mainWindow: MainWindowControl },
+  { channels, senders, announcer, openPage, placement, rendererPackFile, supervision }: Core,
+  { mainWindow, connection }: { mainWindow: MainWindowControl; connection: Pick<Connection, 'onLogin'> },
 ): void {
   const { anyPage } = senders
   registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, ...supervision })
@@ -27,8 +28,13 @@ export function createDashboard(
 
   // Until the client can call teachers, it says so.
   const call = createFeatureWindow(() =>
-    openPage({ page: 'coming-tool', query: { tool: '拨打老师' }, options: { width: 640, height: 360, title: '拨打老师' } }),
+    openPage({
+      page: 'coming-tool',
+      query: { tool: '拨打老师' },
+      options: placement.fitBusinessWindowOptions({ width: 640, height: 360, title: '拨打老师' }),
+    }),
   )
+  connection.onLogin('left', call.close)
   channels.hear('open-voice-call', anyPage, () => void call.open())
   mainWindow.on('created', (window) => observeDashboardWindowState(window, announcer))
 }

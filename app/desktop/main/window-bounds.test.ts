@@ -16,7 +16,8 @@ test('a content window fits the work area and keeps its other options', () => {
 
 test('the main and the login window lie inside any work area', () => {
   assert.deepEqual(normalWindowBounds(area(1920, 1040)), { x: 160, y: 40, width: 1600, height: 960, minWidth: 960, minHeight: 640 })
-  assert.equal(normalWindowBounds(area(3840, 2080)).width, 3200)
+  assert.equal(normalWindowBounds(area(3840, 2120)).width, 3200)
+  assert.equal(normalWindowBounds(area(3840, 2120), 'login').height, 1400)
   for (const kind of ['main', 'login'] as const) {
     for (const screen of [area(1280, 680, -1280, 40), area(853, 440), area(1, 1)]) {
       const bounds = normalWindowBounds(screen, kind)
@@ -28,7 +29,7 @@ test('the main and the login window lie inside any work area', () => {
   }
 })
 
-test('a business window opens on the display of its parent, else under the pointer', () => {
+test('a business window opens on the display of its parent, else under the pointer, and grows on a large one', () => {
   const display = (workArea: Electron.Rectangle) => ({ workArea, bounds: workArea }) as Display
   const { fitBusinessWindowOptions } = createWindowPlacement({
     getDisplayMatching: ({ x }) => display(area(1000, 800, x)),
@@ -38,6 +39,14 @@ test('a business window opens on the display of its parent, else under the point
   const parent = (gone: boolean) => ({ isDestroyed: () => gone, getBounds: () => area(10, 10, 1000) }) as BrowserWindow
   assert.equal(fitBusinessWindowOptions({ width: 500, parent: parent(false) }).x, 1250)
   assert.equal(fitBusinessWindowOptions({ width: 500, parent: parent(true) }).x, 3250)
+
+  const large = {
+    getDisplayNearestPoint: () => display(area(3840, 2160)),
+    getDisplayMatching: () => assert.fail(),
+    getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+  }
+  const { width, height } = createWindowPlacement(large).fitBusinessWindowOptions({ width: 600 })
+  assert.deepEqual([width, height], [1200, 1400])
 })
 
 test('a floating widget stays on the screen', () => {

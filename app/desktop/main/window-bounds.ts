@@ -1,4 +1,6 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle, Screen } from 'electron'
+import { between } from '../shared/read'
+import { screenScale } from '../shared/screen-scale'
 
 type NormalBounds = Rectangle & { minWidth: number; minHeight: number }
 
@@ -11,8 +13,8 @@ const NORMAL = {
 /** Where the main or the login window stands by default: centred, with some of the desktop left around it. */
 export function normalWindowBounds(workArea: Rectangle, kind: keyof typeof NORMAL = 'main'): NormalBounds {
   const normal = NORMAL[kind]
-  // On a large board without display scaling the main window grows, and its page with it.
-  const scale = kind === 'main' ? Math.max(1, Math.min(workArea.width / 1920, workArea.height / 1040)) : 1
+  // On a large board without display scaling the window grows, and its page with it. The taskbar has taken its part.
+  const scale = screenScale({ width: workArea.width, height: workArea.height + 40 })
   const wanted = { ...normal, width: normal.width * scale, height: normal.height * scale }
   const { width, height, minWidth, minHeight, x = 0, y = 0 } = fitContentWindowOptions(wanted, workArea)
   return { x, y, width, height, minWidth, minHeight }
@@ -49,19 +51,43 @@ function fitLength({ wanted, at, start, length }: { wanted: number; at?: number;
   return { at: Math.max(first, Math.min(place, last)), length: fitted }
 }
 
+/** The place next to its own where all of a window lies in the area; the upper left of one that is larger. */
+export function placeInside({ x, y, width, height }: Rectangle, area: Rectangle): Rectangle {
+  return {
+    x: between(x, area.x, area.x + Math.max(0, area.width - width)),
+    y: between(y, area.y, area.y + Math.max(0, area.height - height)),
+    width,
+    height,
+  }
+}
+
 export type WindowPlacement = ReturnType<typeof createWindowPlacement>
 
 /** The same rules for the displays of this PC. */
 export function createWindowPlacement(screen: Pick<Screen, 'getDisplayMatching' | 'getDisplayNearestPoint' | 'getCursorScreenPoint'>) {
   return {
-    /** For the display of a live parent, else the one under the pointer. Every business window goes through it. */
+    /**
+     * For the display of a live parent, else the one under the pointer; larger on a large one without scaling of its own.
+     * Every business window goes through it.
+     */
     fitBusinessWindowOptions<Options extends BrowserWindowConstructorOptions>(options: Options): Fitted<Options> {
       const parent: BrowserWindow | undefined = options.parent
       const display =
         parent && !parent.isDestroyed()
           ? screen.getDisplayMatching(parent.getBounds())
           : screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
-      return fitContentWindowOptions(options, display.workArea)
+      const scale = screenScale(display.bounds)
+      const { width = 960, height = 700 } = options
+      return fitContentWindowOptions({ ...options, width: width * scale, height: height * scale }, display.workArea)
+    },
+
+    /** Brings a frameless window back that was dragged partly off its screen: it might have nothing left to be caught by. */
+    keepOnScreen(window: BrowserWindow): void {
+      window.on('moved', () => {
+        const bounds = window.getBounds()
+        const place = placeInside(bounds, screen.getDisplayMatching(bounds).workArea)
+        if (place.x !== bounds.x || place.y !== bounds.y) window.setBounds(place)
+      })
     },
 
     /** Keeps a floating widget on the screen. The width is never changed. */

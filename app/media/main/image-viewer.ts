@@ -1,8 +1,12 @@
 import { pathToFileURL } from 'node:url'
-import type { Rectangle } from 'electron'
+import type { Display } from 'electron'
+import { bannerHeight } from '../../broadcast/shared/banner-height'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
+import { screenScale } from '../../desktop/shared/screen-scale'
+
+const MARGIN = 16
 
 /** The window that shows one picture of this PC. Another picture takes its place. */
 export function createImageViewer({
@@ -10,18 +14,22 @@ export function createImageViewer({
   announcer,
   channels,
   placement,
-  workArea,
-}: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'placement'> & { workArea: () => Rectangle }) {
+  primaryDisplay,
+}: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'placement'> & { primaryDisplay: () => Pick<Display, 'bounds' | 'workArea'> }) {
   let path = ''
   const tellPage = () => announcer.pushToWindow(viewer.current(), 'image-path', pathToFileURL(path).href)
 
   const viewer = createFeatureWindow(() => {
-    const { width, height } = workArea()
+    const { bounds, workArea } = primaryDisplay()
+    // The file may have come with a banner that is still up, and would cover the picture.
+    const top = bannerHeight(bounds) + MARGIN
+    const scale = screenScale(bounds)
     return openPage({
       page: 'image-viewer',
       options: placement.fitBusinessWindowOptions({
-        width: Math.min(1200, Math.round(width * 0.8)),
-        height: Math.min(900, Math.round(height * 0.8)),
+        y: workArea.y + top,
+        width: Math.min(1200, workArea.width * 0.8),
+        height: Math.min(900, workArea.height * 0.8, (workArea.height - top - MARGIN) / scale),
         minWidth: 600,
         minHeight: 400,
         autoHideMenuBar: true,

@@ -40,7 +40,7 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
       return (await (window ? dialog.showSaveDialog(window, question) : dialog.showSaveDialog(question))).filePath
     },
   })
-  const createImageViewerWindow = createImageViewer({ ...core, workArea: () => screen.getPrimaryDisplay().workArea })
+  const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: screen.getPrimaryDisplay })
   const openFile = createOpenFile({
     platform,
     desktopFolder,

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
@@ -20,6 +21,7 @@ const countDown = createCloseCountdown({ place: element('countdown'), close })
 listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
 
 listen('banner-data', (message) => {
+  takeNoPress()
   element('confirm').hidden = !message.needsConfirmation
   element('confirm').onclick = () => tell('open-feedback-window', message)
   render(senderOf(message), element('sender'))

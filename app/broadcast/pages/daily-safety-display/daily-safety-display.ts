@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import type { Speech } from '../../../page-kit/speech'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { getPopupDurationSeconds, isHeadTeacherMessage } from '../../shared/broadcast-message'
 import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
 import { speechOf } from '../../shared/display-text'
@@ -24,6 +25,7 @@ window.onkeydown = ({ key, target }) => {
 }
 
 listen('daily-safety-display-data', (data) => {
+  takeNoPress()
   show(data)
   replay = () => readAloud(data)
   replay()

@@ -3,6 +3,7 @@ import { listen, tell } from '../../../page-kit/channels'
 import { showMessage } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { BroadcastMessage } from '../../shared/broadcast-message'
 import { signed } from '../display'
 
@@ -28,6 +29,7 @@ const ownText = element('own-text') as HTMLInputElement
 let answered: BroadcastMessage | undefined
 
 listen('init-feedback-data', (message) => {
+  takeNoPress()
   answered = message
   element('about').textContent = aboutOf(message)
   element('undelivered').hidden = true
@@ -74,6 +76,7 @@ function aboutOf({ sender, type, content, textDescription, fileName }: Broadcast
 /** The message itself tells when the school refuses the answer: this window makes room at once. */
 function send(type: string, words: string) {
   if (!answered) return void showMessage('系统错误：无法获取消息数据')
+  takeNoPress()
   const { message_id, class_id, title, content, senderAccountId } = answered
   tell('confirm-message', {
     message_id,

@@ -1,7 +1,8 @@
 import { html, render } from 'lit-html'
-import { screenScale } from '../../../desktop/shared/screen-scale'
+import { messageScale } from '../../../desktop/shared/screen-scale'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileSizeText, fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
@@ -10,7 +11,7 @@ import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
 
 const SPEECH_DELAY = 500
-const scale = screenScale(screen)
+const scale = messageScale(screen)
 const close = () => tell('close-popup')
 
 document.documentElement.style.fontSize = `${10 * scale}px`
@@ -27,6 +28,7 @@ listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds 
 const fontSizeKnown = followFontSize('popupFontSize', scale)
 
 listen('popup-data', async (message) => {
+  takeNoPress()
   element('confirm').hidden = !message.needsConfirmation
   element('accept').hidden = message.needsConfirmation
   element('confirm').onclick = () => tell('open-feedback-window', message)
