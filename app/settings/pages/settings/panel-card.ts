@@ -21,6 +21,8 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
   let said: { text: string; warning: boolean } | undefined
   /** Rises whenever what is being read may have grown old. */
   let epoch = 0
+  /** Rises with each class that logs in. */
+  let generation = 0
   /** What was told while values were being read, which may be newer than they are. */
   let toldMeanwhile = {}
 
@@ -83,9 +85,10 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
   async function save() {
     if (!draft || busy || !panel.save) return
     const edited = editsOf(draft)
+    const asked = generation
     await work(async () => {
       const outcome = await panel.save?.(edited, form)
-      if (!outcome) return
+      if (!outcome || asked !== generation) return
       if (outcome.success) change(settle(known(), edited, outcome.stored))
       say(outcome, '保存失败。', panel.saved ?? '已保存。')
     }, '保存失败。')
@@ -166,7 +169,9 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     /** For another class: nothing that was read or edited counts any more. */
     forget() {
       epoch += 1
+      generation += 1
       draft = undefined
+      said = undefined
       if (!card.hidden) void load()
     },
   }
