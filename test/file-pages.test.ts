@@ -26,8 +26,6 @@ test('the main window and its tools work as files', async () => {
   await page.getByRole('tab', { name: '课程表' }).click()
   const tool = page.frameLocator('iframe:not([inert])')
   await tool.getByRole('cell', { name: '语文' }).first().waitFor()
-  await page.evaluate(() => hear('auth-data', { classId: 401, className: '四年级一班', token: 'another' }))
-  await tool.getByText('四年级一班').waitFor()
 
   const frame = page.frames().find((one) => one.url().includes('electronic-schedule'))
   const opened = await frame?.evaluate(
@@ -53,6 +51,9 @@ test('the main window and its tools work as files', async () => {
       }),
   )
   assert.equal(refused, 'script-src-attr')
+
+  await tool.getByRole('button', { name: '返回欢迎页' }).click()
+  await page.getByRole('heading', { name: '班级概况' }).waitFor()
 })
 
 /** Opens a page of the client from its file. Its channels, and those of its frames, lead through the same pages on the screen. */

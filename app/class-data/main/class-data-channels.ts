@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
 import { fields, firstText, text } from '../../desktop/shared/read'
-import type { LocalClassDataResult, PageAuthData, ReadMode } from '../shared/channels'
+import type { LocalClassDataResult, ReadMode } from '../shared/channels'
 import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
 import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
 
@@ -31,7 +31,7 @@ const LOCAL_MODULES: readonly string[] = ['attendanceToday', 'dutyToday', 'stude
 export interface ClassDataChannelNeeds {
   channels: Channels
   senders: Senders
-  connection: Pick<Connection, 'readAuthData' | 'authDataPayload' | 'classId' | 'server'>
+  connection: Pick<Connection, 'readAuthData'>
   store: ClientClassData
 }
 
@@ -118,22 +118,6 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
     const classId = firstText(wanted, 'classId', 'class_id') || own
     if (!classId || classId !== own) return { success: false, message: 'Class scope mismatch' }
     return localResult(module, classId, store.read(module))
-  })
-
-  channels.answer('get-auth-data', senders.anyPage, (): Partial<PageAuthData> => {
-    const auth = connection.authDataPayload()
-    if (!auth) return {}
-    return {
-      ...auth,
-      serverUrl: connection.server.getDesktopServerBaseUrl(),
-      token: firstText(auth, 'sessionToken', 'token'),
-      className: text(auth.className),
-    }
-  })
-  channels.answer('get-class-id', senders.anyPage, () => connection.readAuthData()?.classId ?? null)
-  channels.hear('request-class-id', senders.anyPage, (_, { reply }) => {
-    const classId = connection.classId()
-    if (classId !== null) reply('set-class-id', classId)
   })
 }
 

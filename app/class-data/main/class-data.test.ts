@@ -43,7 +43,7 @@ test('each page reads what is its own, of its own class', async (context) => {
     ['welcome', 'read-client-class-data', { module: 'courses', mode: 'refresh' }, 'Unsupported class data read mode'],
     ['welcome', 'read-client-class-data', { module: 'ranking' }, '数据暂未同步'],
     ['https://school.test/welcome', 'read-client-class-data', { module: 'courses' }, 'Unsupported class data reader'],
-    ['https://school.test/welcome', 'get-auth-data', undefined, '此页面不能使用该功能'],
+    ['https://school.test/welcome', 'get-local-class-data', undefined, '此页面不能使用该功能'],
   ]
   for (const [page, name, said, message] of refused) await assert.rejects(ask(page, name, said), { message }, `${page} ${name}`)
   assert.equal(requests.length, 0)
@@ -79,15 +79,12 @@ test('each page reads what is its own, of its own class', async (context) => {
     message: 'Class scope mismatch',
   })
 
-  const { token, serverUrl, classId } = await ask('login', 'get-auth-data')
-  assert.deepEqual([token, serverUrl, classId], ['spring', 'http://school.test:80', 7])
   setAnswer(async () => {
     savedLogin.writeAuthData({ ...AUTH, sessionToken: 'summer' })
     return {}
   })
   await assert.rejects(ask('welcome', 'read-client-class-data', { module: 'cadres' }), { message: 'Class identity changed' })
   savedLogin.deleteAuthData()
-  assert.deepEqual(await ask('login', 'get-auth-data'), {})
 })
 
 test('what the school sends reaches the store, the windows and the main window, unless it is old or for another class', async (context) => {
@@ -226,7 +223,6 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   let line: GatewaySendResult = { success: true }
   const connection = {
     ...fake,
-    authDataPayload: () => readAuthData(),
     onFrame: frames.handle,
     onGateway: events.on,
     sendRealtimeGatewayPayload(frame: GatewayFrame) {

@@ -1,4 +1,3 @@
-import type { AuthDataPayload } from '../../connection/shared/auth'
 import type { Outcome } from '../../desktop/shared/outcome'
 import type { Fields } from '../../desktop/shared/read'
 import type { ClassDataEnvelope, ClassDataModule, ClientClassDataChange, DayModule } from './class-data'
@@ -38,9 +37,6 @@ export type LocalClassDataResult = Outcome<{
   [field: string]: unknown
 }>
 
-/** The login as pages use it, with one spelling of each field. */
-export type PageAuthData = AuthDataPayload & { serverUrl: string; token: string; classId: ClassId; className: string }
-
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'read-client-class-data': (wanted: { module: ClassDataModule; classId?: ClassId; mode?: 'read' | 'ensure' }) => ClassDataEnvelope
@@ -51,14 +47,9 @@ declare module '../../desktop/shared/channels' {
     'request-class-data-sync': (wanted?: {
       modules?: DayModule[]
     }) => Outcome<{ classId?: unknown; modules?: unknown; updatedAt?: unknown }>
-    /** An empty record when nobody is logged in. */
-    'get-auth-data': () => Partial<PageAuthData>
-    'get-class-id': () => ClassId | null
   }
 
   interface Messages {
-    /** Answered on `set-class-id` when a class is logged in. */
-    'request-class-id': () => void
     /** What the welcome page shows, for whoever looks after the PC. */
     'v3-home-render-status': (status: {
       classId: ClassId
@@ -77,8 +68,5 @@ declare module '../../desktop/shared/channels' {
     'class-data-updated': (change: Fields & { classId?: string; scopes: string[] }) => void
     /** Midnight has passed, or the clock was set: what was today is not any more. */
     'class-day-changed': () => void
-    'set-class-id': (classId: ClassId) => void
-    /** The login of a window that outlives it. */
-    'set-auth-data': (auth: { classId: ClassId; token: string; serverUrl: string }) => void
   }
 }

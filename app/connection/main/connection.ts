@@ -1,5 +1,5 @@
 import type { Agent } from 'node:https'
-import type { AuthData, AuthDataPayload } from '../shared/auth'
+import type { AuthData } from '../shared/auth'
 import type { GatewayFrame, GatewaySendResult } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { CurrentLogin } from './current-login'
@@ -23,8 +23,6 @@ export interface Connection {
   /** The saved login with its credentials in plain, or null. */
   readAuthData(): AuthData | null
   persistAuthPatch(patch: Partial<AuthData>, scope?: AuthScope): Promise<AuthData | null>
-  /** The saved login as pages get it: a feature's window is sent it after each load. */
-  authDataPayload(): AuthDataPayload | null
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult

@@ -24,7 +24,6 @@ function openDesktop(context: TestContext, { show = false } = {}) {
     ...connection,
     announcer: createAnnouncer({ allWindows: () => [], allContents: () => [] }),
     senders: { page: () => () => false },
-    serverConfig: connection.server.serverConfig,
     mainWindow: {
       current: () => window,
       createMainWindow() {
@@ -74,7 +73,6 @@ test('a new login moves in while the login window still stands, and a logout cle
     'main window',
     'login window closed',
     'balloon',
-    'auth-data 7',
     'up or away',
   ])
 

@@ -3,7 +3,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import { type Announcer, sendWhenLoaded } from '../../desktop/main/pushes'
 import type { Senders } from '../../desktop/main/senders'
-import type { AuthData, AuthDataPayload, ServerConfig } from '../shared/auth'
+import type { AuthData } from '../shared/auth'
 import type { LoginChoices } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
 
@@ -36,7 +36,6 @@ export function createCurrentLogin({
   senders,
   authSession,
   readAuthData,
-  serverConfig,
   mainWindow,
   takeLoginChoices,
   closeLoginWindow,
@@ -48,7 +47,6 @@ export function createCurrentLogin({
   senders: Pick<Senders, 'page'>
   authSession: AuthSession
   readAuthData: () => AuthData | null
-  serverConfig: ServerConfig
   mainWindow: LoginMainWindow
   takeLoginChoices: () => LoginChoices
   closeLoginWindow: () => void
@@ -58,32 +56,25 @@ export function createCurrentLogin({
   const events = createEvents<LoginEvents>('login')
   let classId: string | number | null = null
 
-  const authDataPayload = (auth = readAuthData()): AuthDataPayload | null => auth && { ...auth, serverConfig: { ...serverConfig } }
-
   /** The grading pages read their state again; on `auth` they also forget the class they had. */
   function notifyPaperGradingChange(kind: 'auth' | 'records' = 'records'): void {
     announcer.pushToPages(senders.page('ai-grading'), 'paper-grading-state-changed', { kind })
   }
 
-  function sendDashboardAuthData(auth = readAuthData(), { minimizeAfterLoad = false } = {}): boolean {
+  /** Once its page has loaded, the main window stays up or goes away. */
+  function settleMainWindow(): void {
     const window = mainWindow.current()
-    if (!auth || !window) return false
-    const deliver = () => {
-      const payload = authDataPayload(readAuthData() ?? auth)
-      if (!payload || window.isDestroyed()) return
-      announcer.pushToWindow(window, 'auth-data', payload)
-      if (minimizeAfterLoad) mainWindow.scheduleMinimizeMainToFloatingAfterLoad()
+    if (!window) return
+    const settle = () => {
+      if (!window.isDestroyed()) mainWindow.scheduleMinimizeMainToFloatingAfterLoad()
     }
-    sendWhenLoaded(window, () => void clock.after(0, deliver))
-    return true
+    sendWhenLoaded(window, () => void clock.after(0, settle))
   }
 
   return {
     on: events.on,
     classId: () => classId,
-    authDataPayload,
     notifyPaperGradingChange,
-    sendDashboardAuthData,
 
     /** Makes a new login the class's own. False when a later attempt has overtaken it. */
     completeDesktopLogin(scope: AuthScope, auth: AuthData, answer?: () => void): boolean {
@@ -95,7 +86,7 @@ export function createCurrentLogin({
       answer?.()
       startGateway(auth)
       mainWindow.createMainWindow()
-      sendDashboardAuthData(auth, { minimizeAfterLoad: true })
+      settleMainWindow()
       // Only now: with no window left, the client would quit.
       closeLoginWindow()
       // Nothing else tells a newcomer that it went well, and where to go on.
@@ -111,7 +102,7 @@ export function createCurrentLogin({
       const show = mainWindow.shouldShowWelcomeOnStartupSync()
       mainWindow.createMainWindow({ showExisting: show })
       events.tell('restored', auth)
-      sendDashboardAuthData(auth, { minimizeAfterLoad: true })
+      settleMainWindow()
       // The floating widgets need not wait for the main window's page.
       if (!show) clock.after(0, () => mainWindow.hideMainWindowAndRestoreFloating())
       return true

@@ -92,7 +92,6 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     ...school,
     announcer,
     senders,
-    serverConfig: server.serverConfig,
     mainWindow,
     takeLoginChoices: () => loginWindow.takeLoginChoices(),
     closeLoginWindow: () => loginWindow.closeLoginWindow(),
@@ -151,11 +150,6 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   gatewayChannels({ ...core, gateway, manualReconnect })
   ownClassChannels({ ...core, login, readAuthData })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
-  channels.hear('request-auth-data', senders.anyPage, (_, { contents }) => {
-    const auth = login.authDataPayload()
-    // The window's own page hears it, whichever of its frames asked, and tells the others.
-    if (auth && !contents.isDestroyed()) contents.send('auth-data', auth)
-  })
 
   const connection: Connection = {
     request: createSchoolRequest(school),
@@ -166,7 +160,6 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     readAuthData,
     persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
     classId,
-    authDataPayload: login.authDataPayload,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     reportWithHeartbeat: (name, report) => void reports.set(name, report),

@@ -1,4 +1,4 @@
-/** Where the school's service is; pages build their own addresses from it. */
+/** Where the school's service is. */
 export type ServerConfig = {
   host: string
   port: number
@@ -32,6 +32,3 @@ export type AuthData = {
   deviceToken?: string
   [field: string]: unknown
 }
-
-/** The login as pages receive it. */
-export type AuthDataPayload = AuthData & { serverConfig: ServerConfig }

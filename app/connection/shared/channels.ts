@@ -1,4 +1,3 @@
-import type { AuthDataPayload } from './auth'
 import type { GatewayFrame, GatewaySendResult, ManualReconnectState, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
 
 declare module '../../desktop/shared/channels' {
@@ -10,13 +9,7 @@ declare module '../../desktop/shared/channels' {
     'gateway-send': (frame: GatewayFrame) => GatewaySendResult
   }
 
-  interface Messages {
-    /** Answered on `auth-data`. */
-    'request-auth-data': () => void
-  }
-
   interface Pushes {
-    'auth-data': (auth: AuthDataPayload) => void
     'desktop-manual-reconnect-status': (state: ManualReconnectState) => void
     'realtime-gateway-status': (status: PublishedGatewayStatus) => void
     /** `auth`: another class may be logged in. */
