@@ -29,7 +29,7 @@ export function createFakeConnection(
     protect: (plain: string) => `locked:${Buffer.from(plain).toString('base64')}`,
     unprotect: (stored: string) => (stored.startsWith('locked:') ? Buffer.from(stored.slice(7), 'base64').toString() : stored),
   }
-  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText })
+  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock })
   const server = createSchoolServer({
     environment: {},
     identity: { serverUrl, gatewayUrl: '' },

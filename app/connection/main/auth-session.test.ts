@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { AuthScope } from './auth-session'
+import { createSavedLogin } from './saved-login'
 
 const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -61,12 +62,30 @@ test('credentials are never in clear on the disk, and a file of an earlier versi
   assert.match(stored(), /"className": "三年二班"/)
   assert.equal(statSync(file).mode & 0o077, 0)
   assert.deepEqual(readAuthData(), { ...AUTH, classCode: '2468', schoolId: 12, deviceToken: 'secret' })
+})
 
-  context.mock.method(console, 'error', () => {})
-  for (const damaged of ['', '{"token": "sec', '[]', '{}']) {
-    writeFileSync(file, damaged)
-    assert.equal(readAuthData(), null, damaged)
+test('a class stays logged in whatever becomes of its file, and finds it whole at the next start', async (context) => {
+  for (const level of ['error', 'warn'] as const) context.mock.method(console, level, () => {})
+  const { userData, clock, protectedText, savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  const file = join(userData, 'auth.json')
+  const nextStart = () => createSavedLogin({ file, protectedText, clock }).readAuthData()
+  const damages = ['', '{"token": "sec', '[]', '{}'].map((content) => () => writeFileSync(file, content))
+  for (const damage of [...damages, () => fs.rmSync(file)]) {
+    damage()
+    assert.equal(nextStart(), null)
+    assert.deepEqual(readAuthData(), AUTH)
+    assert.deepEqual(nextStart(), AUTH)
   }
+
+  const full = context.mock.method(fs, 'writeFileSync', () => {
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  })
+  savedLogin.writeAuthData({ ...AUTH, classId: 8 })
+  assert.equal(readAuthData()?.classId, 8)
+  full.mock.restore()
+  await clock.advance(60_000)
+  assert.equal(nextStart()?.classId, 8)
+  assert.equal(clock.waiting(), 0)
 })
 
 test('a login whose file cannot be deleted does not come back', (context) => {

@@ -15,6 +15,9 @@ export interface DeviceIdentityNeeds {
 
 /** The name that this installation keeps at the school through every login. */
 export function createDeviceIdentity({ clock, settings, authSession, readAuthData, version }: DeviceIdentityNeeds) {
+  /** For the next login, should the disk be full. */
+  let lastUid = ''
+
   /** The login as it is to be used with the server, its UID settled here, in the settings and in the saved login. */
   function prepareStableDesktopDeviceIdentity(authData: AuthData) {
     const scope = authSession.capture(authData)
@@ -22,11 +25,16 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
     const ownClass = text(authData.classId) || 'unknown'
     const { deviceUid, migrated, resetDeviceCredentials, legacyDeviceUid } = resolveInstallationDeviceUid({
       authDeviceUid: authData.deviceUid,
-      globalDeviceUid: knownUids.stable,
+      globalDeviceUid: knownUids.stable ?? lastUid,
       classDeviceUid: knownUids[ownClass],
     })
-    settings.setSync('desktopDevice.uid', { ...knownUids, stable: deviceUid, [ownClass]: deviceUid })
-    if (migrated) noteMigration(legacyDeviceUid)
+    lastUid = deviceUid
+    try {
+      settings.setSync('desktopDevice.uid', { ...knownUids, stable: deviceUid, [ownClass]: deviceUid })
+      if (migrated) noteMigration(legacyDeviceUid)
+    } catch (error) {
+      console.warn('[device] the device UID is not on the disk yet:', error)
+    }
 
     const changes = { deviceUid, ...(resetDeviceCredentials && { deviceId: undefined, deviceToken: undefined }) }
     if (resetDeviceCredentials || text(readAuthData()?.deviceUid) !== deviceUid) authSession.patch(scope, changes)
@@ -34,11 +42,7 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
   }
 
   function noteMigration(legacyDeviceUid: string) {
-    try {
-      settings.unsetSync('desktopDevice.registration')
-    } catch (error) {
-      console.warn('[device] unable to clear legacy registration cache:', error)
-    }
+    settings.unsetSync('desktopDevice.registration')
     settings.setSync('desktopDevice.uidMigrationV3', {
       completedAt: clock.now(),
       previousUidHash: shortStableHash(legacyDeviceUid),

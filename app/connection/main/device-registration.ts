@@ -169,15 +169,19 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const { hostname: _, ...systemFields } = system
     const patched = authSession.patch(scope, { deviceUid, deviceId, deviceToken, ...systemFields })
     if (!patched) return DISCARDED
-    // Replaces the failures that stand below the same key as well.
-    settings.setSync(cacheKey, {
-      deviceId,
-      deviceUid,
-      deviceToken: deviceToken && protectedText.protect(deviceToken),
-      clientVersion: system.clientVersion,
-      registeredAt: clock.now(),
-      expiresAt: clock.now() + DESKTOP_DEVICE_REGISTRATION_CACHE_MS,
-    })
+    try {
+      // Replaces the failures that stand below the same key as well.
+      settings.setSync(cacheKey, {
+        deviceId,
+        deviceUid,
+        deviceToken: deviceToken && protectedText.protect(deviceToken),
+        clientVersion: system.clientVersion,
+        registeredAt: clock.now(),
+        expiresAt: clock.now() + DESKTOP_DEVICE_REGISTRATION_CACHE_MS,
+      })
+    } catch (error) {
+      console.warn('[device] unable to store the registration; the next connection registers again:', error)
+    }
     return { success: true, deviceUid, deviceId, deviceToken }
   }
 

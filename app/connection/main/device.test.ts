@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import fs, { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
@@ -114,6 +114,21 @@ test('a refused registration waits: longer each time, as long as the server says
   answer = REGISTERED
   assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
   assert.deepEqual(device.getDesktopRegistrationConnectionState(), { message: '', retryAfterMs: 0 })
+})
+
+test('a PC whose disk is full registers all the same, and stays the same device', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const device = createDevice(context, LOGIN, () => REGISTERED)
+  const full = context.mock.method(fs, 'writeFileSync', () => {
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  })
+  context.mock.method(console, 'error', () => {})
+  const registered = await device.ensureDesktopDeviceRegistration()
+  assert.equal(registered.success, true)
+  device.savedLogin.writeAuthData({ ...LOGIN, classId: 303 })
+  const next = await device.ensureDesktopDeviceRegistration()
+  assert.deepEqual(next, registered)
+  full.mock.restore()
 })
 
 test('a registration that another login has overtaken leaves nothing behind', async (context) => {

@@ -52,7 +52,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   })
   const routes = createSingleRoute(SERVICE_ENDPOINTS.endpoints[0])
 
-  const { readAuthData, writeAuthData, deleteAuthData } = createSavedLogin({ file: join(core.userData, 'auth.json'), protectedText })
+  const { readAuthData, writeAuthData, deleteAuthData } = createSavedLogin({ ...core, file: join(core.userData, 'auth.json') })
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
   const school = { clock, random, http, server, settings, protectedText, authSession, readAuthData, platform }
 

@@ -43,42 +43,47 @@ const TIMEOUT_MS = 15_000
 /** The two ways in: the class's pass phrase, and a code that a teacher scans. Only the latest attempt can succeed. */
 export function createLoginFlows({ clock, server, authSession, isActiveLoginSender, completeDesktopLogin, ...needs }: LoginFlowNeeds) {
   let activeQrLogin: QrLogin | null = null
+  let checked: { passPhrase: string; scope: AuthScope } | null = null
 
   const address = (path: string) => `${server.getServerOrigin()}/api/v2/${path}`
   const isLive = (scope: AuthScope, speaker: Speaker) => authSession.isCurrent(scope) && isActiveLoginSender(speaker)
 
-  /** Without an answer the error speaks of sockets; the class needs to know what to do. */
-  const http: Http = (request) =>
-    needs.http(request).catch((error) => {
+  /** Without an answer of the school's own, the error speaks of sockets or gateways; the class needs to know what to do. */
+  const http: Http = async (request) => {
+    const reply = await needs.http(request).catch((error) => {
       console.warn('[login] no answer from the school:', error)
       throw new Error(firstText(fields(error).body, 'message') || SCHOOL_UNREACHABLE)
     })
+    if (isFields(reply.body) && (reply.status < 500 || firstText(reply.body, 'message'))) return reply
+    console.warn('[login] the answer is not the school’s own:', reply.status)
+    throw new Error(SCHOOL_UNREACHABLE)
+  }
 
   async function verifyToken(token: string): Promise<AuthData> {
-    const { status, body } = await http({
+    const reply = await http({
       method: 'POST',
       url: address('classes/verify'),
       headers: { Accept: 'application/json', 'User-Agent': 'Vazozoz-Azudavuvo-Rodure' },
       body: { token },
       timeoutMs: TIMEOUT_MS,
     })
-    if (!isFields(body)) throw new Error('Unrecognized login response from server')
-    const classId = idIn(body.data, 'classId')
-    if (status !== 200 || body.success !== true || classId === null) {
-      throw new Error(firstText(body, 'message') || `Auth failed (HTTP ${status})`)
+    const { success, data, message } = fields(reply.body)
+    const classId = idIn(data, 'classId')
+    if (reply.status !== 200 || success !== true || classId === null) {
+      throw new Error(text(message) || `Auth failed (HTTP ${reply.status})`)
     }
     return {
       token,
-      sessionToken: firstText(body.data, 'sessionToken') || undefined,
+      sessionToken: firstText(data, 'sessionToken') || undefined,
       classId,
-      className: firstText(body.data, 'className'),
-      grade: firstText(body.data, 'grade'),
-      schoolId: idIn(body.data, 'schoolId'),
-      schoolName: firstText(body.data, 'schoolName'),
-      teacherId: idIn(body.data, 'teacherId'),
-      teacherName: firstText(body.data, 'teacherName'),
-      teacherAvatar: firstText(body.data, 'teacherAvatar'),
-      teacherAvatarVersion: firstText(body.data, 'teacherAvatarVersion', 'teacher_avatar_version'),
+      className: firstText(data, 'className'),
+      grade: firstText(data, 'grade'),
+      schoolId: idIn(data, 'schoolId'),
+      schoolName: firstText(data, 'schoolName'),
+      teacherId: idIn(data, 'teacherId'),
+      teacherName: firstText(data, 'teacherName'),
+      teacherAvatar: firstText(data, 'teacherAvatar'),
+      teacherAvatarVersion: firstText(data, 'teacherAvatarVersion', 'teacher_avatar_version'),
       loginTime: new Date(clock.now()).toISOString(),
     }
   }
@@ -118,7 +123,9 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   }
 
   async function requestClasses(teacher: unknown): Promise<readonly unknown[]> {
-    const classes = classesIn(await requestTeacherClasses({ http, server }, { token: firstText(teacher, 'token') }))
+    const found = classesIn(await requestTeacherClasses({ http, server }, { token: firstText(teacher, 'token') }))
+    // Nobody can be logged in to a class that has no id.
+    const classes = found.filter((candidate) => firstText(candidate, 'id'))
     if (!classes.length) throw new Error('未找到管理的班级')
     return classes
   }
@@ -127,8 +134,8 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     try {
       if (completeDesktopLogin(scope, auth, answer)) activeQrLogin = null
     } catch (error) {
-      console.error('[login] the login could not be saved:', error)
-      fail('登录信息保存失败，请重试')
+      console.error('[login] not completed:', error)
+      fail('登录没有完成，请重试')
     }
   }
 
@@ -144,13 +151,17 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
       const fail = (message: string) => speaker.reply('login-response', { success: false, message })
       const token = firstText(said, 'token')
       if (!token) return fail('请输入口令')
+      // On a slow line people press again and again: the answer that is under way is the one they wait for.
+      if (checked?.passPhrase === token && isLive(checked.scope, speaker)) return
       const scope = authSession.beginLogin()
       activeQrLogin = null
+      checked = { passPhrase: token, scope }
       const auth = await step(
         () => isLive(scope, speaker),
         () => verifyToken(token),
         (message) => fail(message || '验证失败，请稍后重试'),
       )
+      if (checked?.scope === scope) checked = null
       if (auth) commit(scope, auth, fail, () => speaker.reply('login-response', { success: true }))
     },
 

@@ -50,8 +50,7 @@ export function createLoginWindow(needs: LoginWindowNeeds) {
     closeLoginWindow: window.close,
     /** For a second start of the client; nothing happens when the window is not there. */
     showLoginWindow() {
-      window.current()?.show()
-      window.current()?.focus()
+      if (window.current()) window.open()
     },
     isActiveLoginSender: fromWindow(window.current),
     stage(choices: Partial<LoginChoices>) {

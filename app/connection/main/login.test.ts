@@ -76,6 +76,9 @@ test('only the latest attempt logs in, and only while its window is open', async
   const qr = login.generateQrCode({ mode: 'wechat' }, login.speaker)
   const first = login.login({ token: 'first' }, login.speaker)
   const second = login.login({ token: 'second' }, login.speaker)
+  // Pressed again while the line is slow: the answer that is under way counts.
+  await login.login({ token: 'second' }, login.speaker)
+  assert.equal(answers.length, 3)
   answers[0]?.({ body: { success: true, state: 'late', qrCodeUrl: '/late.png' } })
   answers[1]?.(classOf(1))
   await Promise.all([qr, first])
@@ -99,12 +102,15 @@ test('every failure tells the class what happened', async (context) => {
   const typed: [FakeAnswer, string][] = [
     [new Error('connect ECONNREFUSED 127.0.0.1:80'), offline],
     [Object.assign(new Error('ROUTE_UNAVAILABLE'), { body: { message: '服务线路暂不可用' } }), '服务线路暂不可用'],
-    [{ body: '<html>' }, 'Unrecognized login response from server'],
-    [{ status: 503, body: { data: { classId: 1 }, success: true } }, 'Auth failed (HTTP 503)'],
+    [{ status: 502, body: '<html><h1>502 Bad Gateway</h1>' }, offline],
+    [{ status: 503, body: { error: 'upstream connect error' } }, offline],
+    [{ status: 500, body: { message: '服务器开小差了' } }, '服务器开小差了'],
+    [{ status: 201, body: { data: { classId: 1 }, success: true } }, 'Auth failed (HTTP 201)'],
   ]
   const scanned: [FakeAnswer, string][] = [
     [new Error('ECONNRESET'), offline],
-    [{ status: 500, body: {} }, '生成二维码失败'],
+    [{ status: 502, body: '<html>' }, offline],
+    [{ status: 400, body: {} }, '生成二维码失败'],
     [{ body: { success: true, data: { state: 'short' } } }, 'Missing QR code image or state'],
   ]
   for (const [given, message] of typed) {
@@ -119,6 +125,16 @@ test('every failure tells the class what happened', async (context) => {
   }
   await login.generateQrCode({ mode: 'app' }, login.speaker)
   assert.deepEqual(login.last(), { success: false, message: '登录二维码参数无效，请重新生成' })
+})
+
+test('a class without an id is no class to log in to', async (context) => {
+  const teacher = { body: { success: true, status: 'success', state: 's', qrCodeUrl: '/s.png', user: { token: 'teacher' } } }
+  const classes = { body: { success: true, data: { classes: [{ id: '', name: '三年级二班' }] } } }
+  const login = openLogin(context, createFakeHttp(({ url }) => (url.endsWith('my-classes') ? classes : teacher)).http)
+  await login.generateQrCode({ mode: 'wechat' }, login.speaker)
+  await login.checkQrStatus('s', login.speaker)
+  assert.deepEqual(login.last(), { status: 'error', message: '未找到管理的班级' })
+  assert.equal(login.readAuthData(), null)
 })
 
 test('the picture of a code is found wherever the server keeps it', async (context) => {

@@ -27,6 +27,15 @@ test('a person reconnects once at a time and hears how it went', async () => {
   assert.equal(clock.waiting(), 0)
 })
 
+test('a clock that was set back does not keep anybody from reconnecting', () => {
+  let now = 3_600_000
+  const reconnect = createManualReconnect({ clock: { ...createFakeClock(), now: () => now }, start: () => false, publish: () => {} })
+  assert.equal(reconnect.request().accepted, true)
+  now = 0
+  assert.equal(reconnect.request().accepted, true)
+  assert.equal(reconnect.request().accepted, false)
+})
+
 test('a start that fails at once still makes the next one wait', async () => {
   for (const [start, message] of [
     [() => false, '当前登录状态不可用，请重新登录。'],

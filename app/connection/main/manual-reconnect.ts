@@ -1,8 +1,12 @@
 import type { Clock } from '../../desktop/main/clock'
 import { failureText } from '../shared/envelope'
-import type { ManualReconnectState, RealtimeGatewayStatus } from '../shared/gateway'
+import {
+  MANUAL_RECONNECT_COOLDOWN_MS,
+  type ManualReconnectState,
+  manualReconnectWaitMs,
+  type RealtimeGatewayStatus,
+} from '../shared/gateway'
 
-const COOLDOWN_MS = 15_000
 const TIMEOUT_MS = 25_000
 
 export interface ManualReconnectNeeds {
@@ -38,8 +42,8 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
   return {
     state: () => state,
     request(): ManualReconnectState & { accepted: boolean } {
-      if (state.busy || clock.now() < state.retryAt) return { ...state, accepted: false }
-      enter({ busy: true, phase: 'connecting', message: '正在重新连接服务器…', retryAt: clock.now() + COOLDOWN_MS })
+      if (state.busy || manualReconnectWaitMs(state.retryAt, clock.now())) return { ...state, accepted: false }
+      enter({ busy: true, phase: 'connecting', message: '正在重新连接服务器…', retryAt: clock.now() + MANUAL_RECONNECT_COOLDOWN_MS })
       stopWaiting = clock.after(TIMEOUT_MS, () => end('failed', '连接尚未恢复，请检查网络。客户端会继续自动重连。'))
       tryStart()
       return { ...state, accepted: true }

@@ -1,4 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs'
+import type { Clock } from '../../desktop/main/clock'
 import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import { isFields, text } from '../../desktop/shared/read'
@@ -19,47 +20,80 @@ const OLD_SPELLINGS = {
   deviceToken: 'device_token',
 }
 
-/** The file that says which class this PC is logged in as. Nobody else reads or writes it. */
+/** A full disk may have room again, and whatever holds the file lets go of it. */
+const WRITE_AGAIN_AFTER_MS = 60_000
+
+/** The login of the class, and the file that brings it to the next start. Nobody else reads or writes that file. */
 export interface SavedLogin {
-  /** With its credentials in plain; null when there is none, or none that can be read. */
+  /** With its credentials in plain; null when nobody is logged in. */
   readAuthData(): AuthData | null
-  /** Throws when the file cannot be written; the old one then stands. */
+  /** In force at once, whatever the disk says: a class with a full one must still be reached. */
   writeAuthData(auth: AuthData): void
   deleteAuthData(): void
 }
 
-export function createSavedLogin({ file, protectedText }: { file: string; protectedText: ProtectedText }): SavedLogin {
-  // Every event of the gateway asks whose login it is, so the file is read again only when it has changed.
-  let known: { state: string; auth: AuthData | null } = { state: '', auth: null }
+export function createSavedLogin({ file, protectedText, clock }: { file: string; protectedText: ProtectedText; clock: Clock }): SavedLogin {
+  /** Undefined until the file was read. From then on the file only follows: nothing but a logout may end a login. */
+  let login: AuthData | null | undefined
+  /** The file as it was last read or written here. */
+  let known = { state: '', content: '' }
+  let stopWaiting = () => {}
 
-  function writeAuthData(auth: AuthData): void {
-    const stored: AuthData = { ...auth }
-    for (const name of CREDENTIALS) {
-      const credential = text(stored[name])
-      if (credential) stored[name] = protectedText.protect(credential)
+  function read(): void {
+    try {
+      const state = fileState(file)
+      known = { state, content: state && whenFree(() => readFileSync(file, 'utf8')) }
+      login = state ? parse(known.content, protectedText) : null
+    } catch (error) {
+      // Another program may hold the file for a while: the next one who asks may be luckier.
+      console.error('[auth] the saved login cannot be read:', error)
     }
-    writeWhole(file, JSON.stringify(stored, null, 2), 0o600)
-    known = { state: '', auth }
+  }
+
+  function write(auth: AuthData): void {
+    stopWaiting()
+    try {
+      const stored: AuthData = { ...auth }
+      for (const name of CREDENTIALS) {
+        const credential = text(stored[name])
+        if (credential) stored[name] = protectedText.protect(credential)
+      }
+      const content = JSON.stringify(stored, null, 2)
+      writeWhole(file, content, 0o600)
+      known = { state: fileState(file), content }
+    } catch (error) {
+      console.error('[auth] the login is not on the disk yet:', error)
+      stopWaiting = clock.after(WRITE_AGAIN_AFTER_MS, () => write(auth))
+    }
+  }
+
+  /** Writes the file again when it has vanished or was damaged. */
+  function mend(auth: AuthData): void {
+    try {
+      const state = fileState(file)
+      if (state === known.state) return
+      known.state = state
+      if (state && readFileSync(file, 'utf8') === known.content) return
+    } catch {
+      // Nobody can say what is in it.
+    }
+    console.warn('[auth] the saved login has vanished or was changed: it is written again')
+    write(auth)
   }
 
   return {
-    writeAuthData,
     readAuthData() {
-      try {
-        const state = fileState(file)
-        if (!state) return null
-        if (state !== known.state) {
-          const content = whenFree(() => readFileSync(file, 'utf8'))
-          known = { state, auth: parse(content, protectedText) }
-        }
-      } catch (error) {
-        // Another program may hold the file for a while: the class stays logged in as it was.
-        console.error('[auth] the saved login cannot be read:', error)
-      }
-      return known.auth && { ...known.auth }
+      if (login === undefined) read()
+      else if (login) mend(login)
+      return login ? { ...login } : null
+    },
+    writeAuthData(auth) {
+      login = auth
+      write(auth)
     },
     deleteAuthData() {
-      known = { state: '', auth: null }
+      login = null
+      stopWaiting()
       try {
         rmSync(file, { force: true })
       } catch (failure) {

@@ -43,3 +43,11 @@ export type ManualReconnectState = {
   message: string
   retryAt: number
 }
+
+export const MANUAL_RECONNECT_COOLDOWN_MS = 15_000
+
+/** How long a person still has to wait. A time further ahead was noted before the PC's clock was set back. */
+export function manualReconnectWaitMs(retryAt: number, now: number): number {
+  const wait = retryAt - now
+  return wait > 0 && wait <= MANUAL_RECONNECT_COOLDOWN_MS ? wait : 0
+}

@@ -105,14 +105,14 @@ test('lists that ids made in earlier versions become objects, with one backup', 
   const legacy = JSON.stringify({
     classDataCache: { seats: [null, null, { students: [1, null] }], names: { 5: ['a'] } },
     realtime: { broadcastProcessed: [null, null, 'x', null, null, 'y'] },
-    desktopDevice: { registration: { v2: [null, [null, record]] } },
+    desktopDevice: { uid: [null, null, 'desktop-v3-1'], registration: { v2: [null, [null, record]] } },
   })
   const { settings, path, stored } = openStore(context, legacy)
   settings.hasSync('any')
   const compact = {
     classDataCache: { seats: { 2: { students: [1, null] } }, names: { 5: ['a'] } },
     realtime: { broadcastProcessed: { 2: 'x', 5: 'y' } },
-    desktopDevice: { registration: { v2: { 1: { 1: record } } } },
+    desktopDevice: { uid: { 2: 'desktop-v3-1' }, registration: { v2: { 1: { 1: record } } } },
   }
   assert.deepEqual(stored(), compact)
 

@@ -164,6 +164,7 @@ function compactLegacySettings(root: unknown): { document: Document; changed: bo
   convert(['realtime', 'broadcastCursor'], toObject)
   convert(['realtime', 'broadcastProcessed'], toObject)
   convert(['localRecurringRuntime', 'v1'], toObject)
+  convert(['desktopDevice', 'uid'], toObject)
   convert(['desktopDevice', 'registration'], toObjects)
   return { document, changed }
 }

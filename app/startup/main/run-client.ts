@@ -57,7 +57,14 @@ export function runClient(
       environment.V2_PACKAGE_CHECK_OUTPUT,
     )
 
-  app.whenReady().then(whenReady).catch(giveUp)
+  app
+    .whenReady()
+    .then(whenReady)
+    .catch((error) => {
+      // What is on the screen goes on: the class has more of it than of a client that ends.
+      if (mainWindow.current()) console.error('[startup] not complete:', error)
+      else giveUp(error)
+    })
 }
 
 /** Half a client would hold the single-instance lock and show nothing; a new start then could not help. */

@@ -1,4 +1,9 @@
-import type { ManualReconnectState, RealtimeGatewayStatus } from '../../../connection/shared/gateway'
+import {
+  MANUAL_RECONNECT_COOLDOWN_MS,
+  type ManualReconnectState,
+  manualReconnectWaitMs,
+  type RealtimeGatewayStatus,
+} from '../../../connection/shared/gateway'
 import { ask, follow } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { connectionLine } from './connection-line'
@@ -17,7 +22,7 @@ export function startConnectionRow(): void {
   }
 
   function drawReconnect(state: ManualReconnectState) {
-    const wait = state.busy ? 0 : Math.max(0, state.retryAt - Date.now())
+    const wait = state.busy ? 0 : manualReconnectWaitMs(state.retryAt, Date.now())
     button.disabled = state.busy || wait > 0
     button.textContent = state.busy ? '连接中…' : '重新连接'
     message.textContent = state.message
@@ -28,7 +33,12 @@ export function startConnectionRow(): void {
 
   button.onclick = () => {
     ask('desktop-manual-reconnect').then(drawReconnect, () =>
-      drawReconnect({ busy: false, phase: 'failed', message: '连接操作失败，请稍后重试。', retryAt: Date.now() + 15_000 }),
+      drawReconnect({
+        busy: false,
+        phase: 'failed',
+        message: '连接操作失败，请稍后重试。',
+        retryAt: Date.now() + MANUAL_RECONNECT_COOLDOWN_MS,
+      }),
     )
   }
 
