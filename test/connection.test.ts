@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -140,12 +140,15 @@ test('a class that another PC has taken over says so, and can be taken back', as
   assert.notEqual((await school.connected()).deviceUid, 'other')
 })
 
-test('a class stays logged in through a power cut, until another class takes the PC, and no credential lies open', async () => {
+test('a class stays logged in through a clean-up and a power cut, until another class takes the PC, and no credential lies open', async () => {
   const room = await openClassroom({ environment: { DESKTOP_BROADCAST_DEBUG: 'true' } })
   const { school } = room
   const [, otherClass] = school.classes
   await logIn(room, school.passPhrase)
   const { deviceUid } = await school.connected()
+  // Whatever cleans up this PC, the class is still reached.
+  rmSync(join(room.userData, 'auth.json'))
+  await school.acknowledged(school.broadcast({ content: '下午大扫除' }))
 
   room.client.process.kill('SIGKILL')
   await room.client.ended
