@@ -148,7 +148,7 @@ test('a class stays logged in through a clean-up and a power cut, until another 
   const { deviceUid } = await school.connected()
   // Whatever cleans up this PC, the class is still reached.
   rmSync(join(room.userData, 'auth.json'))
-  await school.acknowledged(school.broadcast({ content: '下午大扫除' }))
+  await school.broadcasts.acknowledged(school.broadcasts.send({ content: '下午大扫除' }))
 
   room.client.process.kill('SIGKILL')
   await room.client.ended
@@ -183,17 +183,22 @@ test('a thousand messages at once are all taken, in their order', async () => {
   assert.deepEqual(taken(), sent)
 })
 
-test('a second start shows the class its main window, but not the one that the PC makes by itself', async () => {
-  const room = await openClassroom({ loggedIn: true })
-  await room.school.connected()
-  const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
-  await mainWindow.waitFor({ state: 'attached' })
+test('a second start brings up the window that the class was at, but not the one that the PC makes by itself', async () => {
+  const room = await openClassroom()
   const startAgain = (...args: string[]) => startClient({ args, environment: { XDG_CONFIG_HOME: dirname(room.userData) } }).ended
-
-  assert.equal(await startAgain('--tvr-unattended-startup'), 0)
-  assert.equal(await mainWindow.isVisible(), false)
+  const windowOf = (page: string) => room.screen.locator(`iframe[data-page="${page}"]`)
+  await (await room.page('login')).getByTitle('最小化').click()
+  await windowOf('login').waitFor({ state: 'hidden' })
   assert.equal(await startAgain(), 0)
-  await mainWindow.waitFor({ state: 'visible' })
+  await windowOf('login').waitFor({ state: 'visible' })
+
+  await logIn(room, room.school.passPhrase)
+  await room.school.connected()
+  await windowOf('dashboard-shell').waitFor({ state: 'hidden' })
+  assert.equal(await startAgain('--tvr-unattended-startup'), 0)
+  assert.equal(await windowOf('dashboard-shell').isVisible(), false)
+  assert.equal(await startAgain(), 0)
+  await windowOf('dashboard-shell').waitFor({ state: 'visible' })
   assert.equal(identitiesAt(room.school).length, 1)
 })
 
