@@ -29,6 +29,6 @@ export interface FromTools {
   'dashboard-switch-tool': (tool: ToolId) => void
   /** The settings' own tabs, to stand at the foot of the window. Told anew at each `dashboard-tool-activated`. */
   'v3-subtabs': (tabs: SubTabs) => void
-  'v3-open-recurring': (wanted: { group: 'custom' | 'builtin' | 'tasks' }) => void
+  'v3-open-recurring': (wanted: { group: string }) => void
   'v3-open-settings': (wanted: { category: 'classroomScheduleTab' | 'displayTab'; group: string }) => void
 }

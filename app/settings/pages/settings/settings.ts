@@ -5,6 +5,7 @@ import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { followOwnClass } from '../../../page-kit/own-class'
 import { hearShell, tellShell } from '../../../page-kit/shell-messages'
+import type { SettingsTab } from '../../shared/settings-category-routes'
 import { createPanelCard } from './panel-card'
 import { createSettingsNavigation } from './settings-navigation'
 
@@ -13,7 +14,7 @@ const navigation = createSettingsNavigation(panels)
 /** Where the settings were left; a part that the main window shows by itself leaves that as it is. */
 let left = navigation.shown()?.id
 const workspace = element('settingsWorkspace')
-const cards = panels.map((panel) => createPanelCard(panel, { changed: drawCategories, show }))
+const cards = panels.map((panel) => createPanelCard(panel, { changed: drawCategories, show: lead }))
 workspace.append(...cards.map((card) => card.element))
 
 /** Opens a tab; again when it is open, which reads its values anew. */
@@ -31,6 +32,13 @@ function show(wanted?: string, control?: string): void {
   tellTabs()
   if (control) document.getElementById(control)?.focus()
   else workspace.scrollTo(0, 0)
+}
+
+/** For a panel that goes to another tab. Where the main window shows it by itself, the tabs are that window's own. */
+function lead(tab: SettingsTab, control?: string): void {
+  show(tab, control)
+  const group = navigation.shown()?.group
+  if (group && document.body.classList.contains('alone')) tellShell('v3-open-recurring', { group })
 }
 
 function drawCategories(): void {
