@@ -11,6 +11,7 @@ import { createRemoteControl } from './remote-control/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
+import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
 try {
@@ -38,6 +39,7 @@ function startClient(start: ClientStart) {
 
   createWidgets(core)
   createWallpaper(core, { connection, displaySettings })
+  createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }
