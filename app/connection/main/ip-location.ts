@@ -22,7 +22,7 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
   async function ask(url: string, read: 'bytes' | 'json'): Promise<HttpReply> {
     if (!url) throw new Error('no such service is set')
     const reply = await http({ url, read, timeoutMs: PATIENCE_MS, maxBytes: 64 * 1024 })
-    if (!isAccepted(reply.status)) throw Object.assign(new Error(`HTTP ${reply.status}`), { reply })
+    if (!isAccepted(reply.status)) throw Object.assign(new Error('the service refused'), { reply })
     return reply
   }
 
