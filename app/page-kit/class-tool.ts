@@ -25,6 +25,8 @@ interface ClassTool<Answer> {
   withoutClass: string
   /** Said when a failure has no text for people. */
   failed: string
+  /** Said of what is shown while the school has not confirmed it; else only what is of an earlier day is told as such. */
+  unconfirmed?: string
 }
 
 /** Keeps a tool's page at what is known of its class, and says so when that is of an earlier day (in `#old`). */
@@ -55,7 +57,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
   function draw(answer: Answer) {
     tool.show(answer)
     shown = answer
-    old.textContent = ageNote(answer)
+    old.textContent = (answer.stale && tool.unconfirmed) || ageNote(answer)
     old.hidden = !old.textContent
   }
 

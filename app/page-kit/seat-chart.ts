@@ -5,6 +5,8 @@ import type { Box } from './box'
 
 const ROW_LABELS = 42
 const PODIUM = 34
+/** What a seat's number takes of the name's room; a card with less of it makes both smaller. */
+const NUMBER = 8
 
 /**
  * Draws a class as it sits, as large as its box allows. Plain data in and no channels, so that isolated pages and the
@@ -23,7 +25,7 @@ export function seatChart<Who extends { name: string; number: string }>(
     rows,
     aisles: tracks.length - cols,
     otherHeight: podium === 'inside' ? 0 : PODIUM,
-    detailHeight: seated.some(({ who }) => who.number) ? 14 : 0,
+    detailHeight: seated.some(({ who }) => who.number) ? NUMBER : 0,
   })
   // All seats are alike, as in the room; a long name makes itself smaller instead of its column wider.
   const columns = tracks.map((col) => (col ? 'minmax(calc(44 * var(--unit)), 1fr)' : `calc(${fit.aisleWidth} * var(--unit))`))
