@@ -97,8 +97,7 @@ export function createStudentPicker({
     schemes = readGroupSchemes(groups?.data)
     if (!schemes.some(({ id }) => id === schemeId)) schemeId = schemes[0]?.id ?? ''
     instead = students ? empty : failureOf(answers[0]) || '学生名单暂未同步'
-    const known = new Map(pupils.map((pupil) => [pupil.id, pupil]))
-    chosen = new Map([...chosen.keys()].flatMap((id) => (known.has(id) ? [[id, known.get(id) as Pupil]] : [])))
+    chosen = byId(classToolData.reconcileSelection([...chosen.values()], pupils))
     draw()
     changed?.()
   }
@@ -258,7 +257,7 @@ export function createStudentPicker({
       return pupils
     },
     choose(wanted, doubtful = []) {
-      chosen = new Map(wanted.map((pupil) => [pupil.id, pupil]))
+      chosen = byId(wanted)
       unconfirmed = new Set(doubtful.map(({ id }) => id))
       draw()
       changed?.()
@@ -267,6 +266,8 @@ export function createStudentPicker({
     refresh,
   }
 }
+
+const byId = (pupils: readonly Pupil[]) => new Map(pupils.map((pupil) => [pupil.id, pupil]))
 
 const message = (words: string) => html`<p class="faint">${words}</p>`
 
