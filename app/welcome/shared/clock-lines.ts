@@ -8,11 +8,15 @@ export function dateLine(at: number): string {
   return `${year}年${month}月${day}日星期${'一二三四五六日'[chinaWeekday(at) - 1]}`
 }
 
+let lunarCalendar: Intl.DateTimeFormat | undefined
+
 /** 农历闰6月1; empty where the platform does not know that calendar. */
 export function getLunarDate(at: number): string {
   try {
-    const format = new Intl.DateTimeFormat('zh-u-ca-chinese', { month: 'numeric', day: 'numeric', timeZone: 'Asia/Shanghai' })
-    const part = (wanted: string) => format.formatToParts(at).find(({ type }) => type === wanted)?.value
+    // Made once: it takes as long as all the rest of the clock.
+    lunarCalendar ??= new Intl.DateTimeFormat('zh-u-ca-chinese', { month: 'numeric', day: 'numeric', timeZone: 'Asia/Shanghai' })
+    const parts = lunarCalendar.formatToParts(at)
+    const part = (wanted: string) => parts.find(({ type }) => type === wanted)?.value
     const [month, day] = [part('month'), part('day')]
     return month && day ? `农历${month}月${day}` : ''
   } catch {
