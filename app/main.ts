@@ -11,7 +11,6 @@ import { createRemoteControl } from './remote-control/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
-import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
 try {
@@ -37,9 +36,8 @@ function startClient(start: ClientStart) {
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })
 
-  createWidgets(core, { connection, classData, mainWindow })
+  createWidgets(core)
   createWallpaper(core, { connection, displaySettings })
-  createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

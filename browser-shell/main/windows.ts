@@ -203,9 +203,6 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   setMinimumSize(minWidth: number, minHeight: number) {
     setOptions(this, { minWidth, minHeight })
   }
-  setMaximumSize(maxWidth: number, maxHeight: number) {
-    setOptions(this, { maxWidth, maxHeight })
-  }
 
   // Stacking
 

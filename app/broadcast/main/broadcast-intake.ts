@@ -12,7 +12,7 @@ import {
   normalizeGatewayMessage,
   wallpaperRequested,
 } from '../shared/broadcast-message'
-import type { BroadcastMemory } from './broadcast-memory'
+import type { ProcessedBroadcasts } from './processed-broadcasts'
 
 /** What the intake needs of the class's data. */
 export interface BroadcastClassData {
@@ -27,14 +27,14 @@ export interface BroadcastIntakeNeeds {
   clock: Clock
   connection: Pick<Connection, 'readAuthData' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
-  memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
+  processed: ProcessedBroadcasts
   /** Makes a picture the desktop's background. */
   setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
 }
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
-export function createBroadcastIntake({ clock, connection, classData, memory, setWallpaper, processMessageData }: BroadcastIntakeNeeds) {
+export function createBroadcastIntake({ clock, connection, classData, processed, setWallpaper, processMessageData }: BroadcastIntakeNeeds) {
   const inFlight = new Set<string>()
   let lostAcks = 0
 
@@ -67,13 +67,13 @@ export function createBroadcastIntake({ clock, connection, classData, memory, se
     const messageId = broadcastMessageId(frame)
     const classId = classOf(frame)
     if (!classData.accepts(frame)) return false
-    if (memory.wasBroadcastProcessed(classId, messageId)) {
+    if (processed.wasBroadcastProcessed(classId, messageId)) {
       sendBroadcastDisplayedAck(frame)
       return false
     }
     const forWallpaper = wallpaperRequested(frame)
     if (expiryOf(frame) <= clock.now()) {
-      if (!forWallpaper) await memory.rememberBroadcastProcessed(classId, messageId)
+      if (!forWallpaper) processed.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame, 'failed', 'Broadcast expired before display')
       return false
     }
@@ -91,8 +91,7 @@ export function createBroadcastIntake({ clock, connection, classData, memory, se
       sendBroadcastDisplayedAck(frame, 'failed', failureText(error, 'Display failed'))
       return false
     }
-    // The school gives a message up once it is told: by then it has to outlast a power cut.
-    await memory.rememberBroadcastProcessed(classId, messageId)
+    processed.rememberBroadcastProcessed(classId, messageId)
     sendBroadcastDisplayedAck(frame)
     if (replayed) console.info('[gateway] replayed missed broadcast:', messageId)
     return true

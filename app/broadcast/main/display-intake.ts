@@ -57,8 +57,10 @@ export function createDisplayIntake({
   }
 
   function flushBroadcastImages() {
-    const message = inOne(takePictures())
-    if (message && !isQuiting()) display(message)
+    const taken = takePictures()
+    const [first] = taken
+    if (!first || isQuiting()) return
+    display(taken.length === 1 && first.type === 'file' ? first : imageGroupOf(first, taken))
   }
 
   function display(message: BroadcastMessage) {
@@ -106,8 +108,8 @@ export function createDisplayIntake({
       else display(message)
     },
 
-    /** The pictures that people sent and that wait for others to join them, as they would be shown now. */
-    waitingPictures: () => [inOne(pictures)].flatMap((message) => (message && !isLocalRecurringMessage(message) ? message : [])),
+    /** Whether pictures that people sent wait to be shown. */
+    hasWaitingPictures: () => pictures.some((picture) => !isLocalRecurringMessage(picture)),
 
     /** Forgets the pictures that wait. */
     clear: () => void takePictures(),
@@ -129,9 +131,7 @@ function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage
   return !alone(first) && !alone(next) && groupOf(first) === groupOf(next)
 }
 
-function inOne(pictures: readonly BroadcastMessage[]): BroadcastMessage | undefined {
-  const [first] = pictures
-  if (!first || (pictures.length === 1 && first.type === 'file')) return first
+function imageGroupOf(first: BroadcastMessage, pictures: BroadcastMessage[]): BroadcastMessage {
   const imageGroup = pictures.map(
     ({ content, fileName, fileSize, fileType }): ImageGroupEntry => ({ url: content, fileName, fileSize, fileType }),
   )

@@ -1,6 +1,5 @@
 import { type BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import type { AuthData } from '../../connection/shared/auth'
 import type { Core } from '../../desktop/main/core'
 import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
@@ -11,7 +10,6 @@ import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
-import { createBroadcastMemory } from './broadcast-memory'
 import { createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
@@ -19,6 +17,7 @@ import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
+import { createProcessedBroadcasts } from './processed-broadcasts'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
@@ -70,7 +69,6 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   })
   const queue = createBroadcastDisplayQueue<BrowserWindow>({
     show: windows.showBroadcastWindow,
-    onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
   })
@@ -88,9 +86,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
-  const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
-  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, memory, processMessageData: display.processMessageData })
-  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
+  const processed = createProcessedBroadcasts(core)
+  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, processed, processMessageData: display.processMessageData })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
   const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
@@ -120,32 +118,25 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     feedbackWindow.close()
   }
 
-  /** What the class was promised before the client ended, or before it logged out. */
-  const takeUp = ({ classId }: AuthData) => {
-    for (const message of memory.enter(classId)) queue.enqueue(message)
-  }
-  connection.onLogin('restored', takeUp)
-  connection.onLogin('entered', takeUp)
-  connection.onLogin('left', () => {
-    memory.leave()
-    clearBroadcastDisplay()
-  })
+  connection.onLogin('left', clearBroadcastDisplay)
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
-  connection.onFrame('broadcast.message', createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, memory }))
+  connection.onFrame(
+    'broadcast.message',
+    createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, processed }),
+  )
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
 
-  const shown = () => windows.live().filter(({ window }) => !window.isMinimized())
-  const waits = () => queue.busy() || display.waitingPictures().length > 0
+  const waits = () => queue.busy() || display.hasWaitingPictures()
   core.stage.report(() => [
-    ...shown().map(
-      ({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' }),
-    ),
+    ...windows
+      .live()
+      .map(({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' })),
     ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),
   ])
   core.quit.stopAtQuit(() => {
-    memory.close()
     clearBroadcastDisplay()
+    processed.writeProcessedBroadcasts()
   })
 
   return {
@@ -155,7 +146,8 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     /** The priority of the broadcast that a window shows; undefined for any other window. */
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
-    visibleImmediateBroadcastExists: () => waits() || shown().some(({ priority }) => priority === 'immediate'),
+    visibleImmediateBroadcastExists: () =>
+      waits() || windows.live().some(({ priority, window }) => priority === 'immediate' && !window.isMinimized()),
     deliverTo(taken: Partial<BroadcastSinks>) {
       sinks = { ...sinks, ...taken }
     },

@@ -31,5 +31,4 @@ const ownClass = (auth: AuthData | null): OwnClass => ({
   classId: firstText(auth, 'classId'),
   className: firstText(auth, 'className'),
   schoolName: firstText(auth, 'schoolName'),
-  grade: firstText(auth, 'grade', 'gradeName'),
 })
