@@ -11,6 +11,7 @@ import { createRemoteControl } from './remote-control/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
+import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
 try {
@@ -36,8 +37,9 @@ function startClient(start: ClientStart) {
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })
 
-  createWidgets(core)
+  createWidgets(core, { connection, classData, mainWindow })
   createWallpaper(core, { connection, displaySettings })
+  createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

@@ -3,6 +3,7 @@ import { openScreenBrowser } from '../test/screen-browser'
 import { broadcast } from './bench/broadcast'
 import { classData } from './bench/class-data'
 import { frames } from './bench/frames'
+import { homePage } from './bench/home-page'
 import { login } from './bench/login'
 import { memory } from './bench/memory'
 import { request } from './bench/request'
@@ -21,7 +22,17 @@ export interface Row {
 }
 
 // Each feature that people wait for adds its own.
-const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [start, login, broadcast, classData, tool, request, frames, memory]
+const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
+  start,
+  login,
+  broadcast,
+  classData,
+  tool,
+  homePage,
+  request,
+  frames,
+  memory,
+]
 
 /** Prints medians, one after another so that none disturbs the next. */
 export async function run() {

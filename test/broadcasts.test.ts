@@ -109,6 +109,31 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   assert.ok(!wrong.length, `Seed ${seed}:\n${wrong.join('\n')}`)
 })
 
+test('what the school was told is received comes after a restart, even a power cut, and what was seen does not', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.school.connected()
+  const { send, acknowledged } = room.school.broadcasts
+  const popup = room.screen.frameLocator('iframe[data-page="popup"]')
+  const see = async (content: string) => {
+    await popup.getByText(content).waitFor()
+    // Its time has begun, so it counts as seen.
+    await popup.getByText('后关闭').waitFor()
+  }
+  for (const content of ['第一条', '第二条', '第三条']) await acknowledged(send({ content, displayMode: 'popup' }))
+  await see('第一条')
+  // What was seen before lies on the disk with it.
+  await acknowledged(send({ content: '第四条', displayMode: 'popup' }))
+
+  room.client.process.kill('SIGKILL')
+  await room.client.ended
+  await room.restart()
+  await see('第二条')
+  await room.restart()
+  await see('第三条')
+  await popup.locator('body').press('Escape')
+  await see('第四条')
+})
+
 test('a picture is seen on the full screen and kept on the desktop, whatever its name says', async () => {
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()

@@ -1,6 +1,11 @@
 import type { Frame } from 'playwright-core'
 import type { Room } from './room'
 
+/** The page that the main window opens with. */
+export async function openHomePage(room: Room): Promise<Frame> {
+  return shownPage(await openArea(room, '教室首页'), '班级概况')
+}
+
 /** Opens one of the class's tools in the main window, by the name on its tab, which its page is called too. */
 export async function openClassTool(room: Room, label: string): Promise<Frame> {
   const shell = await openArea(room, '班级工具')

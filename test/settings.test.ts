@@ -71,3 +71,17 @@ test('a save that the disk refuses is told as one, and works when pressed again'
   await settings.getByText('显示设置已保存。').waitFor()
   assert.equal(stored().mainWindowManualExpandOnly, false)
 })
+
+test('the arrow keys go through the categories, and round again at the end', async () => {
+  const settings = await openSettings(room, '内容与提醒', '名言警句')
+  const chosen = settings.getByRole('tab', { selected: true })
+  const category = await chosen.innerText()
+  await chosen.press('End')
+  const last = await chosen.innerText()
+  await chosen.press('ArrowDown')
+  await chosen.press('ArrowUp')
+  assert.notEqual(last, category)
+  assert.equal(await chosen.innerText(), last)
+  await settings.getByRole('tab', { name: category }).click()
+  await settings.getByRole('heading', { name: '名言警句设置' }).waitFor()
+})

@@ -4,6 +4,7 @@ import { chinaDate } from '../desktop/shared/china-time'
 import { listen, textForPeople } from './channels'
 import { classToolData } from './class-tool-data'
 import { element } from './element'
+import { everyMinute } from './every-minute'
 import { type IconName, icon } from './icons'
 import { followOwnClass, type OwnClass } from './own-class'
 import { hearShell } from './shell-messages'
@@ -24,11 +25,13 @@ interface ClassTool<Answer> {
   withoutClass: string
   /** Said when a failure has no text for people. */
   failed: string
+  /** Said of what is shown while the school has not confirmed it; else only what is of an earlier day is told as such. */
+  unconfirmed?: string
 }
 
 /** Keeps a tool's page at what is known of its class, and says so when that is of an earlier day (in `#old`). */
 export function followClassData<Answer extends { stale: boolean; cachedAt: number | null }>(tool: ClassTool<Answer>) {
-  let own: OwnClass = { classId: '', className: '', schoolName: '' }
+  let own: OwnClass = { classId: '', className: '', schoolName: '', grade: '' }
   let newest = 0
   let shown: Answer | undefined
   const old = element('old')
@@ -54,7 +57,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
   function draw(answer: Answer) {
     tool.show(answer)
     shown = answer
-    old.textContent = ageNote(answer)
+    old.textContent = (answer.stale && tool.unconfirmed) || ageNote(answer)
     old.hidden = !old.textContent
   }
 
@@ -108,14 +111,4 @@ function ageNote({ stale, cachedAt }: { stale: boolean; cachedAt: number | null 
   if (!stale || !cachedAt || chinaDate(cachedAt) === chinaDate(Date.now())) return ''
   const [, month, day] = chinaDate(cachedAt).split('-').map(Number)
   return `暂时取不到学校的最新内容，先看${month}月${day}日保存的，恢复后会自动更新`
-}
-
-function everyMinute(run: () => void): void {
-  setTimeout(
-    () => {
-      everyMinute(run)
-      run()
-    },
-    60_000 - (Date.now() % 60_000),
-  )
 }

@@ -16,6 +16,8 @@ const circle = (x: number, y: number, radius: number) =>
 const box = (x: number, y: number, width: number, height: number, radius = 2) =>
   `M${x + radius} ${y}h${width - 2 * radius}a${radius} ${radius} 0 0 1 ${radius} ${radius}v${height - 2 * radius}a${radius} ${radius} 0 0 1 ${-radius} ${radius}h${2 * radius - width}a${radius} ${radius} 0 0 1 ${-radius} ${-radius}v${2 * radius - height}a${radius} ${radius} 0 0 1 ${radius} ${-radius}z`
 const dot = (x: number, y: number) => circle(x, y, 0.4)
+const CLOUD = 'M7 20a4.5 4.5 0 0 1-.4-9A5.8 5.8 0 0 1 17.7 12 4 4 0 0 1 17.5 20z'
+const RAISED_CLOUD = 'M7 15a4.5 4.5 0 0 1-.4-9A5.8 5.8 0 0 1 17.7 7 4 4 0 0 1 17.5 15z'
 
 const shapes = {
   // Windows and ways
@@ -109,5 +111,11 @@ const shapes = {
   info: `${circle(12, 12, 8.5)}M12 11v5.5${dot(12, 7.8)}`,
   warning: `M12 4l9 16H3zM12 10v4.5${dot(12, 17.2)}`,
   sun: `${circle(12, 12, 4)}M12 3v1.5M12 19.5V21M3 12h1.5M19.5 12H21M5.6 5.6l1.1 1.1M17.3 17.3l1.1 1.1M5.6 18.4l1.1-1.1M17.3 6.7l1.1-1.1`,
+  cloud: CLOUD,
+  'sun-cloud': `M8.2 6.6a4 4 0 0 1 7.4 1.6M12 1.5V3M5.5 4l1 1M18.5 4l-1 1M3.5 9.5H5${CLOUD}`,
+  rain: `${RAISED_CLOUD}M8 18l-1 3M12.5 18l-1 3M17 18l-1 3`,
+  snow: `${RAISED_CLOUD}${dot(8, 19)}${dot(12, 21.5)}${dot(16, 19)}`,
+  thunder: `${RAISED_CLOUD}M13 14l-3 4.5h3.5L11 22.5`,
+  fog: `${RAISED_CLOUD}M5 18.5h14M7.5 21.5h9`,
   moon: 'M20 14.5A8.5 8.5 0 1 1 9.5 4a7 7 0 0 0 10.5 10.5z',
 }

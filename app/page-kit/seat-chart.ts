@@ -5,6 +5,8 @@ import type { Box } from './box'
 
 const ROW_LABELS = 42
 const PODIUM = 34
+/** What a seat's number takes of the name's room; a card with less of it makes both smaller. */
+const NUMBER = 8
 
 /**
  * Draws a class as it sits, as large as its box allows. Plain data in and no channels, so that isolated pages and the
@@ -23,14 +25,14 @@ export function seatChart<Who extends { name: string; number: string }>(
     rows,
     aisles: tracks.length - cols,
     otherHeight: podium === 'inside' ? 0 : PODIUM,
-    detailHeight: seated.some(({ who }) => who.number) ? 14 : 0,
+    detailHeight: seated.some(({ who }) => who.number) ? NUMBER : 0,
   })
   // All seats are alike, as in the room; a long name makes itself smaller instead of its column wider.
   const columns = tracks.map((col) => (col ? 'minmax(calc(44 * var(--unit)), 1fr)' : `calc(${fit.aisleWidth} * var(--unit))`))
   const style = `--name-size: ${fit.fontSize}; --gap: ${fit.gap}; grid-template-columns: calc(${ROW_LABELS} * var(--unit)) ${columns.join(' ')};
     grid-template-rows: repeat(${rows}, minmax(calc(36 * var(--unit)), 1fr))`
   const mark = html`<p class="podium" aria-label=${`讲台在${podium === 'top' ? '上' : '下'}方，第1排靠近讲台`}>讲台</p>`
-  return html`<div class="seat-chart">
+  return html`<div class="seat-chart" style="--rows: ${rows}; --cols: ${cols}">
     ${podium === 'top' ? mark : null}
     <div class="seats" style=${style}>${tiles.map((tile) => drawTile(tile, card))}</div>
     ${podium === 'bottom' ? mark : null}

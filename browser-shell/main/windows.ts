@@ -203,6 +203,9 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   setMinimumSize(minWidth: number, minHeight: number) {
     setOptions(this, { minWidth, minHeight })
   }
+  setMaximumSize(maxWidth: number, maxHeight: number) {
+    setOptions(this, { maxWidth, maxHeight })
+  }
 
   // Stacking
 

@@ -1,7 +1,8 @@
-import type { Browser, Frame } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { openClassTool } from '../../test/main-window'
 import { prepareRoom } from '../../test/room'
 import type { Row } from '../bench'
+import { changePaintedAt, frameMs } from './changes'
 import { median } from './median'
 
 const CHANGES = 40
@@ -20,7 +21,7 @@ export async function classData(browser: Browser): Promise<Row> {
   const frame: number[] = []
   for (let change = 1; change <= CHANGES; change++) {
     const subject = `校本课程${change}`
-    const painted = paintedAt(timetable, subject)
+    const painted = changePaintedAt(timetable, 'timetable', subject)
     // The page listens once it has answered this.
     await timetable.evaluate(() => {})
     const from = performance.timeOrigin + performance.now()
@@ -34,7 +35,7 @@ export async function classData(browser: Browser): Promise<Row> {
     if (!reply.ok) throw new Error(`The school answered ${reply.status}`)
     await reply.json()
     answer.push(performance.now() - asked)
-    frame.push(await frameMs(timetable))
+    frame.push(await frameMs(timetable, 'status'))
   }
   await room.close()
   return {
@@ -45,29 +46,3 @@ export async function classData(browser: Browser): Promise<Row> {
     against: "the school's answer and one frame",
   }
 }
-
-/** When a new text of the timetable was painted, by the clock that the processes share. */
-const paintedAt = (page: Frame, text: string) =>
-  page.evaluate(
-    (wanted) =>
-      new Promise<number>((resolve) => {
-        const watch = new MutationObserver(() => {
-          if (!document.getElementById('timetable')?.textContent?.includes(wanted)) return
-          watch.disconnect()
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.timeOrigin + performance.now())))
-        })
-        watch.observe(document.body, { subtree: true, childList: true, characterData: true })
-      }),
-    text,
-  )
-
-/** How long the page takes to paint one changed text. */
-const frameMs = (page: Frame) =>
-  page.evaluate(
-    () =>
-      new Promise<number>((resolve) => {
-        const from = performance.now()
-        document.querySelector('#status')?.append('。')
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - from)))
-      }),
-  )

@@ -5,6 +5,7 @@ import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 
+/** In one go; the school has other classes to answer. */
 const MOST_PAGES = 10
 const PAGE_SIZE = 100
 /** Doubles with each failure, up to the second. */
@@ -17,19 +18,21 @@ export function createBroadcastCatchUp({
   settings,
   processGatewayBroadcast,
   lostAcks,
+  forgetOldBroadcasts,
 }: {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
   clock: Clock
   settings: Settings
   processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
   lostAcks: () => number
+  forgetOldBroadcasts: (classId: string) => void
 }) {
   let running = false
   let wanted = false
   let retryMs = RETRY_MS.first
   let cancelRetry = () => {}
 
-  async function catchUp() {
+  async function catchUp(): Promise<'more' | undefined> {
     const auth = readAuthData()
     const classId = text(auth?.classId)
     const headers = bearer(auth, 'sessionToken', 'accessToken', 'jwt', 'token')
@@ -45,7 +48,8 @@ export function createBroadcastCatchUp({
         const reason = failureText(reply, `HTTP ${reply.status}`)
         if (reply.status >= 500) throw new Error(reason)
         // It will say the same again until there is another login.
-        return console.warn('[gateway] the school gives no missed broadcasts:', reason)
+        console.warn('[gateway] the school gives no missed broadcasts:', reason)
+        return
       }
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()
@@ -59,20 +63,27 @@ export function createBroadcastCatchUp({
       if (!authSession.isCurrent(scope)) return
       // The line was cut meanwhile: this page comes again with the next one, and is answered then.
       if (lostAcks() > lostBefore) return
-      if (text(nextCursor)) {
-        afterId = text(nextCursor)
-        keep(cursorKey, afterId)
+      const next = text(nextCursor)
+      const isKept = next !== '' && keep(cursorKey, next)
+      if (!isTrue(hasMore)) {
+        if (isKept) forgetOldBroadcasts(classId)
+        return
       }
-      if (!isTrue(hasMore)) return
+      // It would give the same page for ever.
+      if (!next || next === afterId) return
+      afterId = next
     }
+    return 'more'
   }
 
-  function keep(cursorKey: string, afterId: string) {
+  function keep(cursorKey: string, afterId: string): boolean {
     try {
       settings.setSync(cursorKey, afterId)
+      return true
     } catch (error) {
       // The next page must come with a full disk too.
       console.error('[gateway] the place in the missed broadcasts is not kept:', error)
+      return false
     }
   }
 
@@ -94,8 +105,9 @@ export function createBroadcastCatchUp({
       wanted = false
       cancelRetry()
       try {
-        await catchUp()
+        const left = await catchUp()
         retryMs = RETRY_MS.first
+        if (left) cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())
       } catch (error) {
         console.warn('[gateway] one-time broadcast catch-up failed:', error)
         // The line may now hold all day, and what was missed is still to be shown.

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { Fields } from '../../desktop/shared/read'
 import { createBroadcastFrames, type SystemControlResult } from './broadcast-frames'
-import { createProcessedBroadcasts } from './processed-broadcasts'
+import { createBroadcastMemory } from './broadcast-memory'
 
 test('a teacher’s command runs once, for this class only, and its sender hears how it ended', async (context) => {
   const otherClass = { classId: 8 }
@@ -30,13 +30,13 @@ test('a teacher’s command runs once, for this class only, and its sender hears
 })
 
 test('what came with an id at its top alone is known again by it', async (context) => {
-  const { log, handle, processed } = openCommands(context, async () => ({ success: true }))
+  const { log, handle, memory } = openCommands(context, async () => ({ success: true }))
   const frame = { type: 'broadcast.message', id: 12, messageType: 'command', metadata: { command: 'lock_system' } }
   await handle(frame)
   await handle(frame)
   await handle({ type: 'broadcast.message', id: 13, localRule: true })
   assert.deepEqual(log, ['run lock_system', 'received', 'received', 'received'])
-  assert.equal(processed.wasBroadcastProcessed(7, 13), true)
+  assert.equal(memory.wasBroadcastProcessed(7, 13), true)
 })
 
 test('a command that is sent again while it runs is neither run nor answered twice', async (context) => {
@@ -52,7 +52,7 @@ test('a command that is sent again while it runs is neither run nor answered twi
 function openCommands(context: TestContext, execute: (action: string) => Promise<SystemControlResult>) {
   context.mock.method(console, 'error', () => {})
   const connection = createFakeConnection(context, { auth: { classId: 7 } })
-  const processed = createProcessedBroadcasts(connection)
+  const memory = createBroadcastMemory({ ...connection, unseen: () => [] })
   const log: string[] = []
   const handle = createBroadcastFrames({
     clock: connection.clock,
@@ -61,7 +61,7 @@ function openCommands(context: TestContext, execute: (action: string) => Promise
       processGatewayBroadcast: async () => log.push('shown') > 0,
       sendBroadcastDisplayedAck: (_, status, reason) => void log.push([status, reason].filter(Boolean).join(': ')),
     },
-    processed,
+    memory,
     localReminders: { shouldSuppressRemoteBroadcast: ({ localRule }) => localRule === true, noteRemoteBroadcastProcessed() {} },
     executeRemoteSystemControlAction(action) {
       log.push(`run ${action}`)
@@ -70,5 +70,5 @@ function openCommands(context: TestContext, execute: (action: string) => Promise
   })
   const command = (action: string | undefined, more: Fields = {}) =>
     handle({ type: 'broadcast.message', messageType: 'command', messageId: 'm1', metadata: { command: action }, ...more })
-  return { log, command, handle, processed }
+  return { log, command, handle, memory }
 }

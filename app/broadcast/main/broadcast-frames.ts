@@ -10,7 +10,7 @@ import {
   parseRemoteCommandContent,
 } from '../shared/broadcast-message'
 import type { BroadcastIntake } from './broadcast-intake'
-import type { ProcessedBroadcasts } from './processed-broadcasts'
+import type { BroadcastMemory } from './broadcast-memory'
 
 /** How a teacher's command ended. Anything but `success: false` counts as done. */
 export type SystemControlResult = { success?: boolean; message?: string; [field: string]: unknown } | undefined
@@ -19,7 +19,7 @@ export interface BroadcastFrameNeeds {
   clock: Clock
   connection: Pick<Connection, 'readAuthData'>
   intake: Pick<BroadcastIntake, 'processGatewayBroadcast' | 'sendBroadcastDisplayedAck'>
-  processed: Pick<ProcessedBroadcasts, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
+  memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
   /** Reminders that the PC plays by itself; the server sends each of them as well. */
   localReminders: {
     shouldSuppressRemoteBroadcast(frame: Fields): boolean
@@ -30,7 +30,7 @@ export interface BroadcastFrameNeeds {
 
 /** Takes the frames of kind `broadcast.message`: teachers' commands, and messages to the class. */
 export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
-  const { clock, connection, processed, localReminders } = needs
+  const { clock, connection, memory, localReminders } = needs
   const { processGatewayBroadcast, sendBroadcastDisplayedAck } = needs.intake
   // A command may take seconds, and its sender repeats it when no answer comes.
   const running = new Set<string>()
@@ -47,14 +47,14 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     if (!refusesOtherClasses(action, message) && text(message.classId) && text(message.classId) !== text(ownClass)) {
       return refuse('此指令发给了其他班级，本机未执行')
     }
-    if (processed.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
+    if (memory.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
     const key = messageId && `${classId} ${messageId}`
     if (running.has(key)) return
     if (key) running.add(key)
     try {
       const result = await needs.executeRemoteSystemControlAction(action, message)
       if (result?.success === false) return refuse(result.message)
-      processed.rememberBroadcastProcessed(classId, messageId)
+      await memory.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame, 'received')
     } catch (error) {
       console.error('[gateway] remote command failed:', error)
@@ -70,9 +70,10 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     if (action) return runCommand(frame, action, message)
 
     if (localReminders.shouldSuppressRemoteBroadcast(frame)) {
-      processed.rememberBroadcastProcessed(savedClass() || message.classId, idOf(frame, message))
+      const messageId = idOf(frame, message)
+      await memory.rememberBroadcastProcessed(savedClass() || message.classId, messageId)
       sendBroadcastDisplayedAck(frame, 'received')
-      console.info('[gateway] reminder already played here:', message.messageId)
+      console.info('[gateway] reminder already played here:', messageId)
       return
     }
     if (await processGatewayBroadcast(frame)) localReminders.noteRemoteBroadcastProcessed(frame)

@@ -12,7 +12,7 @@ import {
   normalizeGatewayMessage,
   wallpaperRequested,
 } from '../shared/broadcast-message'
-import type { ProcessedBroadcasts } from './processed-broadcasts'
+import type { BroadcastMemory } from './broadcast-memory'
 
 /** What the intake needs of the class's data. */
 export interface BroadcastClassData {
@@ -27,14 +27,14 @@ export interface BroadcastIntakeNeeds {
   clock: Clock
   connection: Pick<Connection, 'readAuthData' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
-  processed: ProcessedBroadcasts
+  memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
   /** Makes a picture the desktop's background. */
   setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
 }
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
-export function createBroadcastIntake({ clock, connection, classData, processed, setWallpaper, processMessageData }: BroadcastIntakeNeeds) {
+export function createBroadcastIntake({ clock, connection, classData, memory, setWallpaper, processMessageData }: BroadcastIntakeNeeds) {
   const inFlight = new Set<string>()
   let lostAcks = 0
 
@@ -67,13 +67,13 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
     const messageId = broadcastMessageId(frame)
     const classId = classOf(frame)
     if (!classData.accepts(frame)) return false
-    if (processed.wasBroadcastProcessed(classId, messageId)) {
+    if (memory.wasBroadcastProcessed(classId, messageId)) {
       sendBroadcastDisplayedAck(frame)
       return false
     }
     const forWallpaper = wallpaperRequested(frame)
     if (expiryOf(frame) <= clock.now()) {
-      if (!forWallpaper) processed.rememberBroadcastProcessed(classId, messageId)
+      if (!forWallpaper) await memory.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame, 'failed', 'Broadcast expired before display')
       return false
     }
@@ -91,7 +91,8 @@ export function createBroadcastIntake({ clock, connection, classData, processed,
       sendBroadcastDisplayedAck(frame, 'failed', failureText(error, 'Display failed'))
       return false
     }
-    processed.rememberBroadcastProcessed(classId, messageId)
+    // The school gives a message up once it is told: by then it has to outlast a power cut.
+    await memory.rememberBroadcastProcessed(classId, messageId)
     sendBroadcastDisplayedAck(frame)
     if (replayed) console.info('[gateway] replayed missed broadcast:', messageId)
     return true

@@ -148,6 +148,7 @@ function openScreen() {
       if (window) queueMicrotask(() => load(window, shown))
       return window
     },
+    onSeen: () => {},
     onError: (error) => log.push(`error ${(error as Error).message}`),
     now,
   })

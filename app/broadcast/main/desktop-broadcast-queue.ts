@@ -30,6 +30,7 @@ interface BroadcastQueueItem {
   remainingMs?: number
   /** Display time of earlier turns. */
   elapsedMs: number
+  isSeen: boolean
 }
 
 interface Showing<Window> {
@@ -55,11 +56,14 @@ export type BroadcastDisplayQueue<Window extends DisplayWindow> = ReturnType<typ
  */
 export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   show,
+  onSeen,
   onError,
   now,
   defer = setImmediate,
 }: {
   show: (message: BroadcastMessage) => Window | undefined
+  /** A message that waited is on the screen, for the first time or again. */
+  onSeen: () => void
   onError: (error: unknown) => void
   now: () => number
   /** Runs a task once the handlers of the present event have ended. */
@@ -122,7 +126,8 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   return {
     /** `next` is for what somebody here wants to see: it comes before all that wait in its lane and does not expire. */
     enqueue(message: BroadcastMessage, { next = false } = {}) {
-      const item: BroadcastQueueItem = { message, expiresAt: next ? Number.POSITIVE_INFINITY : expiryOf(message), elapsedMs: 0 }
+      const expiresAt = next ? Number.POSITIVE_INFINITY : expiryOf(message)
+      const item: BroadcastQueueItem = { message, expiresAt, elapsedMs: 0, isSeen: next }
       if (!isLive(item)) return
       const lane = lanes[broadcastDisplayChannel(message)]
       if (next) lane.pending.unshift(item)
@@ -133,6 +138,11 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /** Starts a window's time, once its page has loaded. */
     ready(window: Window, durationMs: number, update: DeadlineUpdate) {
+      const showing = Object.values(lanes).find(({ active }) => active?.window === window)?.active
+      if (showing) {
+        showing.item.isSeen = true
+        onSeen()
+      }
       const { active } = lanes.banner
       if (active?.window !== window) {
         update(now() + durationMs, 0, Number.POSITIVE_INFINITY)
@@ -178,6 +188,13 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       for (const lane of Object.values(lanes)) Object.assign(lane, emptyLane())
       for (const window of windows) if (window && !window.isDestroyed()) window.destroy()
     },
+
+    /** What the class has still to see. */
+    unseen: () =>
+      Object.values(lanes)
+        .flatMap(({ active, pending }) => (active ? [active.item, ...pending] : pending))
+        .filter((item) => !item.isSeen && isLive(item))
+        .map(({ message }) => message),
 
     busy: () => Object.values(lanes).some((lane) => lane.active || lane.advancing || lane.pending.length > 0),
   }

@@ -66,7 +66,7 @@ test('the teacher’s words are shown and spoken, also when an address came alon
 test('pictures that wait at a logout are not shown to the next class', async () => {
   const { clock, send, shown, intake } = openIntake()
   send(picture(1, 'a.jpg'))
-  assert.equal(intake.hasWaitingPictures(), true)
+  assert.equal(intake.waitingPictures().length, 1)
   intake.clear()
   await clock.advance(5000)
   assert.deepEqual(shown, [])

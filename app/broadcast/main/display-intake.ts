@@ -57,10 +57,8 @@ export function createDisplayIntake({
   }
 
   function flushBroadcastImages() {
-    const taken = takePictures()
-    const [first] = taken
-    if (!first || isQuiting()) return
-    display(taken.length === 1 && first.type === 'file' ? first : imageGroupOf(first, taken))
+    const message = inOne(takePictures())
+    if (message && !isQuiting()) display(message)
   }
 
   function display(message: BroadcastMessage) {
@@ -108,8 +106,8 @@ export function createDisplayIntake({
       else display(message)
     },
 
-    /** Whether pictures that people sent wait to be shown. */
-    hasWaitingPictures: () => pictures.some((picture) => !isLocalRecurringMessage(picture)),
+    /** The pictures that people sent and that wait for others to join them, as they would be shown now. */
+    waitingPictures: () => [inOne(pictures)].flatMap((message) => (message && !isLocalRecurringMessage(message) ? message : [])),
 
     /** Forgets the pictures that wait. */
     clear: () => void takePictures(),
@@ -131,7 +129,9 @@ function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage
   return !alone(first) && !alone(next) && groupOf(first) === groupOf(next)
 }
 
-function imageGroupOf(first: BroadcastMessage, pictures: BroadcastMessage[]): BroadcastMessage {
+function inOne(pictures: readonly BroadcastMessage[]): BroadcastMessage | undefined {
+  const [first] = pictures
+  if (!first || (pictures.length === 1 && first.type === 'file')) return first
   const imageGroup = pictures.map(
     ({ content, fileName, fileSize, fileType }): ImageGroupEntry => ({ url: content, fileName, fileSize, fileType }),
   )

@@ -1,5 +1,6 @@
 import { type BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
+import type { AuthData } from '../../connection/shared/auth'
 import type { Core } from '../../desktop/main/core'
 import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
@@ -10,6 +11,7 @@ import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
+import { createBroadcastMemory } from './broadcast-memory'
 import { createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
@@ -17,7 +19,6 @@ import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
-import { createProcessedBroadcasts } from './processed-broadcasts'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
@@ -69,6 +70,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   })
   const queue = createBroadcastDisplayQueue<BrowserWindow>({
     show: windows.showBroadcastWindow,
+    onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
   })
@@ -86,9 +88,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
-  const processed = createProcessedBroadcasts(core)
-  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, processed, processMessageData: display.processMessageData })
-  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, connection, clock, settings })
+  const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
+  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, memory, processMessageData: display.processMessageData })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
   const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
@@ -118,25 +120,32 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     feedbackWindow.close()
   }
 
-  connection.onLogin('left', clearBroadcastDisplay)
+  /** What the class was promised before the client ended, or before it logged out. */
+  const takeUp = ({ classId }: AuthData) => {
+    for (const message of memory.enter(classId)) queue.enqueue(message)
+  }
+  connection.onLogin('restored', takeUp)
+  connection.onLogin('entered', takeUp)
+  connection.onLogin('left', () => {
+    memory.leave()
+    clearBroadcastDisplay()
+  })
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
-  connection.onFrame(
-    'broadcast.message',
-    createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, processed }),
-  )
+  connection.onFrame('broadcast.message', createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, memory }))
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
   connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
 
-  const waits = () => queue.busy() || display.hasWaitingPictures()
+  const shown = () => windows.live().filter(({ window }) => !window.isMinimized())
+  const waits = () => queue.busy() || display.waitingPictures().length > 0
   core.stage.report(() => [
-    ...windows
-      .live()
-      .map(({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' })),
+    ...shown().map(
+      ({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' }),
+    ),
     ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),
   ])
   core.quit.stopAtQuit(() => {
+    memory.close()
     clearBroadcastDisplay()
-    processed.writeProcessedBroadcasts()
   })
 
   return {
@@ -146,8 +155,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     /** The priority of the broadcast that a window shows; undefined for any other window. */
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
-    visibleImmediateBroadcastExists: () =>
-      waits() || windows.live().some(({ priority, window }) => priority === 'immediate' && !window.isMinimized()),
+    visibleImmediateBroadcastExists: () => waits() || shown().some(({ priority }) => priority === 'immediate'),
     deliverTo(taken: Partial<BroadcastSinks>) {
       sinks = { ...sinks, ...taken }
     },

@@ -66,6 +66,8 @@ export function createClassData(core: Core, { connection, displaySettings, start
     if (date === today) return
     today = date
     store.sync({ scopes: DAILY_SCOPES }).catch((error) => console.error('[client-class-data]', error))
+    // Who is away and who is on duty: the school sends it again only when asked.
+    void requestClassDataSync()
     events.tell('newDay')
     announcer.pushToEveryWindow('class-day-changed')
   })

@@ -39,6 +39,15 @@ export function courseState<Row extends { start: string; end: string }>(
   }
 }
 
+/** Whether a lesson is on by the school's bells. Its first and its last minute belong to it. */
+export function isLessonTime(periodRows: unknown, at: number): boolean {
+  const now = chinaMinutes(at)
+  const time = (row: Fields, ...names: string[]) => minutes(firstText(row, ...names)) ?? Number.NaN
+  return list(periodRows).some(
+    (row) => isFields(row) && isLesson(row) && time(row, 'start_time', 'startTime') <= now && now <= time(row, 'end_time', 'endTime'),
+  )
+}
+
 const DIGITS = '一二三四五六七八九'
 const digit = (character: string) => DIGITS.indexOf(character) + 1
 

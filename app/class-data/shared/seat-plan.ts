@@ -45,6 +45,8 @@ export interface Seat {
   /** Empty when nobody sits there. */
   name: string
   number: string
+  studentNumber: string
+  /** `podium` and `empty` are no pupil's. */
   type: string
 }
 
@@ -64,6 +66,7 @@ export const readSeats = (seatLayout: unknown): Seat[] =>
     studentId: firstText(seat, 'student_id', 'studentId', 'user_id'),
     name: text(firstPresent(seat, 'student_name', 'studentName', 'name')),
     number: seatNumber(seat),
+    studentNumber: firstText(seat, 'student_number', 'studentNumber'),
     type: firstText(seat, 'seat_type', 'seatType'),
   }))
 
@@ -82,15 +85,38 @@ export function seatPupils(pupils: readonly Pupil[], seatLayout: unknown): SeatP
       const { row, col } = seats.get(who.id) ?? seats.get(firstText(who.record, 'student_id')) ?? placeOf(who.record)
       return { who, row, col }
     }),
+    podiumSeats(seatLayout),
   )
 }
 
+/** Seats on which the podium stands, where the layout itself has no place for it. */
+const podiumSeats = (seatLayout: unknown) => readSeats(seatLayout).filter(({ type }) => type === 'podium')
+
+/** Who sits where by the seats alone. A class that has not arranged its seats sits by number. Nothing without a usable layout. */
+export function seatedClass(seatLayout: unknown): SeatPlan<Seat> | undefined {
+  const layout = layoutOf(seatLayout)
+  const taken = readSeats(seatLayout).filter(({ name, type }) => name && type !== 'podium' && type !== 'empty')
+  if (isDefaultLayout(layout) && taken.length) {
+    const arranged = arrangeByNumber(taken)
+    const seated = arranged.seated.map(({ who, row, col }) => ({ who: { ...who, row, col }, row, col }))
+    return planSeats({ ...arranged.layout, podiumPosition: first(layout, 'podiumPosition', 'podium_position') }, seated)
+  }
+  // Of two on one seat, the school has named the later one last.
+  const seated = taken.reverse().map((who) => ({ who, row: who.row, col: who.col }))
+  return planSeats(layout, seated, podiumSeats(seatLayout))
+}
+
 /** Puts people on the seats of a layout; who comes first gets the seat. Nothing when the layout is none. */
-export function planSeats<Who>(layout: unknown, people: readonly Seated<Who>[]): SeatPlan<Who> | undefined {
+export function planSeats<Who>(
+  layout: unknown,
+  people: readonly Seated<Who>[],
+  podiumSeats: readonly { row: number; col: number }[] = [],
+): SeatPlan<Who> | undefined {
   const { rows, cols, aisles, tracks, column, podium, fixtures } = geometry(layout)
   if (![rows, cols].every((size) => Number.isInteger(size) && size >= 1 && size <= LARGEST)) return undefined
 
-  const standing = new Map(fixtures.map((fixture) => [cell(fixture.row, fixture.col), fixture.type]))
+  const standing = new Map<string, SeatFixture['type'] | 'podium'>(podiumSeats.map(({ row, col }) => [cell(row, col), 'podium']))
+  for (const { row, col, type } of fixtures) standing.set(cell(row, col), type)
   for (const [row, cells] of list(first(layout, 'customGrid', 'custom_grid')).entries()) {
     for (const [col, isSeat] of list(cells).entries()) {
       const key = cell(row + 1, col + 1)
@@ -124,6 +150,8 @@ export function planSeats<Who>(layout: unknown, people: readonly Seated<Who>[]):
       const type = standing.get(cell(row, col))
       if (podium && covers(podium, row, col)) {
         if (col === podium.col) tiles.push({ kind: 'podium', row, column: podiumColumns(column, podium), label: '讲台' })
+      } else if (type === 'podium') {
+        tiles.push({ ...at, kind: 'podium', label: '讲台' })
       } else if (type) {
         if (type !== 'aisle' || rowNumber) tiles.push({ ...at, kind: 'fixture', type, label: fixtureLabels[type] })
       } else {
@@ -149,10 +177,10 @@ const cell = (row: number, col: number) => `${row}:${col}`
  * The seats of a class that has not arranged them: by number, column by column, never more than eight in one. Whoever
  * has no number comes last.
  */
-export function arrangeByNumber<Who extends { name: string; number: string }>(people: readonly Who[]) {
+export function arrangeByNumber<Who extends { name: string; number: string; studentNumber?: string }>(people: readonly Who[]) {
   const ordered = [...people].sort(
     (one, other) =>
-      firstDigits(one) - firstDigits(other) || collator.compare(one.number, other.number) || collator.compare(one.name, other.name),
+      firstDigits(one) - firstDigits(other) || collator.compare(orderOf(one), orderOf(other)) || collator.compare(one.name, other.name),
   )
   const cols = Math.max(1, Math.ceil(people.length / 8))
   const rows = Math.max(1, Math.ceil(people.length / cols))
@@ -160,6 +188,8 @@ export function arrangeByNumber<Who extends { name: string; number: string }>(pe
   return { layout: { rows, cols }, seated }
 }
 
-const firstDigits = (person: { number: string }) => Number(/\d+/.exec(person.number)?.[0] ?? Number.MAX_SAFE_INTEGER)
+type Numbered = { number: string; studentNumber?: string }
+const orderOf = ({ number, studentNumber = '' }: Numbered) => number || studentNumber
+const firstDigits = (person: Numbered) => Number(/\d+/.exec(orderOf(person))?.[0] ?? Number.MAX_SAFE_INTEGER)
 
 const collator = new Intl.Collator('zh-CN', { numeric: true })

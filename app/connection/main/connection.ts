@@ -1,5 +1,6 @@
 import type { Agent } from 'node:https'
 import type { AuthData } from '../shared/auth'
+import type { DeviceAnswer, IpLocation } from '../shared/device-channels'
 import type { GatewayFrame, GatewaySendResult } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { CurrentLogin } from './current-login'
@@ -26,6 +27,8 @@ export interface Connection {
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
+  /** Where the PC's way to the internet begins. */
+  getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>>
   /** Forced when the school must know at once what has changed here. */
   sendDesktopDeviceHeartbeat: Heartbeat['sendDesktopDeviceHeartbeat']
   /** Adds what a feature tells the school with each heartbeat, under this name. */

@@ -11,6 +11,7 @@ import { createAuthSession } from './auth-session'
 import type { Connection } from './connection'
 import { type CurrentLogin, createCurrentLogin } from './current-login'
 import { createDeviceIdentity } from './device-identity'
+import { getDeviceInfo } from './device-info'
 import { createDeviceRegistration } from './device-registration'
 import { createDuplicateLogin } from './duplicate-login'
 import { createFrameDispatcher } from './frame-dispatcher'
@@ -20,6 +21,7 @@ import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat } from './heartbeat'
 import { createHttp, prepareHttp } from './http'
+import { createIpLocation } from './ip-location'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, loginChannels } from './login-window'
 import { createLogout, logoutChannels } from './logout'
@@ -149,6 +151,15 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   logoutChannels({ ...core, logout })
   gatewayChannels({ ...core, gateway, manualReconnect })
   ownClassChannels({ ...core, login, readAuthData })
+  const getIpLocationInfo = createIpLocation({ clock, http, outside: identity.outside })
+  channels.answer('get-ip-location', senders.anyPage, getIpLocationInfo)
+  channels.answer('get-device-info', senders.anyPage, () => {
+    try {
+      return { success: true, data: getDeviceInfo({ os, platform }) }
+    } catch (error) {
+      return { success: false, error: (error as Error).message || '未知错误' }
+    }
+  })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
 
   const connection: Connection = {
@@ -161,6 +172,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
     classId,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
+    getIpLocationInfo,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     reportWithHeartbeat: (name, report) => void reports.set(name, report),
     onLogin: login.on,

@@ -31,4 +31,5 @@ const ownClass = (auth: AuthData | null): OwnClass => ({
   classId: firstText(auth, 'classId'),
   className: firstText(auth, 'className'),
   schoolName: firstText(auth, 'schoolName'),
+  grade: firstText(auth, 'grade', 'gradeName'),
 })

@@ -1,5 +1,5 @@
 /** The class in whose room this PC stands. All texts are empty while nobody is logged in. */
-export type OwnClass = { classId: string; className: string; schoolName: string }
+export type OwnClass = { classId: string; className: string; schoolName: string; grade: string }
 
 declare module '../../desktop/shared/channels' {
   interface Requests {

@@ -35,6 +35,8 @@ export type MainWindowEvents = {
   forward: () => void
   /** A floating entry opened one of its tools. */
   entryUsed: () => void
+  /** Somebody showed it or put it away, or something did so on a person's behalf. */
+  byHand: (action: 'show' | 'hide') => void
 }
 
 /**
@@ -51,7 +53,10 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let closeForGood = false
 
   const live = () => (window && !window.isDestroyed() ? window : null)
-  const notice = (action: 'show' | 'hide') => announcer.pushToWindow(live(), 'dashboard-manual-visibility-override', { action })
+  function notice(action: 'show' | 'hide') {
+    announcer.pushToWindow(live(), 'dashboard-manual-visibility-override', { action })
+    events.tell('byHand', action)
+  }
 
   function raise(shown: BrowserWindow) {
     // Shown first, a minimised window would forget that it was maximised.

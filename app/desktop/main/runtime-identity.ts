@@ -19,6 +19,8 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     .filter(Boolean)
     .slice(0, 2)
   const version = text(manifest.version)
+  /** An address that a variable may set for this PC. */
+  const address = (variable: string, key: string) => (environment[variable]?.trim() || named(key)).replace(/\/+$/, '')
 
   return {
     displayName,
@@ -31,6 +33,14 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     disableLocalPersonCount: runtime.disableLocalPersonCount === true,
     serverUrl: named('serverUrl'),
     gatewayUrl: named('gatewayUrl'),
+    /** Services outside of the school; empty where the build names none. */
+    outside: {
+      /** Each says where the PC's way to the internet begins. */
+      ipLocation: address('DESKTOP_BROADCAST_IP_LOCATION_URL', 'ipLocationUrl'),
+      ipLocationFallback: address('DESKTOP_BROADCAST_IP_LOCATION_FALLBACK_URL', 'ipLocationFallbackUrl'),
+      geocoding: address('DESKTOP_BROADCAST_GEOCODING_URL', 'geocodingUrl'),
+      weather: address('DESKTOP_BROADCAST_WEATHER_URL', 'weatherUrl'),
+    },
     appLockMasterUnlockCode: named('appLockMasterUnlockCode'),
     branding: { baseName, editionName, displayName, footerLines, version, websiteUrl: named('websiteUrl') } satisfies AppBranding,
     windowTitles: {

@@ -4,6 +4,8 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { text } from '../../desktop/shared/read'
+import { answerCameraClaims, createCameraClaim } from './camera-claim'
+import { registerCameraPreferences } from './camera-preferences'
 import { createDownloadFile } from './download'
 import { createImageViewer } from './image-viewer'
 import { createMainWindowFrames } from './main-window-frames'
@@ -12,7 +14,7 @@ import { createPrintFile } from './print-file'
 import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
 
-/** Files that come from the school: fetched, kept, opened and printed; and the way of teachers to the classroom's camera. */
+/** Files that come from the school: fetched, kept, opened and printed; and who uses which of the classroom's cameras. */
 export function createMedia(core: Core, { connection, mainWindow }: { connection: Connection; mainWindow: MainWindowControl }) {
   const { clock, platform, settings, channels, senders, windowTitles } = core
   const desktopFolder = () => app.getPath('desktop')
@@ -58,7 +60,13 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   connection.onFrame('file.transfer', mainWindowFrames.fileTransfer)
   connection.onFrame('camera.signal', mainWindowFrames.cameraSignal)
 
+  registerCameraPreferences(core)
+  const cameraClaim = createCameraClaim(core)
+  answerCameraClaims(core, cameraClaim)
+
   return {
+    /** For classroom sessions, which lend their camera. */
+    cameraClaim,
     receiveFile: receivedFiles.receive,
     dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,
   }

@@ -3,13 +3,22 @@ import { join } from 'node:path'
 import type { Broadcast } from '../../broadcast/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
+import type { Appearance } from '../../desktop/main/stage'
 import { fields, firstText, isFields, number } from '../../desktop/shared/read'
+import type { TtsSpeakRequest, TtsSpeakResult } from '../shared/channels'
 import { normalizeTtsVoiceKey } from '../shared/voices'
 import { createCloudSpeech } from './cloud-speech'
 import { createEdgeTTS } from './edge-tts'
 import { createSpeechChain, type SpeechRequest } from './speech-chain'
 import { createSpeechPlayer } from './speech-player'
 import { createWindowsTTS } from './windows-tts'
+
+/** The moments of speech that features join. */
+export type SpeechEvents = {
+  /** Somebody wants silence: what was to be said next is not said either. */
+  stopped: () => void
+}
 
 /** Every word that the client speaks. */
 export function createSpeech(
@@ -25,9 +34,30 @@ export function createSpeech(
   const edgeTTS = onWindows ? unlessItFails(() => createEdgeTTS({ ...core, folder: join(tmpdir(), 'edge-tts-cache'), playSound })) : null
   const windowsTTS = onWindows ? createWindowsTTS(core) : null
   const chain = createSpeechChain({ ...core, cloud, playSound, edgeTTS, windowsTTS })
+  const events = createEvents<SpeechEvents>('speech')
+  const heard = new Set<Appearance>()
+  const sounds = new Set<AbortController>()
+  core.stage.report(() => [...heard])
+
+  /** Tells whoever would disturb the class that it listens. */
+  async function whileHeard<Result>(kind: 'speech' | 'sound', origin: Appearance['origin'], playing: Promise<Result>): Promise<Result> {
+    const appearance: Appearance = { kind, origin, state: 'shown' }
+    heard.add(appearance)
+    try {
+      return await playing
+    } finally {
+      heard.delete(appearance)
+    }
+  }
+
+  async function stop(): Promise<void> {
+    events.tell('stopped')
+    for (const ending of sounds) ending.abort()
+    await chain.stop()
+  }
 
   /** A request as pages write it; `ending` ends it early. */
-  function speak(asked: unknown, ending: AbortController, systemVoiceFirst: boolean) {
+  function speak(asked: unknown, ending: AbortController, systemVoiceFirst: boolean): Promise<TtsSpeakResult> {
     const { rate, volume, deadlineAt } = fields(asked)
     const request: SpeechRequest = {
       requestId: firstText(asked, 'requestId'),
@@ -41,7 +71,7 @@ export function createSpeech(
       systemVoiceFirst,
     }
     console.info('[TTS] asked to speak:', request.requestId, request.voice)
-    return chain.speak(request, ending)
+    return whileHeard('speech', systemVoiceFirst ? 'local' : 'live', chain.speak(request, ending))
   }
 
   channels.hear('tts-speak', senders.anyPage, async (asked, { contents, window, reply }) => {
@@ -55,9 +85,9 @@ export function createSpeech(
     contents.removeListener('destroyed', end)
     reply('tts-speak-complete', result)
   })
-  channels.hear('tts-stop', senders.anyPage, chain.stop)
+  channels.hear('tts-stop', senders.anyPage, stop)
   broadcast.on('localPlaybackInterrupted', ({ windows }) => {
-    if (windows) chain.stop().catch((error) => console.error('[TTS] not stopped:', error))
+    if (windows) stop().catch((error) => console.error('[TTS] not stopped:', error))
   })
 
   channels.answer('tts-is-speaking', senders.anyPage, () => !!edgeTTS?.isCurrentlySpeaking() || !!windowsTTS?.isCurrentlySpeaking())
@@ -82,7 +112,27 @@ export function createSpeech(
   core.quit.stopAtQuit(() => {
     if (chain.isUnderWay()) void chain.stop()
   })
+
+  return {
+    on: events.on,
+    /** Speaks for a feature, in the best way that works. Resolves when all is said, or cannot be. */
+    speak: (request: TtsSpeakRequest) => speak(request, new AbortController(), false),
+    /** True when it was played to its end. The volume is 0 to 100. */
+    async playSound(address: string, volume = 100): Promise<boolean> {
+      const ending = new AbortController()
+      sounds.add(ending)
+      try {
+        return await whileHeard('sound', 'live', playSound(address, volume, ending.signal))
+      } finally {
+        sounds.delete(ending)
+      }
+    },
+    stop,
+    isSpeaking: chain.isUnderWay,
+  }
 }
+
+export type Speech = ReturnType<typeof createSpeech>
 
 const finite = (value: unknown, otherwise: number) => {
   const given = number(value)

@@ -16,6 +16,12 @@ declare module '../../desktop/shared/channels' {
     'save-exam-countdown-setting': (enabled: boolean) => void
     /** From the login page it is only staged. */
     'save-course-display-setting': (enabled: boolean) => void
+    // A floating widget's page and its own window.
+    /** By so many pixels of the screen. */
+    'move-floating-window': (by: { deltaX: number; deltaY: number }) => void
+    /** Moving or resizing by hand has ended: the window comes wholly onto the screen and is found there the next time. */
+    'save-floating-window-position': () => void
+    'resize-window': (size: { width: number; height: number }) => void
   }
 
   interface Pushes {

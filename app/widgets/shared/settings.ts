@@ -1,3 +1,4 @@
+import { fields } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from './floating-display'
 
@@ -6,3 +7,19 @@ const displayMode = (key: string) =>
 
 export const leaveAttendanceDisplayMode = displayMode('leaveAttendanceDisplayMode')
 export const aiFloatDisplayMode = displayMode('aiFloatDisplayMode')
+
+export type Point = { x: number; y: number }
+export type Size = { width: number; height: number }
+
+/** Where a floating window was put. Earlier versions wrote some of them as lengths: `1700px`. */
+export const positionSetting = (key: string) =>
+  setting<Point | undefined>(key, (stored) => {
+    const [x, y] = [Number.parseInt(`${fields(stored).x}`, 10), Number.parseInt(`${fields(stored).y}`, 10)]
+    return Number.isFinite(x + y) ? { x, y } : undefined
+  })
+
+export const sizeSetting = (key: string) =>
+  setting<Size | undefined>(key, (stored) => {
+    const { width, height } = fields(stored)
+    return typeof width === 'number' && typeof height === 'number' ? { width: Math.round(width), height: Math.round(height) } : undefined
+  })

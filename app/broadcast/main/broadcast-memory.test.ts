@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { createFakeConnection } from '../../../test/fake-connection'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { createBroadcastMemory } from './broadcast-memory'
+
+test('what a class was promised comes back after a power cut, and only to this class', async (context) => {
+  const { start } = openPc(context)
+  const before = start()
+  before.memory.enter(7)
+  before.screen.push(
+    message('一', { mediaUrl: 'http://school.test/a.png', needsConfirmation: true, metadata: { expiresAt: '2026-09-02' } }),
+    message('二'),
+  )
+  await before.memory.rememberBroadcastProcessed(7, 1)
+
+  const after = start()
+  assert.deepEqual(after.memory.enter(8), [])
+  after.memory.leave()
+  const waiting = after.memory.enter(7)
+  assert.deepEqual(waiting, before.screen)
+  assert.deepEqual([after.memory.wasBroadcastProcessed(7, '1'), after.memory.wasBroadcastProcessed(8, 1)], [true, false])
+})
+
+test('what waits at a logout is kept for the class’s next login', (context) => {
+  const { start } = openPc(context)
+  const { memory, screen } = start()
+  memory.enter(7)
+  screen.push(message('一'))
+  memory.leave()
+  screen.pop()
+  assert.deepEqual(memory.enter(8), [])
+  memory.leave()
+  assert.equal(memory.enter(7)[0]?.content, '一')
+})
+
+test('an updated client knows what was shown before', (context) => {
+  const { start, settings } = openPc(context)
+  settings.setSync('realtime.broadcastProcessed.7', ['2', '1'])
+  assert.equal(start().memory.wasBroadcastProcessed('7', 1), true)
+})
+
+const message = (content: string, more: object = {}) =>
+  normalizeGatewayMessage({ messageId: content, content, ...more }, { classId: 7, now: 0 })
+
+function openPc(context: TestContext) {
+  const connection = createFakeConnection(context)
+  return {
+    settings: connection.settings,
+    start() {
+      const screen: BroadcastMessage[] = []
+      return { screen, memory: createBroadcastMemory({ ...connection, unseen: () => [...screen] }) }
+    },
+  }
+}

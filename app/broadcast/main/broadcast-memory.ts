@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import type { Core } from '../../desktop/main/core'
+import { readJson } from '../../desktop/main/files'
+import { fields, isFields, list, text } from '../../desktop/shared/read'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+
+/** The school may repeat some of them at any time; older ones come only to a class that catches up. */
+const MOST_AFTER_CATCH_UP = 500
+
+interface ClassMemory {
+  /** The ids of what the class has had, oldest first. */
+  processed: Set<string>
+  /** What it has still to see, while another class is on the screen. */
+  waiting: readonly BroadcastMessage[]
+  file: BackgroundFile
+}
+
+/**
+ * What each class has had of its broadcasts, and what it has still to see. Both lie in one file, so that a PC that is
+ * switched off at any moment neither loses a message nor shows it twice.
+ */
+export function createBroadcastMemory({
+  userData,
+  settings,
+  clock,
+  unseen,
+}: Pick<Core, 'userData' | 'settings' | 'clock'> & {
+  /** What waits for the screen now, ready to be shown. */
+  unseen: () => BroadcastMessage[]
+}) {
+  const classes = new Map<string, ClassMemory>()
+  let onScreen: ClassMemory | undefined
+
+  function memoryOf(classId: unknown): ClassMemory {
+    const id = text(classId) || 'unknown'
+    const known = classes.get(id)
+    if (known) return known
+    const path = join(userData, 'broadcasts', `${createHash('sha256').update(id).digest('hex').slice(0, 16)}.json`)
+    const { processed, waiting } = fields(readJson(path))
+    // Where earlier versions kept them, newest first.
+    const earlier = () => [...list(settings.getSync(`realtime.broadcastProcessed.${id}`))].reverse()
+    const memory: ClassMemory = {
+      processed: new Set(list(processed ?? earlier()).map(String)),
+      waiting: list(waiting)
+        .filter(isFields)
+        .map((metadata) => normalizeGatewayMessage({ metadata }, { classId: id, now: clock.now() })),
+      file: createBackgroundFile(
+        path,
+        () => JSON.stringify({ processed: [...memory.processed], waiting: memory === onScreen ? unseen() : memory.waiting }),
+        0o600,
+      ),
+    }
+    classes.set(id, memory)
+    return memory
+  }
+
+  return {
+    wasBroadcastProcessed: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).processed.has(text(messageId)),
+
+    /** Settles once that, and what waits for the screen, outlasts a power cut. */
+    async rememberBroadcastProcessed(classId: unknown, messageId: unknown): Promise<void> {
+      const id = text(messageId)
+      if (!id) return
+      const { processed, file } = memoryOf(classId)
+      processed.add(id)
+      await file.save()
+    },
+
+    /** Call when the school has given all that the class missed, and will not give it again. */
+    forgetOldBroadcasts(classId: unknown): void {
+      const memory = memoryOf(classId)
+      memory.processed = new Set([...memory.processed].slice(-MOST_AFTER_CATCH_UP))
+    },
+
+    /** Call when something that waited was seen. */
+    noteSeen(): void {
+      void onScreen?.file.save()
+    },
+
+    /** The screen belongs to this class from now on. Returns what it was promised and has not seen. */
+    enter(classId: unknown): readonly BroadcastMessage[] {
+      const memory = memoryOf(classId)
+      const { waiting } = memory
+      memory.waiting = []
+      onScreen = memory
+      return waiting
+    },
+
+    /** Call before the screen is cleared for another class. */
+    leave(): void {
+      if (onScreen) onScreen.waiting = unseen()
+      onScreen = undefined
+    },
+
+    /** At quitting, before the screen is cleared; harmless when repeated. */
+    close(): void {
+      for (const { file } of classes.values()) file.close()
+    },
+  }
+}
+
+export type BroadcastMemory = ReturnType<typeof createBroadcastMemory>

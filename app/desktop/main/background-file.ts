@@ -1,0 +1,61 @@
+import { renameSync, rmSync } from 'node:fs'
+import { mkdir, open } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { whenFree, writeWhole } from './files'
+
+export type BackgroundFile = ReturnType<typeof createBackgroundFile>
+
+/**
+ * A file that changes often and is written whole each time, while everything else goes on. What changes while the disk
+ * is busy is written together next.
+ */
+export function createBackgroundFile(path: string, content: () => string, mode?: number) {
+  // Not the name that `close` uses, which does not wait for a write under way.
+  const temporary = `${path}.new`
+  let last: Promise<void> = Promise.resolve()
+  let isQueued = false
+  let isWritten = true
+  let isClosed = false
+
+  async function write(): Promise<void> {
+    isQueued = false
+    if (isClosed) return
+    try {
+      await mkdir(dirname(path), { recursive: true })
+      const file = await open(temporary, 'w', mode)
+      try {
+        await file.writeFile(content())
+        await file.sync()
+      } finally {
+        await file.close()
+      }
+      if (isClosed) return
+      whenFree(() => renameSync(temporary, path))
+      isWritten = !isQueued
+    } catch (error) {
+      console.error('[files] not written, and tried again with the next change:', error)
+    }
+  }
+
+  return {
+    /** Call after a change. Settles once the disk has it, or has refused it. */
+    save(): Promise<void> {
+      isWritten = false
+      if (!isQueued) last = last.then(write)
+      isQueued = true
+      return last
+    },
+
+    /** At quitting: writes at once what is not written yet, and nothing after that. */
+    close(): void {
+      if (isClosed) return
+      isClosed = true
+      try {
+        if (!isWritten) writeWhole(path, content(), mode)
+        rmSync(temporary, { force: true })
+      } catch (error) {
+        console.error('[files] the last changes are lost:', error)
+      }
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import type { WebContents } from 'electron'
+import type { Channels } from '../../desktop/main/channels'
+import type { Senders } from '../../desktop/main/senders'
+import type { Outcome } from '../../desktop/shared/outcome'
+
+/** The camera of a classroom session, which goes on by itself while nobody claims it. */
+export interface SessionCamera {
+  /** Answers whether it was on. */
+  pause(): Promise<boolean>
+  resume(): Promise<unknown>
+}
+
+/** What may claim the camera, and end. */
+type Claimant = Pick<WebContents, 'once' | 'removeListener' | 'isDestroyed'>
+
+/**
+ * Smart attendance needs the camera for itself: a classroom session lends it and goes on afterwards.
+ * Whoever only looks, such as watching, scanning and exams, opens the camera beside them without a claim.
+ */
+export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
+  let session: SessionCamera | undefined
+  let owner: { claimant: Claimant; forget: () => void } | undefined
+  let claiming = false
+  let blocked = false
+  /** The session whose camera was on when it was claimed. */
+  let lender: SessionCamera | undefined
+
+  async function claim(claimant: Claimant): Promise<Outcome> {
+    if (blocked) return refuse('老师已关闭摄像头，请在早午读/自习页面主动开启')
+    if (owner?.claimant === claimant) return { success: true }
+    if (owner || claiming) return refuse('摄像头正在被另一考勤会话使用')
+    claiming = true
+    lender = await pauseSession()
+    claiming = false
+    if (blocked) return refuse('摄像头已关闭')
+    if (claimant.isDestroyed()) {
+      goOn()
+      return refuse('摄像头已关闭')
+    }
+    const end = () => release(claimant)
+    claimant.once('destroyed', end)
+    claimant.once('render-process-gone', end)
+    owner = {
+      claimant,
+      forget() {
+        claimant.removeListener('destroyed', end)
+        claimant.removeListener('render-process-gone', end)
+      },
+    }
+    return { success: true }
+  }
+
+  async function pauseSession(): Promise<SessionCamera | undefined> {
+    const asked = session
+    try {
+      return (await asked?.pause()) ? asked : undefined
+    } catch (error) {
+      console.warn('[camera] the session did not pause:', error)
+      return undefined
+    }
+  }
+
+  function release(claimant: Claimant): void {
+    if (owner?.claimant !== claimant) return
+    owner.forget()
+    owner = undefined
+    goOn()
+  }
+
+  function goOn(): void {
+    const waiting = lender
+    lender = undefined
+    if (!waiting || waiting !== session || blocked || isQuiting()) return
+    waiting.resume().catch((error) => console.warn('[camera] the session did not go on:', error))
+  }
+
+  return {
+    claim,
+    release,
+    /** The teacher turns the session's camera off: nobody may claim it until it is turned on again. */
+    block(): void {
+      blocked = true
+      lender = undefined
+    },
+    /** The teacher turns the session's camera on, unless it is claimed. */
+    unblock(): Outcome {
+      if (owner || claiming) return refuse('智能考勤正在使用摄像头，请稍后开启')
+      blocked = false
+      return { success: true }
+    },
+    /** A classroom session has begun, or ended without another one. Nothing said of the one before counts any longer. */
+    setSession(begun: SessionCamera | undefined): void {
+      session = begun
+      blocked = false
+      lender = undefined
+    },
+  }
+}
+
+export type CameraClaim = ReturnType<typeof createCameraClaim>
+
+const refuse = (message: string): Outcome => ({ success: false, message })
+
+/** Pages claim the camera and give it back. */
+export function answerCameraClaims({ channels, senders }: { channels: Channels; senders: Senders }, { claim, release }: CameraClaim): void {
+  const claimants = senders.page('smart-attendance')
+  channels.answer('v2-camera-claim', claimants, (_nothing, { contents }) => claim(contents))
+  channels.hear('v2-camera-release', claimants, (_nothing, { contents }) => release(contents))
+}

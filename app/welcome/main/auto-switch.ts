@@ -1,0 +1,64 @@
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import { every } from '../../desktop/main/clock'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import { chinaMinutes } from '../../desktop/shared/china-time'
+import type { DisplaySettings } from '../../wallpaper/main'
+import { classPeriods, welcomeMode } from '../shared/auto-switch'
+
+export interface AutoSwitchNeeds {
+  clock: Core['clock']
+  quit: Pick<Core['quit'], 'stopAtQuit'>
+  connection: Pick<Connection, 'onLogin' | 'readAuthData'>
+  classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
+  displaySettings: Pick<DisplaySettings, 'getWelcomeQuoteSettingsSync'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'visibility' | 'setWelcomeAutoVisibility'>
+}
+
+/** Brings the main window up in the breaks and puts it away for the lessons, unless somebody has done otherwise by hand. */
+export function startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow }: AutoSwitchNeeds): void {
+  /** Put away by hand: it stays away until the next lesson. */
+  let hiddenByUser = false
+  let shownByUser = false
+
+  function evaluateWelcomeAutoSwitch(): void {
+    if (!connection.readAuthData()) return
+    const settings = displaySettings.getWelcomeQuoteSettingsSync()
+    if (!settings.welcomeAutoSwitchEnabled || !settings.showWelcomeOnStartup) return
+    // Keeps them fresh from now on; what comes is told as a change.
+    classData.ensure(['periods']).catch((error) => console.error('[welcome] the bells could not be read:', error))
+    const { data } = classData.read('periods')
+    const mode = welcomeMode(settings, data ? classPeriods(data.data) : undefined, chinaMinutes(clock.now()))
+    if (mode === 'show') show()
+    else if (mode === 'hide') hide()
+  }
+
+  function show(): void {
+    const { visible, minimized } = mainWindow.visibility()
+    if (visible ? shownByUser : hiddenByUser) return
+    shownByUser = false
+    // Whoever works in it is not sent back to the home page.
+    if (visible && !minimized) return
+    mainWindow.setWelcomeAutoVisibility({ mode: 'show', reason: 'auto' })
+  }
+
+  function hide(): void {
+    const { visible, fullScreen } = mainWindow.visibility()
+    hiddenByUser = false
+    if (!visible) shownByUser = false
+    // An exam fills the screen, and begins with the lesson.
+    else if (!fullScreen) mainWindow.setWelcomeAutoVisibility({ mode: 'hide', reason: 'auto' })
+  }
+
+  mainWindow.on('byHand', (action) => {
+    hiddenByUser = action === 'hide'
+    if (action === 'show') shownByUser = true
+  })
+  connection.onLogin('entered', evaluateWelcomeAutoSwitch)
+  connection.onLogin('restored', evaluateWelcomeAutoSwitch)
+  classData.on('changed', (modules) => modules.includes('periods') && evaluateWelcomeAutoSwitch())
+  classData.on('newDay', evaluateWelcomeAutoSwitch)
+  // Here and not in a page: the page that would decide is hidden by its own decision, and sleeps.
+  quit.stopAtQuit(every(clock, 15_000, evaluateWelcomeAutoSwitch))
+}

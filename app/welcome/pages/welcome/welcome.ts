@@ -1,0 +1,72 @@
+import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import type { RealtimeGatewayStatus } from '../../../connection/shared/gateway'
+import { ask, follow, listen } from '../../../page-kit/channels'
+import { classToolData } from '../../../page-kit/class-tool-data'
+import { everyMinute } from '../../../page-kit/every-minute'
+import { drawIcons } from '../../../page-kit/icons'
+import { followOwnClass, type OwnClass } from '../../../page-kit/own-class'
+import { hearShell } from '../../../page-kit/shell-messages'
+import type { WelcomeQuoteSettings } from '../../../wallpaper/shared/display-settings'
+import { drawDay, type HomeModule, MODULES } from './day'
+import { startHero } from './hero'
+
+const REFRESH_MS = 10 * 60_000
+
+let own: OwnClass = { classId: '', className: '', schoolName: '', grade: '' }
+let settings: WelcomeQuoteSettings | undefined
+let connection: Partial<RealtimeGatewayStatus> = { state: 'connected' }
+/** What this PC knows of the class. */
+let known: Partial<Record<HomeModule, ClassToolReadResult>> = {}
+
+const draw = () => drawDay({ own, settings, connection, known, at: Date.now() })
+
+/** Each shows as soon as it is there: the lessons need not wait for a slow answer about something else. */
+async function read(module: HomeModule, localOnly: boolean): Promise<void> {
+  const { classId } = own
+  try {
+    const result = await classToolData.read(module, { classId, localOnly })
+    if (classId !== own.classId) return
+    known[module] = result
+    draw()
+  } catch (error) {
+    // What was known stays, and its change will be told.
+    console.warn('[welcome]', module, error)
+  }
+}
+
+drawIcons()
+const refreshHero = startHero()
+
+function refresh(): void {
+  refreshHero()
+  if (own.classId) for (const module of MODULES) void read(module, false)
+}
+
+draw()
+followOwnClass((next) => {
+  if (next.classId !== own.classId) known = {}
+  own = next
+  classToolData.bind(own.classId)
+  draw()
+  refresh()
+})
+follow(ask('get-welcome-quote-settings'), 'welcome-quote-settings-updated', (now) => {
+  settings = now
+  draw()
+})
+follow(ask('get-realtime-gateway-status'), 'realtime-gateway-status', (now) => {
+  connection = now
+  draw()
+})
+classToolData.subscribe(({ keys }) => {
+  for (const module of MODULES) if (keys.includes(module)) void read(module, true)
+})
+listen('class-day-changed', refresh)
+hearShell('dashboard-tool-activated', refresh)
+document.addEventListener('visibilitychange', () => {
+  if (document.hidden) return
+  draw()
+  refresh()
+})
+setInterval(refreshHero, REFRESH_MS)
+everyMinute(draw)

@@ -1,0 +1,46 @@
+import { countdown } from '../../class-data/shared/countdown'
+import { chinaDate, chinaDateTime, chinaWeekday } from '../../desktop/shared/china-time'
+import { fields } from '../../desktop/shared/read'
+
+/** 2025年6月20日星期五 */
+export function dateLine(at: number): string {
+  const [year, month, day] = chinaDate(at).split('-').map(Number)
+  return `${year}年${month}月${day}日星期${'一二三四五六日'[chinaWeekday(at) - 1]}`
+}
+
+let lunarCalendar: Intl.DateTimeFormat | undefined
+
+/** 农历闰6月1; empty where the platform does not know that calendar. */
+export function getLunarDate(at: number): string {
+  try {
+    // Made once: it takes as long as all the rest of the clock.
+    lunarCalendar ??= new Intl.DateTimeFormat('zh-u-ca-chinese', { month: 'numeric', day: 'numeric', timeZone: 'Asia/Shanghai' })
+    const parts = lunarCalendar.formatToParts(at)
+    const part = (wanted: string) => parts.find(({ type }) => type === wanted)?.value
+    const [month, day] = [part('month'), part('day')]
+    return month && day ? `农历${month}月${day}` : ''
+  } catch {
+    return ''
+  }
+}
+
+export type CountdownLines = { label: string; days: string; note: string }
+
+/** The exam countdown in words, from its settings as they are stored. */
+export function countdownLines(settings: unknown, at: number): CountdownLines {
+  const target = countdown(settings, at)
+  if (!target) {
+    const note = fields(settings).enabled === true ? '请先设置倒计时事项、日期和时间' : '未启用倒计时'
+    return { label: '考试倒计时', days: '--', note }
+  }
+  const left = Math.max(0, target.targetAt - at)
+  const hours = Math.floor(left / 3_600_000)
+  return {
+    label: target.label,
+    days: String(Math.floor(hours / 24)),
+    note: `还剩 ${hours % 24} 小时 ${Math.floor(left / 60_000) % 60} 分钟`,
+  }
+}
+
+/** 08:05:09 */
+export const timeLine = (at: number) => chinaDateTime(at).slice(-8)

@@ -1,0 +1,40 @@
+import type { RealtimeGatewayStatus } from '../../connection/shared/gateway'
+import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
+import { fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { getQuotesByMode } from './welcome-quotes'
+
+/** One for each day of the month. */
+export function dailyQuote({ grade, languageMode, at }: { grade: string; languageMode?: string; at: number }): string {
+  const quotes = getQuotesByMode({ stage: grade.toLowerCase(), languageMode })
+  const day = Number(chinaDate(at).slice(8))
+  return quotes[(day - 1) % quotes.length]?.text ?? '欢迎回来，今天也要保持专注与从容。'
+}
+
+/** The names in one of the school's lists of today, with what they do there. Nothing while the list is of another day. */
+export function namesOfDay(snapshot: unknown, name: 'items' | 'leaves', at: number): string[] | undefined {
+  const { data } = fields(snapshot)
+  if (!isFields(data)) return undefined
+  const date = text(data.date)
+  if (date && date !== chinaDate(at)) return undefined
+  return list(data[name]).map((row) => {
+    const role = firstText(row, 'role_name')
+    return (firstText(row, 'student_name', 'name', 'cadre_name') || '未命名') + (role && ` · ${role}`)
+  })
+}
+
+/** `count` things that stand side by side, of more that come round: each turn begins `step` further. */
+export function inTurn<Item>(items: readonly Item[], turn: number, { count = 2, step = 1 } = {}): Item[] {
+  return Array.from({ length: count }, (_, place) => items[(turn * step + place) % items.length]).filter(
+    (item): item is Item => item !== undefined,
+  )
+}
+
+/** Of when the page's content is while the school is out of reach; empty while it is not. */
+export function ageNote({ state, lastInboundAt }: Partial<RealtimeGatewayStatus>, known: readonly unknown[], at: number): string {
+  if (state !== 'disconnected') return ''
+  // Since this start the school may not have spoken at all: then it is as old as what the disk held.
+  const since = lastInboundAt || Math.max(0, ...known.map((result) => Number(first(result, 'cachedAt')) || 0))
+  if (!since) return ''
+  const [, month, day] = chinaDate(since).split('-').map(Number)
+  return `连不上学校，先看${chinaDate(since) === chinaDate(at) ? '今天' : `${month}月${day}日`} ${chinaClock(since)} 的内容`
+}

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { chinaMoment } from '../../desktop/shared/china-time'
+import { recentBroadcasts } from './broadcast-feed'
+import { countdownLines, dateLine, getLunarDate } from './clock-lines'
+import { ageNote, inTurn, namesOfDay } from './home-lines'
+import { lessonsOfDay } from './lessons'
+import { lessonHint, normalizeTodoItems } from './todos'
+
+const BELLS = [
+  ['第一节', '08:00:00', '08:45:00'],
+  ['第二节', '08:55:00', '09:40:00'],
+  ['第十二节', '10:00', '10:45'],
+].map(([period_name, start_time, end_time], sort_order) => ({ period_type: 'class', period_name, start_time, end_time, sort_order }))
+const COURSES = [
+  { day_of_week: 1, period_name: '第1节', subject_name: '数学' },
+  { day_of_week: 1, period_name: '第12节', subject_name: '体育' },
+]
+const MONDAY = '2026-08-31'
+const SUNDAY = '2026-08-30'
+
+test('today’s lessons say which one runs, its last minute included, and which comes next', () => {
+  const states = (clock: string) => lessonsOfDay(COURSES, BELLS, chinaMoment(MONDAY, clock)).lessons.map(({ state }) => state)
+  assert.deepEqual(states('07:00'), ['next', 'later', 'later'])
+  assert.deepEqual(states('08:45'), ['current', 'later', 'next'])
+  assert.deepEqual(states('08:46'), ['past', 'later', 'next'])
+  const [, free, last] = lessonsOfDay(COURSES, BELLS, chinaMoment(MONDAY, '11:00')).lessons
+  assert.deepEqual([free?.subject, last], ['未排课', { periodName: '第十二节', time: '10:00-10:45', subject: '体育', state: 'past' }])
+})
+
+test('the hint tells of lessons that are taught, and of none on a Sunday', () => {
+  const hint = (date: string, clock: string) => lessonHint(lessonsOfDay(COURSES, BELLS, chinaMoment(date, clock)), true).note
+  assert.equal(hint(MONDAY, '08:10'), '当前：数学，请保持课堂纪律。')
+  assert.equal(hint(MONDAY, '09:00'), '下一节：体育，请提前做好准备。')
+  assert.equal(hint(SUNDAY, '08:10'), '今天后续暂无课程安排。')
+  assert.deepEqual(lessonsOfDay(COURSES, BELLS, chinaMoment(SUNDAY, '08:10')).lessons, [])
+  for (const damaged of [undefined, 'damaged', [null, 7]]) assert.deepEqual(lessonsOfDay(damaged, damaged, 0).lessons, [])
+  assert.equal(lessonHint({ lessons: [] }, false).note, '课程数据同步中，请稍候。')
+})
+
+test('the class reads what is still to do, however much somebody wrote', () => {
+  const rows = [
+    { title: ' 交回执 ', content: '' },
+    { title: '交作业', status: 'completed' },
+    { todo_title: '', name: '', note: '放学前' },
+    ['扫地', '课后'],
+    null,
+    { title: '读书', content: '字'.repeat(10_000) },
+  ]
+  const todos = normalizeTodoItems(rows)
+  assert.deepEqual(todos.slice(0, 3), [
+    { title: '交回执', note: '' },
+    { title: '待办事项', note: '放学前' },
+    { title: '扫地', note: '课后' },
+  ])
+  assert.ok(Number(todos[3]?.note.length) < 1000)
+  assert.deepEqual(normalizeTodoItems({ items: 'damaged' }), [])
+})
+
+test('a broadcast is summed up in one line, whatever its sender wrote', () => {
+  const summary = (row: object) => recentBroadcasts([row])[0]?.summary
+  const cases: [row: object, expected: string][] = [
+    [{ content: ' 下午\n大扫除 ' }, '下午 大扫除'],
+    [{ content: '字'.repeat(72) }, '字'.repeat(72)],
+    [{ content: '字'.repeat(80) }, `${'字'.repeat(69)}...`],
+    [{ type: 'image', content: 'HTTPS://school.test/a.png' }, '收到一条新的图片广播'],
+    [{ content: '{"title":"春游","text":"周五"}' }, '春游'],
+    [{ content: '{"content":"https://a.test","fileName":"名单.xlsx"}' }, '名单.xlsx'],
+    [{ content: '{"type":"AUDIO"}' }, '收到一条新的语音广播'],
+    [{ content: '[未完' }, '[未完'],
+    [{ content: { text: 'damaged' } }, '收到一条新的班级广播消息'],
+  ]
+  for (const [row, expected] of cases) assert.equal(summary(row), expected)
+})
+
+test('the newest broadcasts come first, with sender and time', () => {
+  const at = (time: unknown, more = {}) => ({ created_at: time, content: '好', ...more })
+  const rows = [
+    at('2026-08-30 08:00'),
+    at('2026-08-31T06:05:00Z', { sender_name: ' ', senderName: '李老师' }),
+    'damaged',
+    at('刚才'),
+    at(null),
+  ]
+  assert.deepEqual(
+    recentBroadcasts(rows).map(({ sender, time }) => [sender, time]),
+    [
+      ['系统广播', '08-31 14:05'],
+      ['系统广播', '08-30 08:00'],
+      ['系统广播', '刚才'],
+      ['系统广播', '时间未知'],
+    ],
+  )
+})
+
+test('names of another day are not today’s', () => {
+  const now = chinaMoment(MONDAY, '00:01')
+  const items = [{ student_name: '王一诺', role_name: '组长' }, { name: '丁诺' }, {}]
+  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items } }, 'items', now), ['王一诺 · 组长', '丁诺', '未命名'])
+  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items: 'damaged' } }, 'items', now), [])
+  assert.equal(namesOfDay({ data: { date: SUNDAY, items } }, 'items', now), undefined)
+  assert.equal(namesOfDay({ data: null }, 'items', now), undefined)
+})
+
+test('things that take turns come round', () => {
+  const turns = (items: number[], step?: number) => Array.from({ length: 4 }, (_, turn) => inTurn(items, turn, { step }).join(''))
+  assert.deepEqual(turns([1, 2, 3]), ['12', '23', '31', '12'])
+  assert.deepEqual(turns([1, 2, 3, 4, 5], 2), ['12', '34', '51', '23'])
+  assert.deepEqual(turns([1]), ['11', '11', '11', '11'])
+  assert.deepEqual(turns([]), ['', '', '', ''])
+})
+
+test('the date is told in both calendars', () => {
+  assert.equal(dateLine(chinaMoment('2025-06-20', '00:30')), '2025年6月20日星期五')
+  const lunar = ['2023-03-22', '2024-02-10', '2026-12-30'].map((date) => getLunarDate(chinaMoment(date)))
+  assert.deepEqual(lunar, ['农历闰2月1', '农历1月1', '农历11月22'])
+})
+
+test('the exam countdown ends at nothing, and asks for its date', () => {
+  const exam = { enabled: true, type: 'custom', customDate: '2026-01-01T09:00', customLabel: '期末考试' }
+  const at = (date: string, clock: string) => countdownLines(exam, chinaMoment(date, clock))
+  assert.deepEqual(at('2025-12-30', '07:30'), { label: '期末考试', days: '2', note: '还剩 1 小时 30 分钟' })
+  assert.deepEqual(at('2026-01-02', '08:00'), { label: '期末考试', days: '0', note: '还剩 0 小时 0 分钟' })
+  assert.equal(countdownLines({ ...exam, customDate: '' }, 0).note, '请先设置倒计时事项、日期和时间')
+  for (const off of [{ ...exam, enabled: false }, undefined, 'damaged']) assert.equal(countdownLines(off, 0).note, '未启用倒计时')
+})
+
+test('out of reach of the school, the page says of when it is', () => {
+  const now = chinaMoment(MONDAY, '10:00')
+  const known = [{ cachedAt: chinaMoment(SUNDAY, '16:30') }, { cachedAt: null }]
+  assert.equal(ageNote({ state: 'connected' }, known, now), '')
+  assert.equal(ageNote({ state: 'disconnected', lastInboundAt: null }, known, now), '连不上学校，先看8月30日 16:30 的内容')
+  assert.equal(ageNote({ state: 'disconnected', lastInboundAt: now }, known, now), '连不上学校，先看今天 10:00 的内容')
+  assert.equal(ageNote({ state: 'disconnected' }, [], now), '')
+})

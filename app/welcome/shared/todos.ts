@@ -1,0 +1,28 @@
+import { firstText, isFields, list, text } from '../../desktop/shared/read'
+import type { LessonDay } from './lessons'
+
+export type TodoEntry = { title: string; note: string }
+
+/** Nobody reads more of it from a seat, and a page that holds a whole book is slow. */
+const LONGEST = 300
+
+const DONE = ['completed', 'cancelled', 'closed', 'inactive', 'deleted']
+
+/** What is still to do, as the school ordered it. */
+export function normalizeTodoItems(rows: unknown): TodoEntry[] {
+  return list(rows)
+    .filter((row) => !DONE.includes(firstText(row, 'status', 'todo_status').toLowerCase()))
+    .flatMap((row) => {
+      if (Array.isArray(row)) return [entry(text(row[0]), text(row[1]))]
+      return isFields(row) ? [entry(firstText(row, 'title', 'todo_title', 'name'), firstText(row, 'content', 'note', 'description'))] : []
+    })
+}
+
+/** What the class reads there while it has nothing to do. `ready`: its timetable is known. */
+export function lessonHint({ current, next }: LessonDay, ready: boolean): TodoEntry {
+  if (current) return entry('上课中', `当前：${current}，请保持课堂纪律。`)
+  if (next) return entry('上课提醒', `下一节：${next}，请提前做好准备。`)
+  return entry('课程提示', ready ? '今天后续暂无课程安排。' : '课程数据同步中，请稍候。')
+}
+
+const entry = (title: string, note: string): TodoEntry => ({ title: title.slice(0, LONGEST) || '待办事项', note: note.slice(0, LONGEST) })

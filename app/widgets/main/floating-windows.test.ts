@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { EventEmitter } from 'node:events'
+import { test } from 'node:test'
+import type { BrowserWindow, Display, Rectangle } from 'electron'
+import { createWindowPlacement } from '../../desktop/main/window-bounds'
+import type { Setting } from '../../desktop/shared/setting'
+import type { FloatingDisplayMode } from '../shared/floating-display'
+import { positionSetting, sizeSetting } from '../shared/settings'
+import { createFloatingWindows, type FloatingWidget } from './floating-windows'
+
+const BOARD = {
+  page: 'board',
+  size: { width: 160, height: 110 },
+  place: { right: 24, top: 360 },
+  position: positionSetting('boardPosition'),
+}
+
+test('a widget comes up where it was dragged to, on a screen of any size, and never outside of it', () => {
+  const desktop = openDesktop()
+  const open = (widget: Partial<FloatingWidget> = {}) => desktop.add(widget).open()
+  open()
+  assert.deepEqual(desktop.bounds(), { x: 1736, y: 360, width: 160, height: 110 })
+
+  desktop.say('move-floating-window', { deltaX: -300.4, deltaY: 12 })
+  desktop.say('move-floating-window', { deltaX: -300, deltaY: 1e9 })
+  desktop.say('move-floating-window', { deltaX: 'far', deltaY: 0 })
+  desktop.say('save-floating-window-position')
+  assert.deepEqual(desktop.bounds(), { x: 1136, y: 920, width: 160, height: 110 })
+  open()
+  assert.deepEqual(desktop.bounds(), { x: 1136, y: 920, width: 160, height: 110 })
+
+  desktop.stored.boardPosition = { x: '3000px', y: '30px' }
+  open()
+  assert.deepEqual(desktop.bounds(), { x: 1750, y: 30, width: 160, height: 110 }, 'the display that it stood on is gone')
+  desktop.stored.boardPosition = { x: null }
+  desktop.scale = 2
+  open()
+  assert.deepEqual(desktop.bounds(), { x: 3472, y: 720, width: 320, height: 220 })
+})
+
+test('a widget is as large as its page says, and returns to its place when it shrinks', () => {
+  const desktop = openDesktop({ boardPosition: { x: 1700, y: 900 } })
+  desktop.add().open()
+  desktop.say('resize-window', { width: 300, height: 420 })
+  assert.deepEqual(desktop.bounds(), { x: 1560, y: 610, width: 300, height: 420 })
+  desktop.say('resize-window', { width: 0, height: 10 })
+  assert.deepEqual(desktop.bounds(), { x: 1760, y: 900, width: 100, height: 24 })
+  desktop.say('save-floating-window-position')
+  assert.deepEqual(desktop.stored.boardPosition, { x: 1700, y: 900 })
+})
+
+test('a widget that people make larger stays as they left it, within its limits', () => {
+  const size = sizeSetting('boardSize')
+  const resizable = { least: { width: 100, height: 100 }, most: { width: 500, height: 400 }, size }
+  const desktop = openDesktop()
+  desktop.add({ resizable }).open()
+  desktop.say('resize-window', { width: 900, height: 50 })
+  desktop.say('save-floating-window-position')
+  assert.deepEqual(desktop.stored.boardSize, { width: 500, height: 100 })
+  desktop.add({ resizable }).open()
+  assert.equal(desktop.bounds().width, 500)
+})
+
+test('what is to be seen follows the mode, the lesson, the slides and the main window', () => {
+  let mode: FloatingDisplayMode = 'never'
+  const desktop = openDesktop()
+  const closed: string[] = []
+  const board = desktop.add({ mode: () => mode, staysBesideMainWindow: true, onClosed: () => closed.push('board') })
+  const other = desktop.add({ page: 'other', onClosed: () => closed.push('other') })
+  const seen = () => [board, other].map((widget) => !!widget.current()?.isVisible())
+
+  board.open()
+  assert.deepEqual(seen(), [false, false])
+  board.open({ forced: true })
+  assert.deepEqual(seen(), [true, false])
+
+  desktop.windows.suppress(true)
+  other.open()
+  assert.deepEqual(seen(), [false, false])
+  desktop.windows.suppress(false)
+  assert.deepEqual(seen(), [true, true])
+
+  mode = 'break'
+  desktop.isLesson = true
+  board.open({ forced: true })
+  const ring = (isLesson: boolean) => {
+    desktop.isLesson = isLesson
+    desktop.windows.refreshAll()
+    return seen()[0]
+  }
+  assert.deepEqual([ring(true), ring(false), ring(true)], [true, true, false], 'opened by hand in a lesson, it stays until the bell')
+  assert.equal(ring(false), true)
+
+  desktop.windows.makeRoom()
+  assert.deepEqual(seen(), [true, false])
+  desktop.windows.suppress(true)
+  desktop.windows.closeAll()
+  desktop.windows.suppress(false)
+  assert.deepEqual(
+    [seen(), closed],
+    [
+      [false, false],
+      ['other', 'board'],
+    ],
+  )
+})
+
+/** One screen, 1920 × 1080 times its scale, and the windows on it; the last one that was opened speaks. */
+function openDesktop(stored: Record<string, unknown> = {}) {
+  const heard = new Map<string, (said: unknown, speaker: { window: unknown }) => void>()
+  let last = createWindow({ x: 0, y: 0, width: 0, height: 0 })
+  const now = { scale: 1, isLesson: false }
+  const area = (height: number) => ({ x: 0, y: 0, width: 1920 * now.scale, height: height * now.scale })
+  const display = () => ({ bounds: area(1080), workArea: area(1040) }) as Display
+  const screen = { getPrimaryDisplay: display, getDisplayMatching: display, getDisplayNearestPoint: display }
+
+  const windows = createFloatingWindows({
+    core: {
+      settings: {
+        get: <Value>({ key, read }: Setting<Value>) => read(stored[key]),
+        set: <Value>({ key }: Setting<Value>, value: Value) => void (stored[key] = value),
+      },
+      channels: { hear: (name: string, _from: unknown, hear: never) => void heard.set(name, hear) },
+      senders: {},
+      placement: createWindowPlacement({ ...screen, getCursorScreenPoint: () => assert.fail() }),
+      openPage({ options }: { options: Rectangle }) {
+        last = createWindow(options)
+        return last
+      },
+      isQuiting: () => false,
+    } as never,
+    screen,
+    isLesson: () => now.isLesson,
+  })
+  return Object.assign(now, {
+    stored,
+    windows,
+    add: (widget: Partial<FloatingWidget> = {}) => windows.add({ ...BOARD, mode: () => 'always', ...widget }),
+    say: (name: string, said?: object) => heard.get(name)?.(said, { window: last }),
+    bounds: () => last.getBounds(),
+  })
+}
+
+function createWindow({ x, y, width, height }: Rectangle) {
+  let bounds = { x, y, width, height }
+  let state: 'hidden' | 'visible' | 'destroyed' = 'hidden'
+  const events = new EventEmitter()
+  const window = {
+    getBounds: () => bounds,
+    setBounds: (next: Rectangle) => void (bounds = { ...next }),
+    setMinimumSize() {},
+    setMaximumSize() {},
+    setAlwaysOnTop() {},
+    setVisibleOnAllWorkspaces() {},
+    isVisible: () => state === 'visible',
+    isDestroyed: () => state === 'destroyed',
+    showInactive: () => void (state = 'visible'),
+    hide: () => void (state = 'hidden'),
+    destroy() {
+      state = 'destroyed'
+      events.emit('closed')
+    },
+    /** Ready as soon as somebody waits for it. */
+    once(name: string, run: () => void) {
+      if (name === 'ready-to-show') run()
+      else events.once(name, run)
+    },
+  }
+  return window as unknown as BrowserWindow
+}

@@ -1,0 +1,240 @@
+import type { BrowserWindow, Display, Rectangle, Screen } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
+import { between, fields, number } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
+import type { Setting } from '../../desktop/shared/setting'
+import type { FloatingDisplayMode } from '../shared/floating-display'
+import type { Point, Size } from '../shared/settings'
+
+/** A small window on the desktop. Its lengths are those on a screen of 1920 × 1080. */
+export interface FloatingWidget {
+  page: string
+  size: Size
+  /** For one that people make larger. Any other is as large as its page says, and keeps its right edge where it was put. */
+  resizable?: { least: Size; most: Size; size: Setting<Size | undefined> }
+  /** Where it stands until somebody drags it: how far from the screen's right edge, and from its upper or its lower one. */
+  place: { right: number; top: number } | { right: number; bottom: number }
+  /** Where it was dragged to. */
+  position: Setting<Point | undefined>
+  /** When it is on the desktop. A forced opening does not ask. */
+  mode: () => FloatingDisplayMode
+  /** True while something else of its feature takes its place. Call `refresh` when that changes. */
+  givesWay?: () => boolean
+  /** Stays when the main window comes up. */
+  staysBesideMainWindow?: boolean
+  /** Sends its page the first data, after each load. */
+  onLoaded?: (window: BrowserWindow) => void
+  /** It no longer belongs on the desktop, whoever closed it. */
+  onClosed?: () => void
+}
+
+export interface FloatingWindow {
+  current(): BrowserWindow | null
+  /** Opens it, or shows it again. Without `forced` only as its mode allows. Slides, and maybe a lesson, put it off. */
+  open(options?: { forced?: boolean }): void
+  /** It comes back with the next `open`. */
+  close(): void
+  /** Looks again whether it is to be seen now. */
+  refresh(): void
+}
+
+export interface FloatingWindowsNeeds {
+  core: Pick<Core, 'settings' | 'channels' | 'senders' | 'openPage' | 'placement' | 'isQuiting'>
+  screen: Pick<Screen, 'getPrimaryDisplay' | 'getDisplayMatching' | 'getDisplayNearestPoint'>
+  /** Widgets for the breaks are hidden then. */
+  isLesson: () => boolean
+}
+
+interface Widget extends FloatingWidget {
+  window: BrowserWindow | null
+  /** It belongs on the desktop, whether or not something keeps it from being seen now. */
+  up: boolean
+  /** Opened by hand. In a lesson it then stays until the bell. */
+  forced: boolean
+  ready: boolean
+  /** Where somebody put it. It returns there when its page needs less room again, or a lost screen is back. */
+  home: Rectangle
+  dragged?: Rectangle
+}
+
+/**
+ * What floats on the desktop: each window at its remembered place, never outside the screen, above ordinary windows, and
+ * all of them out of sight while a teacher's program fills the screen.
+ */
+export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
+  const { settings, channels, senders, placement } = core
+  const widgets: Widget[] = []
+  let suppressed = false
+
+  function refresh(widget: Widget): void {
+    const { window, up } = widget
+    if (!up) return
+    const rests = widget.mode() === 'break' && isLesson()
+    if (!rests) widget.forced = false
+    if (suppressed || widget.givesWay?.() || (rests && !widget.forced)) window?.hide()
+    else if (!window) create(widget)
+    else if (widget.ready && !window.isVisible()) {
+      // The keyboard stays with whatever the class works in.
+      window.showInactive()
+      applyStandardFloatingLevel(window)
+    }
+  }
+
+  function create(widget: Widget): void {
+    const { page, onLoaded } = widget
+    const bounds = firstBounds(widget)
+    const window = core.openPage({
+      page,
+      onLoaded,
+      options: {
+        ...bounds,
+        show: false,
+        frame: false,
+        transparent: true,
+        hasShadow: false,
+        alwaysOnTop: true,
+        skipTaskbar: true,
+        // Its page has handles: the system's own do not work on a window one sees through.
+        resizable: false,
+        minimizable: false,
+        maximizable: false,
+      },
+    })
+    Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined })
+    applyStandardFloatingLevel(window)
+    window.once('ready-to-show', () => {
+      widget.ready = true
+      refresh(widget)
+    })
+    window.once('closed', () => {
+      if (widget.window === window) close(widget)
+    })
+  }
+
+  function close(widget: Widget): void {
+    const { window, up } = widget
+    Object.assign(widget, { window: null, up: false, forced: false })
+    // At once: one that is still closing would be taken for open by whoever opens it next.
+    if (window && !window.isDestroyed()) window.destroy()
+    if (up) widget.onClosed?.()
+  }
+
+  function firstBounds({ size, resizable, place, position }: Widget): Rectangle {
+    const stored = settings.get(position)
+    const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
+    const { workArea } = display
+    const scale = scaleOf(display)
+    const { width, height } = (resizable && settings.get(resizable.size)) ?? enlarged(size, scale)
+    const right = workArea.x + workArea.width - Math.round(place.right * scale)
+    const bottom = workArea.y + workArea.height
+    const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
+    return inside({ x: right - width, y, ...stored, width, height })
+  }
+
+  const inside = (bounds: Rectangle): Rectangle => ({
+    ...bounds,
+    ...placement.validateWindowBounds(bounds.x, bounds.y, bounds.width, bounds.height),
+  })
+
+  /** Where a window of this size stands, by the place where somebody put it. */
+  function atHome({ home, resizable }: Widget, { width, height }: Size): Rectangle {
+    return inside({ x: resizable ? home.x : home.x + home.width - width, y: home.y, width, height })
+  }
+
+  /** Answers a page about its own window, when that is one of these. */
+  function hear(name: 'move-floating-window' | 'save-floating-window-position' | 'resize-window', act: Act): void {
+    channels.hear(name, senders.anyPage, (said, { window }) => {
+      const widget = widgets.find((one) => window && one.window === window)
+      if (widget && window) act(widget, window, fields(said))
+    })
+  }
+
+  hear('move-floating-window', (widget, window, { deltaX, deltaY }) => {
+    const [x, y] = [Math.round(number(deltaX)), Math.round(number(deltaY))]
+    if (!Number.isFinite(x + y)) return
+    // Read once for the whole drag: on a scaled display each reading is rounded, and the window would grow and fall behind.
+    const from = widget.dragged ?? window.getBounds()
+    widget.dragged = { ...from, x: from.x + x, y: from.y + y }
+    window.setBounds(widget.dragged)
+  })
+
+  hear('save-floating-window-position', (widget, window) => {
+    const { position, resizable, size } = widget
+    const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
+    Object.assign(widget, { home: { x, y, width, height }, dragged: undefined })
+    window.setBounds(widget.home)
+    // It may be larger now than it comes up.
+    const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
+    settings.set(position, { x: x + width - normal, y })
+    if (resizable) settings.set(resizable.size, { width, height })
+  })
+
+  hear('resize-window', (widget, window, asked) => {
+    const { resizable } = widget
+    const length = (value: unknown) => Math.max(LEAST_LENGTH, Math.round(number(value) || 100))
+    const size = { width: length(asked.width), height: length(asked.height) }
+    if (resizable) {
+      const scale = scaleOf(screen.getDisplayMatching(widget.home))
+      const [least, most] = [enlarged(resizable.least, scale), enlarged(resizable.most, scale)]
+      size.width = between(size.width, least.width, most.width)
+      size.height = between(size.height, least.height, most.height)
+    }
+    widget.dragged = undefined
+    setSize(window, atHome(widget, size))
+  })
+
+  return {
+    add(added: FloatingWidget): FloatingWindow {
+      const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home: { x: 0, y: 0, width: 0, height: 0 } }
+      widgets.push(widget)
+      return {
+        current: () => widget.window,
+        open({ forced = false } = {}) {
+          if (core.isQuiting() || (!forced && widget.mode() === 'never')) return
+          widget.up = true
+          widget.forced ||= forced
+          refresh(widget)
+        },
+        close: () => close(widget),
+        refresh: () => refresh(widget),
+      }
+    },
+    refreshAll: () => widgets.forEach(refresh),
+    closeAll: () => widgets.forEach(close),
+    /** For the main window, which comes up. */
+    makeRoom: () => widgets.filter(({ staysBesideMainWindow }) => !staysBesideMainWindow).forEach(close),
+    /** Hides all of them, also those that are opened meanwhile, or lets them come back. */
+    suppress(on: boolean) {
+      suppressed = on
+      widgets.forEach(refresh)
+    },
+    isSuppressed: () => suppressed,
+    isAnyUp: () => widgets.some(({ up }) => up),
+    /** Screens have come, gone or changed. */
+    returnHome() {
+      for (const widget of widgets) widget.window?.setBounds(atHome(widget, widget.window.getBounds()))
+    },
+  }
+}
+
+export type FloatingWindows = ReturnType<typeof createFloatingWindows>
+
+type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
+
+const LEAST_LENGTH = 24
+
+const scaleOf = ({ bounds }: Display) => screenScale(bounds)
+
+const enlarged = ({ width, height }: Size, scale: number): Size => ({
+  width: Math.round(width * scale),
+  height: Math.round(height * scale),
+})
+
+/** The window system does not always give a frameless window the size that it is told; it does obey limits. */
+function setSize(window: BrowserWindow, bounds: Rectangle): void {
+  window.setMinimumSize(1, 1)
+  window.setMaximumSize(bounds.width, bounds.height)
+  window.setMinimumSize(bounds.width, bounds.height)
+  window.setBounds(bounds)
+}

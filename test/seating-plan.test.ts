@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+
+test('a pupil is called from the home page and named aloud, before the seats are there; seats follow the desk', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { received, waitFor, seats } = room.school
+  const shell = await room.page('dashboard-shell')
+  await shell.getByRole('button', { name: '随机点名' }).click()
+  const spoken = await waitFor(() => received.requests.find(({ path }) => path.endsWith('/tts/ensure')), 'a name to be spoken')
+  const [, name] = /请(.+)同学准备回答/.exec(JSON.stringify(spoken.body)) ?? []
+  const page = await openClassTool(room, '座位表')
+  const pressed = page.getByRole('button', { pressed: true })
+  assert.equal(await pressed.locator('b').innerText(), name)
+  // It goes by itself.
+  await page.getByText('快捷随机点名已开始播报').waitFor({ state: 'attached' })
+
+  const firstSeat = page.getByTitle('第1排，第1列')
+  await firstSeat.getByText('王一诺').waitFor()
+  seats.change('王一诺', '丁诺')
+  await firstSeat.getByText('丁诺').waitFor()
+
+  await page.getByText('点名声音').click()
+  const said = received.requests.length
+  await page.getByRole('button', { name: '随机点名' }).click()
+  await page.getByText('已抽中该学生，请准备回答').waitFor({ state: 'attached' })
+  assert.equal(
+    received.requests.slice(said).some(({ path }) => path.includes('tts')),
+    false,
+  )
+})

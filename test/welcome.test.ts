@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
+import { listWindows, passTime } from '../browser-shell/control'
+import { openClassroom } from './classroom'
+import { openHomePage } from './main-window'
+
+const DAY = 86_400_000
+
+test('the home page shows the class its day and follows what the teacher changes', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const home = await openHomePage(room)
+  const within = (name: string) => home.locator('section').filter({ has: home.getByRole('heading', { name }) })
+
+  await within('班级待办').getByText('交春游回执').waitFor()
+  await within('今日请假学生').getByText('陈思远').waitFor()
+  await home.getByText('深圳').waitFor({ state: 'attached' })
+  await home.getByText('每日安全').first().waitFor()
+
+  room.school.todos.add({ title: '带跳绳', content: '绳'.repeat(10_000) })
+  await within('班级待办').getByText('带跳绳').waitFor()
+  await within('班级待办').getByText('3 项').waitFor()
+  room.school.attendance.mark('丁诺', 'leave')
+  await within('今日请假学生').getByText('丁诺').waitFor()
+  room.school.timetable.beginLesson()
+  await within('今日课程').getByText('当前').waitFor()
+
+  await room.school.stop()
+  await home.getByText(/连不上学校，先看今天 \d\d:\d\d 的内容/).waitFor()
+  await within('班级待办').getByText('带跳绳').waitFor()
+})
+
+test('the main window comes up in the breaks by itself and steps back for the lessons', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.stop()
+  const file = join(room.userData, 'settings.json')
+  writeFileSync(
+    file,
+    JSON.stringify({
+      ...JSON.parse(readFileSync(file, 'utf8')),
+      mainWindowManualExpandOnlyEnabled: false,
+      desktopStartup: { startMinimized: false },
+    }),
+  )
+  await room.restart()
+  await room.school.connected()
+  await openHomePage(room)
+
+  const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
+  const tomorrow = chinaDate(Date.now() + DAY)
+  let now = Date.now()
+  const until = async (clock: string) => {
+    const next = chinaMoment(tomorrow, clock)
+    await passTime(room.client.process, next - now)
+    now = next
+  }
+  await until('08:50')
+  await mainWindow.waitFor({ state: 'hidden' })
+  await until('09:14')
+  await mainWindow.waitFor({ state: 'visible' })
+  assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.visible, true)
+})
