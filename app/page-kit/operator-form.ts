@@ -104,6 +104,8 @@ export async function registerEach(
     }
     reason ||= answer.message
     const cause = 'cause' in answer ? answer.cause : 'refused'
+    // The page is another class's by now.
+    if (cause === 'left') return false
     if (cause === 'unconfirmed') unconfirmed.push(pupil)
     if (cause !== 'refused') break
   }

@@ -256,7 +256,8 @@ export function createStudentPicker({
       return pupils
     },
     choose(wanted, doubtful = []) {
-      chosen = byId(wanted)
+      // As the class list has them by now.
+      chosen = byId(classToolData.reconcileSelection(wanted, pupils))
       unconfirmed = new Set(doubtful.map(({ id }) => id))
       draw()
       changed?.()
