@@ -113,7 +113,7 @@ const showTips = createTurns<ResolvedSafetyTip>({ ms: 30_000, places: 1 }, (tips
       turn,
       pair.map(
         ({ text, kind }) =>
-          html`<p class="safety-row turn"><small class=${kind}>${kind === 'health' ? '健康提示' : '每日安全'}</small>${text}</p>`,
+          html`<p class="safety-row turn"><small class=${kind}>${kind === 'health' ? '健康提示' : '每日安全'}</small><span>${text}</span></p>`,
       ),
     ),
     element('safetyTips'),
