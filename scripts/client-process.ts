@@ -4,8 +4,7 @@ import { once } from 'node:events'
 /** What Node.js is told, to run the built client in the browser shell. */
 export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
 
-/** For what comes within a second as a rule: this machine may be busy with many things. */
-export const patienceMs = 30_000
+const patienceMs = 15_000
 
 interface Options {
   args?: string[]
@@ -68,7 +67,7 @@ export const interrupted = () => Promise.race([once(process, 'SIGINT'), once(pro
 export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close')) {
   if (running.exitCode !== null || running.signalCode !== null) return
   running.kill('SIGTERM')
-  const force = setTimeout(() => running.kill('SIGKILL'), 10_000)
+  const force = setTimeout(() => running.kill('SIGKILL'), 5000)
   await ended
   clearTimeout(force)
 }

@@ -24,7 +24,6 @@ const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
   ['smart-attendance', ['students', 'seatLayout']],
   ['course-display-unified', ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig']],
   ['ai-floating-icon', ['periods']],
-  ['exam-countdown-floating', ['periods']],
 ])
 
 const LOCAL_MODULES: readonly string[] = ['attendanceToday', 'dutyToday', 'students', 'seatLayout', 'studentGroups', 'dailyCatalog']

@@ -134,28 +134,6 @@ test('praise and birthdays are those of the China day', () => {
   ])
 })
 
-test('the countdown counts whole days up to the moment of the exam', () => {
-  const read = (config: object, at = monday) => {
-    const found = model.countdown(config, at)
-    return found && [found.label, found.days, found.time, found.expired]
-  }
-  assert.deepEqual(read({ zhongkaoDate: '2026-03-12' }), ['中考', 10, '09:00', false])
-  assert.deepEqual(read({ type: 'gaokao', gaokaoDate: '2026-03-03 14:30', gaokaoLabel: ' ' }, on('02', '23:59')), [
-    '高考',
-    1,
-    '14:30',
-    false,
-  ])
-  assert.deepEqual(read({ type: 'custom', customDate: '2026-03-02T09:00', customLabel: '运动会' }), ['运动会', 0, '09:00', true])
-  for (const config of [
-    {},
-    { enabled: false, zhongkaoDate: '2026-03-12' },
-    { zhongkaoDate: '2026-02-31' },
-    { zhongkaoDate: '2026-03-12T25:00' },
-  ])
-    assert.equal(read(config), undefined)
-})
-
 test('a notice leaves an hour after it came, or when it says so', () => {
   const cases: [row: object, time: string | undefined, preferences?: object][] = [
     [{ receivedAt: '2026-03-02T02:00:00.000Z', created_at: '2026-03-02 07:00:00' }, '11:00'],
@@ -338,7 +316,6 @@ test('nothing that a server may send breaks the view', () => {
       model.praise(other, other, at)
       model.birthdays(other, at)
       model.attendanceGroups(other, other)
-      model.countdown(other, at)
       model.desktopLayout(other)
       model.desktopLayout({ preferences: other, data: { ranking: other, leaves: other }, moduleStates: other, unavailable: other })
       model.displayState({ preferences: { displayMode: 'break_only' }, date: '2026-03-02', data: { courses: other } }, at)

@@ -5,7 +5,6 @@ export { chinaDate as dateKey, minutes, recordDate } from '../../desktop/shared/
 export { list, rows, text } from '../../desktop/shared/read'
 export * from './attendance'
 export * from './big-text'
-export * from './countdown'
 export * from './courses'
 export * from './custom-layout'
 export * from './desktop-layout'

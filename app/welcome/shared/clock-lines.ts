@@ -1,6 +1,6 @@
-import { countdown } from '../../class-data/shared/countdown'
 import { chinaDate, chinaDateTime, chinaWeekday } from '../../desktop/shared/china-time'
-import { fields } from '../../desktop/shared/read'
+import { countdown, timeLeft } from '../../widgets/shared/countdown'
+import type { ExamCountdownSettings } from '../../widgets/shared/countdown-settings-model'
 
 /** 2025年6月20日星期五 */
 export function dateLine(at: number): string {
@@ -26,20 +26,12 @@ export function getLunarDate(at: number): string {
 
 export type CountdownLines = { label: string; days: string; note: string }
 
-/** The exam countdown in words, from its settings as they are stored. */
-export function countdownLines(settings: unknown, at: number): CountdownLines {
+/** The exam countdown in words. */
+export function countdownLines(settings: ExamCountdownSettings, at: number): CountdownLines {
   const target = countdown(settings, at)
-  if (!target) {
-    const note = fields(settings).enabled === true ? '请先设置倒计时事项、日期和时间' : '未启用倒计时'
-    return { label: '考试倒计时', days: '--', note }
-  }
-  const left = Math.max(0, target.targetAt - at)
-  const hours = Math.floor(left / 3_600_000)
-  return {
-    label: target.label,
-    days: String(Math.floor(hours / 24)),
-    note: `还剩 ${hours % 24} 小时 ${Math.floor(left / 60_000) % 60} 分钟`,
-  }
+  if (!target) return { label: '考试倒计时', days: '--', note: settings.enabled ? '请先设置倒计时事项、日期和时间' : '未启用倒计时' }
+  const { days, hours, minutes } = timeLeft(target.targetAt, at)
+  return { label: target.label, days: String(days), note: `还剩 ${hours} 小时 ${minutes} 分钟` }
 }
 
 /** 08:05:09 */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
+import { normalize } from '../../widgets/shared/countdown-settings-model'
 import { recentBroadcasts } from './broadcast-feed'
 import { countdownLines, dateLine, getLunarDate } from './clock-lines'
 import { ageNote, inTurn, namesOfDay } from './home-lines'
@@ -117,12 +118,12 @@ test('the date is told in both calendars', () => {
 })
 
 test('the exam countdown ends at nothing, and asks for its date', () => {
-  const exam = { enabled: true, type: 'custom', customDate: '2026-01-01T09:00', customLabel: '期末考试' }
+  const exam = { ...normalize({ type: 'custom', customDate: '2026-01-01', customLabel: '期末考试' }), progressStartedAt: 0 }
   const at = (date: string, clock: string) => countdownLines(exam, chinaMoment(date, clock))
   assert.deepEqual(at('2025-12-30', '07:30'), { label: '期末考试', days: '2', note: '还剩 1 小时 30 分钟' })
   assert.deepEqual(at('2026-01-02', '08:00'), { label: '期末考试', days: '0', note: '还剩 0 小时 0 分钟' })
   assert.equal(countdownLines({ ...exam, customDate: '' }, 0).note, '请先设置倒计时事项、日期和时间')
-  for (const off of [{ ...exam, enabled: false }, undefined, 'damaged']) assert.equal(countdownLines(off, 0).note, '未启用倒计时')
+  assert.equal(countdownLines({ ...exam, enabled: false }, 0).note, '未启用倒计时')
 })
 
 test('out of reach of the school, the page says of when it is', () => {

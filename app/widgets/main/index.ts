@@ -7,6 +7,7 @@ import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { aiFloatEnabled, examCountdownEnabled, floatingIconEnabled, leaveAttendanceEnabled } from '../../desktop/shared/settings'
 import { aiFloatDisplayMode, leaveAttendanceDisplayMode } from '../shared/settings'
+import { createCountdownSettings } from './countdown-settings'
 import { createDisplayMode } from './display-mode'
 import { createFloatingWindows } from './floating-windows'
 
@@ -41,7 +42,7 @@ export function createWidgets(core: Core, { connection, classData, mainWindow }:
 
   channels.answer('get-leave-attendance-settings', senders.anyPage, leaveBoard.read)
   channels.answer('get-ai-float-settings', senders.anyPage, aiIcon.read)
-  channels.answer('get-exam-countdown-settings', senders.anyPage, () => ({ enabled: settings.get(examCountdownEnabled) }))
+  channels.answer('get-exam-countdown-settings', senders.anyPage, createCountdownSettings(core).read)
   channels.hear('save-leave-attendance-setting', senders.anyPage, (choice) => leaveBoard.save(choice))
   channels.hear('save-ai-float-setting', senders.anyPage, (choice) => aiIcon.save(choice))
   channels.hear('save-exam-countdown-setting', senders.anyPage, (enabled) => settings.set(examCountdownEnabled, enabled === true))

@@ -1,3 +1,4 @@
+import type { ExamCountdownSettings } from './countdown-settings-model'
 import type { FloatingWidgetSettings } from './floating-display'
 
 /** A whole mode, or a mere switch that keeps the mode when on. */
@@ -7,7 +8,7 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     'get-leave-attendance-settings': () => FloatingWidgetSettings
     'get-ai-float-settings': () => FloatingWidgetSettings
-    'get-exam-countdown-settings': () => { enabled: boolean }
+    'get-exam-countdown-settings': () => ExamCountdownSettings
   }
 
   interface Messages {

@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { type IconName, icon } from '../../../page-kit/icons'
+import type { ExamCountdownSettings } from '../../../widgets/shared/countdown-settings-model'
 import { countdownLines, dateLine, getLunarDate, timeLine } from '../../shared/clock-lines'
 import { type Sky, type WeatherReport, weatherWords } from '../../shared/weather'
 
@@ -22,7 +23,7 @@ export function startHero(): () => void {
   const place = element('heroTopRotator')
   const begun = performance.now()
   let weather: WeatherReport | undefined
-  let exam: { settings: unknown } | undefined
+  let exam: ExamCountdownSettings | undefined
   let examNote = '倒计时加载中...'
 
   function draw() {
@@ -37,7 +38,7 @@ export function startHero(): () => void {
   }
 
   function countdownSlide(now: number) {
-    const { label, days, note } = exam ? countdownLines(exam.settings, now) : { label: '中考', days: '--', note: '' }
+    const { label, days, note } = exam ? countdownLines(exam, now) : { label: '中考', days: '--', note: '' }
     return html`<b class="large">${days}<small>天</small></b><p>${label}</p><p class="small">${examNote || note}</p>`
   }
 
@@ -57,7 +58,7 @@ export function startHero(): () => void {
       .catch(failed)
     ask('get-exam-countdown-settings')
       .then((settings) => {
-        exam = { settings }
+        exam = settings
         examNote = ''
         draw()
       })
