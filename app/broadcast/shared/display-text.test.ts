@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeGatewayMessage } from './broadcast-message'
-import { closingText, fileSizeText, fileTypeIcon, firstCharacter, mediaAddress, plainTextOf } from './display-text'
+import { closingText, fileSizeText, fileTypeIcon, mediaAddress, plainTextOf, sentText } from './display-text'
 
 test('countdowns and file sizes read as people say them', () => {
   assert.deepEqual(
@@ -51,5 +51,10 @@ test('pages load from the web and from this PC, and from nowhere else', () => {
   for (const address of ['javascript:alert(1)', 'data:text/html,x', ...onOtherPcs, '/a.png', '']) {
     assert.equal(mediaAddress(address), '', address)
   }
-  assert.deepEqual([' 王老师', '😀老师', ''].map(firstCharacter), ['王', '😀', ''])
+})
+
+test('a message says when it was sent, in the school’s time', () => {
+  const now = Date.parse('2026-12-30T17:00:00Z')
+  const times = { '2026-12-30T16:20:00Z': '今天 00:20', '2026-12-30 14:20:00': '12月30日 14:20', soon: '' }
+  for (const [sent, text] of Object.entries(times)) assert.equal(sentText(sent, now), text)
 })

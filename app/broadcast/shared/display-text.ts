@@ -1,3 +1,4 @@
+import { chinaClock, chinaDate, parseTime } from '../../desktop/shared/china-time'
 import type { BroadcastMessage } from './broadcast-message'
 
 // What the pages that show a broadcast have in common.
@@ -17,6 +18,12 @@ export function speechOf(message: BroadcastMessage) {
 /** The words of a text or a notice, and of any kind of message that this client does not know. */
 export const plainTextOf = ({ type, textDescription, content }: BroadcastMessage) =>
   (type !== 'text' && textDescription.trim()) || content || '收到新消息'
+
+/** What stands above the words: the title of a notice, or what the sender says about files and pictures. */
+export function headingOf({ type, title, textDescription }: BroadcastMessage): string {
+  if (type === 'text' || type === 'audio') return ''
+  return (type === 'file' || type === 'image_group' ? textDescription : title).trim()
+}
 
 export const pictureCount = (message: BroadcastMessage) => message.totalImages || message.imageGroup.length || 1
 
@@ -46,8 +53,13 @@ function countdownText(leftMs: number): string {
 /** What a closing badge says; a message that others wait for only makes room. */
 export const closingText = (leftMs: number, waiting = 0) => countdownText(leftMs) + (waiting ? '后切换' : '后关闭')
 
-/** What stands for a person without a picture. */
-export const firstCharacter = (name: string) => [...name.trim()][0] ?? ''
+/** When a message was sent: 今天 14:20, 12月30日 14:20. */
+export function sentText(createdAt: string, now: number): string {
+  const at = parseTime(createdAt)
+  if (Number.isNaN(at)) return ''
+  const [, month, day] = chinaDate(at).split('-').map(Number)
+  return `${chinaDate(at) === chinaDate(now) ? '今天' : `${month}月${day}日`} ${chinaClock(at)}`
+}
 
 /** An address that a page may show or play; empty for anything but the web's and this PC's own files. */
 export const mediaAddress = (address: string) => (/^https?:\/\//i.test(address) || isLocalFile(address) ? address : '')

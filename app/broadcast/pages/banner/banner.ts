@@ -1,14 +1,13 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
-import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
-import { fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
+import { fileTypeIcon, headingOf, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, avatar, failureOf, showUndelivered, signed, speak } from '../display'
+import { actionButton, applyBroadcastTheme, failureOf, senderPicture, showProblem, showUndelivered, signed, speak } from '../display'
 import { createFileButtons } from './file-buttons'
-import { passByWhenTooLong } from './marquee'
+import { showStillOrPassing } from './marquee'
 
 const SPEECH_DELAY = 500
 const close = () => tell('close-banner')
@@ -25,31 +24,31 @@ listen('banner-data', (message) => {
   element('confirm').hidden = !message.needsConfirmation
   element('confirm').onclick = () => tell('open-feedback-window', message)
   render(senderOf(message), element('sender'))
+  element('heading').textContent = headingOf(message)
   render(html`<p>${wordsOf(message)}</p>${failureOf(message)}`, element('words'))
   offerActions(message)
-  passByWhenTooLong(element('words'), message.bannerRotationElapsedMs)
+  showStillOrPassing(element('words'), message.bannerRotationElapsedMs)
   if (message.type === 'text' && !message.bannerRotationReplay) setTimeout(() => speakInTime(message), SPEECH_DELAY)
 })
 
 function senderOf(message: BroadcastMessage) {
   if (message.senderRole !== 'teacher') return html`<p>${message.sender || '管理员'}：</p>`
-  return html`<div class="teacher">${avatar(message)}<b class="one-line">${message.sender || '教师'}</b></div>`
+  return html`<div class="teacher">${senderPicture(message)}<b class="one-line">${message.sender || '教师'}</b></div>`
 }
 
 function wordsOf(message: BroadcastMessage) {
-  const { type, textDescription, fileType, fileName } = message
-  const description = textDescription.trim() && `${textDescription.trim()} `
+  const { type, fileType, fileName } = message
   if (type === 'audio') return '语音消息'
-  if (type === 'image_group') return html`${description}${signed(`🖼️ ${pictureCount(message)} 张图片`)}`
+  if (type === 'image_group') return signed(`🖼️ ${pictureCount(message)} 张图片`)
   if (type !== 'file') return plainTextOf(message)
-  return html`${description}${signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)}`
+  return signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)
 }
 
 function offerActions(message: BroadcastMessage) {
   const { type, content, contentError, bannerRotationReplay } = message
   const place = element('actions')
   element('words').classList.toggle('with-actions', ['audio', 'image_group', 'file'].includes(type))
-  const view = html`<button class="button" @click=${() => tell('open-image-viewer', message)}>${signed('🔍 查看')}</button>`
+  const view = html`<button class=${actionButton(message)} @click=${() => tell('open-image-viewer', message)}>${signed('🔍 查看')}</button>`
 
   if (type === 'audio') {
     const voice = new Audio(mediaAddress(content))
@@ -57,10 +56,10 @@ function offerActions(message: BroadcastMessage) {
       voice.currentTime = 0
       voice.play().catch((error) => {
         console.warn('[banner] The voice message does not play:', error)
-        showToast('语音无法播放', { danger: true })
+        showProblem('语音无法播放')
       })
     }
-    render(html`<button class="button" @click=${play}>播放语音</button>`, place)
+    render(html`<button class=${actionButton(message)} @click=${play}>播放语音</button>`, place)
     if (!bannerRotationReplay) play()
   } else if (type === 'image_group') render(view, place)
   else if (type === 'file' && !contentError) createFileButtons({ place, message, before: isImageFile(message) ? view : null })

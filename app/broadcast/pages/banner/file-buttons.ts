@@ -1,8 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { ask, listen, tell } from '../../../page-kit/channels'
-import { showToast } from '../../../page-kit/dialogs'
 import type { BroadcastMessage } from '../../shared/broadcast-message'
-import { signed } from '../display'
+import { actionButton, showProblem, signed } from '../display'
 
 /** The client fetches most files by itself as they arrive; by then they may lie there. */
 const LOOK_DELAY = 500
@@ -40,7 +39,7 @@ export function createFileButtons({
   listen('file-open-result', ({ status, message }) => {
     open = '打开文件'
     draw()
-    if (status === 'error') showToast(message, { danger: true })
+    if (status === 'error') showProblem(message)
   })
 
   function received(path: string) {
@@ -63,11 +62,12 @@ export function createFileButtons({
   }
 
   function draw() {
+    const main = before ? 'button soft' : actionButton(message)
     const canFetch = download === '下载' || download === '下载失败'
     render(
       html`${before}
-        <button class=${before || filePath ? 'button soft' : 'button'} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
-        ${filePath && html`<button class="button grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>`}`,
+        <button class=${filePath ? 'button soft' : main} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
+        ${filePath && html`<button class="${main} grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>`}`,
       place,
     )
   }

@@ -4,8 +4,11 @@ const MOST_CHARACTERS = 10
 /** How long a text takes to pass, for its width in characters: a minute at most, unless it would fly by. */
 export const passMilliseconds = (characters: number) => Math.max(15, Math.min(60, characters * 1.5), characters / MOST_CHARACTERS) * 1000
 
-/** Lets a text that is wider than its place pass by from right to left, as far on as it was after `elapsed` milliseconds. */
-export function passByWhenTooLong(place: HTMLElement, elapsed: number) {
+/**
+ * Shows a text standing still, on one line or on two smaller ones. Only what is longer passes by from right to left, as
+ * far on as it was after `elapsed` milliseconds.
+ */
+export function showStillOrPassing(place: HTMLElement, elapsed: number) {
   const text = place.firstElementChild as HTMLElement
   let passing: Animation | undefined
 
@@ -13,10 +16,13 @@ export function passByWhenTooLong(place: HTMLElement, elapsed: number) {
     const time = passing?.currentTime ?? elapsed
     passing?.cancel()
     passing = undefined
+    place.classList.remove('passing', 'on-two-lines')
     const room = place.clientWidth
     const width = text.offsetWidth
-    place.classList.toggle('passing', width > room)
     if (width <= room) return
+    place.classList.add('on-two-lines')
+    if (text.offsetHeight < 2.5 * Number.parseFloat(getComputedStyle(text).lineHeight)) return
+    place.classList.replace('on-two-lines', 'passing')
     const duration = passMilliseconds(width / Number.parseFloat(getComputedStyle(text).fontSize))
     // Not by style sheet: a system without animations would never show the end of the text.
     passing = text.animate(

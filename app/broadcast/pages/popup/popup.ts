@@ -4,9 +4,9 @@ import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
-import { fileSizeText, fileTypeIcon, mediaAddress, pictureCount, plainTextOf, speechOf } from '../../shared/display-text'
+import { fileSizeText, fileTypeIcon, headingOf, pictureCount, plainTextOf, sentText, speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, avatar, downloadButton, showUndelivered, sign, speak, voicePlayer } from '../display'
+import { applyBroadcastTheme, downloadButton, picture, senderPicture, showUndelivered, sign, speak, voicePlayer } from '../display'
 import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
 
@@ -34,6 +34,7 @@ listen('popup-data', async (message) => {
   element('confirm').onclick = () => tell('open-feedback-window', message)
   render(titleOf(message), element('title'))
   render(bodyOf(message), element('body'))
+  element('sent').textContent = sentText(message.created_at, Date.now())
   if (message.type === 'text') setTimeout(() => speak(speechOf(message)), SPEECH_DELAY)
   await fontSizeKnown
   const showSized = () => document.body.classList.add('sized')
@@ -46,7 +47,7 @@ listen('popup-data', async (message) => {
 function titleOf(message: BroadcastMessage) {
   const isTeacher = message.senderRole === 'teacher'
   const sender = isTeacher ? message.senderDescription || message.sender || '教师' : '管理员'
-  return html`${isTeacher ? avatar(message) : null}<p class="one-line"><b class="one-line">${sender}</b> ${sentOf(message)}</p>`
+  return html`${isTeacher ? senderPicture(message) : null}<p class="one-line"><b class="one-line">${sender}</b> ${sentOf(message)}</p>`
 }
 
 function sentOf(message: BroadcastMessage): string {
@@ -58,26 +59,25 @@ function sentOf(message: BroadcastMessage): string {
 function bodyOf(message: BroadcastMessage) {
   const { type, content, imageGroup } = message
   if (type === 'audio') return voicePlayer(message)
-  if (type !== 'image_group' && type !== 'file') return html`<p class="text">${plainTextOf(message)}</p>`
-
-  const text = message.textDescription.trim()
-  const description = text && html`<p class="description text">${text}</p>`
+  const heading = headingOf(message) && html`<p class="heading text">${headingOf(message)}</p>`
+  if (type !== 'image_group' && type !== 'file') return html`${heading}<p class="text">${plainTextOf(message)}</p>`
   if (type === 'file') {
-    return html`${description}${fileRow(message)}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}`
+    return html`${heading}${fileRow(message)}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}`
   }
   const count = pictureCount(message)
-  return html`${description}${preview(message, imageGroup[0]?.url || content, `点击查看全部 ${count} 张图片`)}
+  return html`${heading}${preview(message, imageGroup[0]?.url || content, `点击查看全部 ${count} 张图片`)}
     <p class="hint">共 ${count} 张，点击图片查看</p>`
 }
 
 const preview = (message: BroadcastMessage, address: string, hint: string) =>
-  html`<button class="preview" title=${hint} @click=${() => tell('open-image-viewer', message)}><img src=${mediaAddress(address)} alt=${hint}></button>`
+  html`<button class="preview" title=${hint} @click=${() => tell('open-image-viewer', message)}>${picture(address, hint)}</button>`
 
 const fileRow = (message: BroadcastMessage) =>
   html`<div class="file">
     ${sign(fileTypeIcon(message.fileType))}
-    <div>${message.fileName || '未命名文件'}<small>${fileSizeText(message.fileSize)}</small></div>
-    ${downloadButton(message, '下载')}
+    <b>${message.fileName || '未命名文件'}</b>
+    <small>${fileSizeText(message.fileSize)}</small>
+    ${downloadButton(message, '下载', 'button soft')}
   </div>`
 
 /** What the card needs to show all of its message; a long one gets a wider card rather than a column. */

@@ -1,5 +1,6 @@
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { showError } from '../../../page-kit/error-line'
 import { drawIcons } from '../../../page-kit/icons'
 import { createCarousel } from './carousel'
 import { versionBadge } from './login-state'
@@ -11,7 +12,11 @@ drawIcons()
 
 const preferences = createPreferences()
 const qr = createQrPanel(preferences)
-const passPhrase = createPassPhrasePanel({ preferences, showError, active: () => !element('pass-phrase-panel').hidden })
+const passPhrase = createPassPhrasePanel({
+  preferences,
+  showError: (text) => showError(element('error'), text),
+  active: () => !element('pass-phrase-panel').hidden,
+})
 createCarousel()
 
 element('minimize').onclick = () => tell('minimize-window')
@@ -26,13 +31,11 @@ element('qr-tab').onclick = () => {
   qr.makeCode()
 }
 
-for (const link of document.querySelectorAll<HTMLElement>('#agreement a')) link.onclick = (event) => event.preventDefault()
-
 listen('login-response', (response) => {
   if (response.success) return
-  qr.allowChoice()
+  qr.refuse(response.message)
   passPhrase.giveButtonBack()
-  showError(response.message)
+  showError(element('error'), response.message)
 })
 
 ask('get-app-branding')
@@ -40,9 +43,12 @@ ask('get-app-branding')
     const badge = versionBadge(version)
     element('version').textContent = badge
     element('version').title = `${displayName || 'Tavrel'} ${badge}`
-    const website = element('website') as HTMLAnchorElement
-    website.href = websiteUrl
-    website.hidden = !websiteUrl
+    element('website').hidden = !websiteUrl
+    // The policies stand on the school's web site too. Without one they are no links.
+    for (const link of document.querySelectorAll<HTMLAnchorElement>('#website, #agreement a')) {
+      if (websiteUrl) link.href = websiteUrl
+      else link.removeAttribute('href')
+    }
   })
   .catch((error) => console.warn('[login] The version could not be read:', error))
 
@@ -51,14 +57,4 @@ function showMethod(method: 'pass-phrase' | 'qr') {
     element(`${name}-tab`).ariaSelected = String(name === method)
     element(`${name}-panel`).hidden = name !== method
   }
-}
-
-let errorTimer = 0
-function showError(message: string) {
-  element('error').textContent = message
-  element('error').hidden = false
-  clearTimeout(errorTimer)
-  errorTimer = window.setTimeout(() => {
-    element('error').hidden = true
-  }, 3000)
 }

@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { avatar } from '../../../page-kit/avatar'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import type { LoginClass, LoginTeacher, QrMode } from '../../shared/login'
@@ -47,6 +48,7 @@ export function createQrPanel(preferences: Preferences) {
   function chooseClass(classInfo: LoginClass) {
     if (!choice || choice.submitting) return
     choice.submitting = true
+    progress = { text: '', ended: true }
     draw()
     preferences.send()
     tell('select-class', { classInfo, teacherInfo: choice.teacher })
@@ -104,13 +106,11 @@ export function createQrPanel(preferences: Preferences) {
   const classList = ({ classes, teacher, submitting }: NonNullable<typeof choice>) => html`
     <div class="choice">
       <div class="teacher">
-        <span class="avatar">
-          ${[...(teacher.teacherName || '师')][0]}
-          ${/^https?:\/\//i.test(teacher.teacherAvatar) ? html`<img src=${teacher.teacherAvatar} alt="">` : null}
-        </span>
+        ${avatar(teacher.teacherName, /^https?:\/\//i.test(teacher.teacherAvatar) ? teacher.teacherAvatar : '')}
         <div><b>${teacher.teacherName || '老师'}</b><span class="faint">请选择要进入的班级</span></div>
       </div>
       <h2>请选择要登录的班级（${classes.length}）</h2>
+      ${progress.tone === 'bad' ? html`<p class="status" role="alert" data-tone="bad">${progress.text}</p>` : null}
       <div class="classes scroll" role="group" aria-label="可登录班级" aria-busy=${submitting}>
         ${classes.map(
           (each) => html`
@@ -127,9 +127,10 @@ export function createQrPanel(preferences: Preferences) {
     makeCode,
     stopPolling,
     /** After a refused login another class may be chosen. */
-    allowChoice() {
-      if (choice) choice.submitting = false
-      draw()
+    refuse(message: string) {
+      if (!choice) return
+      choice.submitting = false
+      show({ text: message, tone: 'bad', ended: true })
     },
   }
 }
