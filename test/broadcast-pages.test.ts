@@ -2,10 +2,7 @@ import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { listWindows } from '../browser-shell/control'
 import { openClassroom } from './classroom'
-import type { Room } from './room'
-
-/** A window that has just come takes no key. */
-const READY = 'html:not(.resting) body'
+import { READY, type Room } from './room'
 
 let room: Room
 

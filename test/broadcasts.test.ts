@@ -7,6 +7,7 @@ import { passTime } from '../browser-shell/control'
 import type { Broadcast } from '../school/features/broadcasts'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
+import { READY } from './room'
 
 /** What a teacher sends in one go: one message, or pictures that may share a window. */
 interface Sending {
@@ -130,7 +131,7 @@ test('what the school was told is received comes after a restart, even a power c
   await see('第二条')
   await room.restart()
   await see('第三条')
-  await popup.locator('body').press('Escape')
+  await popup.locator(READY).press('Escape')
   await see('第四条')
 })
 

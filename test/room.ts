@@ -32,6 +32,9 @@ export interface RoomOptions {
   main?: string
 }
 
+/** Finds the page once it takes keys: a window that has just come does not. */
+export const READY = 'html:not(.resting) body'
+
 const failures = 'dist/test-failures'
 const patienceMs = 10_000
 
