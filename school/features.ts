@@ -24,7 +24,7 @@ export function joinFeatures(base: Omit<Ground, keyof Features>): Features {
           throw new Error(`The school's feature ${name} needs one that needs it: take it from the ground only when it is used`)
         if (state === 'waiting') {
           state = 'coming'
-          const create = (require(`./features/${file}`) as Record<string, Create | undefined>)[name]
+          const create = (require(`./features/${file}.ts`) as Record<string, Create | undefined>)[name]
           if (!create) throw new Error(`school/features/${file}.ts must export the function ${name}`)
           features[name] = create(ground)
           state = 'here'

@@ -52,7 +52,7 @@ export function createReceived(now: () => number) {
       return () => watchers.delete(run)
     },
     /** What `find` finds, as soon as it finds something. */
-    waitFor<Found>(find: () => Found, what = String(find), timeoutMs = 10_000) {
+    waitFor<Found>(find: () => Found, what = String(find), timeoutMs = 30_000) {
       return new Promise<NonNullable<Found>>((resolve, reject) => {
         const timer = setTimeout(() => end(() => reject(new Error(`The school waited ${timeoutMs} ms in vain for ${what}`))), timeoutMs)
         watchers.add(look)

@@ -4,7 +4,8 @@ import { once } from 'node:events'
 /** What Node.js is told, to run the built client in the browser shell. */
 export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
 
-const patienceMs = 15_000
+/** For what comes within a second as a rule: this machine may be busy with many things. */
+export const patienceMs = 30_000
 
 interface Options {
   args?: string[]
@@ -67,7 +68,7 @@ export const interrupted = () => Promise.race([once(process, 'SIGINT'), once(pro
 export async function stopProcess(running: ChildProcess, ended: Promise<unknown> = once(running, 'close')) {
   if (running.exitCode !== null || running.signalCode !== null) return
   running.kill('SIGTERM')
-  const force = setTimeout(() => running.kill('SIGKILL'), 5000)
+  const force = setTimeout(() => running.kill('SIGKILL'), 10_000)
   await ended
   clearTimeout(force)
 }

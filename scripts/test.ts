@@ -1,12 +1,22 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
-import { launchScreenBrowserServer } from '../test/screen-browser'
+import { launchSharedBrowsers } from '../test/screen-browser'
 import { buildClient } from './build'
+import { buildTests } from './build-tests'
 
-/** Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. */
-export async function run(patterns: string[]) {
+const LONGEST_TEST_MS = 600_000
+/** For so many cores one browser: it has a single hand for all that is done in it. */
+const CORES_PER_BROWSER = 4
+
+/**
+ * Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. With `--full` the long
+ * tests run at their whole length.
+ */
+export async function run(args: string[]) {
+  const patterns = args.filter((arg) => arg !== '--full')
   const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
     .filter((path) => path.endsWith('.test.ts') && (patterns.length === 0 || patterns.some((pattern) => path.includes(pattern))))
@@ -16,12 +26,16 @@ export async function run(patterns: string[]) {
   }
 
   rmSync('dist/test-failures', { recursive: true, force: true })
-  const [browser] = await Promise.all([launchScreenBrowserServer(), buildClient()])
+  const [browsers, tests] = await Promise.all([
+    launchSharedBrowsers(patterns.length ? 1 : Math.ceil(availableParallelism() / CORES_PER_BROWSER)),
+    buildTests(files),
+    buildClient(),
+  ])
   const checks = patterns.length
     ? []
     : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
-  const passed = await runTests(files, { SCREEN_BROWSER: browser.wsEndpoint() })
-  await browser.close()
+  const passed = await runTests(tests, { ...browsers.environment, FULL_TESTS: args.includes('--full') ? 'yes' : '' })
+  await browsers.close()
 
   const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
   for (const complaint of complaints) console.error(complaint)
@@ -30,11 +44,15 @@ export async function run(patterns: string[]) {
 
 /** In a process group of its own, so that nothing a broken test started outlives the run. */
 async function runTests(files: string[], environment: Record<string, string>) {
-  const tests = spawn(process.execPath, ['--import', 'tsx', '--test', '--test-reporter=spec', '--test-timeout=240000', ...files], {
-    env: { ...process.env, ...environment },
-    stdio: 'inherit',
-    detached: true,
-  })
+  const tests = spawn(
+    process.execPath,
+    ['--enable-source-maps', '--test', '--test-reporter=spec', `--test-timeout=${LONGEST_TEST_MS}`, ...files],
+    {
+      env: { ...process.env, ...environment },
+      stdio: 'inherit',
+      detached: true,
+    },
+  )
   const endAll = () => {
     try {
       process.kill(-(tests.pid as number), 'SIGKILL')

@@ -2,26 +2,15 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
-import { type PowerEvent, passTime, sendPowerEvent } from '../browser-shell/control'
+import { type PowerEvent, sendPowerEvent } from '../browser-shell/control'
 import { classSession, teacherSession } from '../school/credentials'
 import type { School } from '../school/school'
 import { startClient } from '../scripts/client-process'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
-const SECOND = 1000
-const MINUTE = 60 * SECOND
-
-/** Lets minutes of the client go by. What it asks the school meanwhile is answered in between. */
-async function letPass(room: Room, ms: number, until = () => false): Promise<void> {
-  const step = 2.5 * SECOND
-  for (let passed = 0; passed < ms && !until(); passed += step) {
-    await passTime(room.client.process, step)
-    await wait(40)
-  }
-}
+const MINUTE = 60_000
 
 /** The connections on which PCs have said who they are. */
 const identitiesAt = ({ received }: School) =>
@@ -49,7 +38,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
       what: 'the server is gone for two minutes',
       async cut() {
         await school.stop()
-        await letPass(room, 2 * MINUTE)
+        await room.letPass(2 * MINUTE)
       },
       mend: school.start,
     },
@@ -57,7 +46,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
       what: 'the server has gone silent',
       async cut() {
         school.goSilent()
-        await letPass(room, 2.5 * MINUTE)
+        await room.letPass(2.5 * MINUTE)
       },
       mend: school.recover,
     },
@@ -67,7 +56,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
         const { length } = identities()
         school.goSilent()
         school.dropConnections()
-        await letPass(room, MINUTE, () => identities().length > length)
+        await room.letPass(MINUTE, () => identities().length > length)
       },
       mend: school.recover,
     },
@@ -89,7 +78,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
         school.refuseIdentity('DEVICE_NOT_REGISTERED')
         school.dropConnections()
         const { length } = identities()
-        await letPass(room, MINUTE, () => identities().length > length)
+        await room.letPass(MINUTE, () => identities().length > length)
       },
       mend() {
         school.recover()
@@ -103,15 +92,15 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
     const missed = school.broadcasts.send({ content: what })
     await mend?.()
     const isBack = () => school.online().length === 1 && (identities().at(-1) ?? 0) > last
-    await letPass(room, 3 * MINUTE, isBack)
-    await school.waitFor(isBack, `the class to be back: ${what}`, 3 * SECOND)
+    await room.letPass(3 * MINUTE, isBack)
+    await school.waitFor(isBack, `the class to be back: ${what}`)
     assert.equal(school.openConnections(), 1, what)
     await school.broadcasts.acknowledged(missed)
   }
 
   // Long enough for a second connection, ping or heartbeat of an earlier cut to show itself.
   const [{ length: known }, { length: said }] = [identities(), frames]
-  await letPass(room, 3 * MINUTE)
+  await room.letPass(3 * MINUTE)
   assert.equal(identities().length, known, 'the connection stands')
   assert.equal(school.openConnections(), 1)
   assert.equal(frames.slice(said).filter(({ frame }) => frame.type === 'ping').length, 3)
@@ -130,7 +119,7 @@ test('a class that another PC has taken over says so, and can be taken back', as
   const identity = { type: 'identity', classId: String(school.classId), deviceUid: 'other', token: school.deviceToken('other') }
   other.on('open', () => other.send(JSON.stringify(identity)))
   await school.connected()
-  await letPass(room, 3 * MINUTE, () => identitiesAt(school).length > 2)
+  await room.letPass(3 * MINUTE, () => identitiesAt(school).length > 2)
   await room.screen.getByText('该班级账号已在另一台电脑登录').waitFor()
   await room.screen.getByRole('button', { name: '知道了' }).click()
 

@@ -1,9 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
+import { listWindows, passTime } from '../browser-shell/control'
 import { type School, startSchool } from '../school/school'
-import { startClient } from '../scripts/client-process'
+import { patienceMs, startClient } from '../scripts/client-process'
 import { openPrograms } from './programs'
 
 declare global {
@@ -36,7 +38,8 @@ export interface RoomOptions {
 export const READY = 'html:not(.resting) body'
 
 const failures = 'dist/test-failures'
-const patienceMs = 10_000
+/** Shorter than the client waits for any answer. */
+const STEP_MS = 2500
 
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
 export async function prepareRoom(
@@ -94,6 +97,10 @@ export async function prepareRoom(
       }),
     ])
 
+  async function takeTurns() {
+    for (let turns = 0; turns < 20; turns++) await listWindows(client.process)
+  }
+
   const windowOf = (page: string) => screen.locator(`iframe[data-page="${page}"]`)
 
   const room = {
@@ -128,6 +135,16 @@ export async function prepareRoom(
       await client.stop()
       client = start()
       await show()
+    },
+    /**
+     * Lets time go by for the client, minutes in a moment, or until what is awaited has come. The school answers in
+     * between: however busy this machine is, both get their turns.
+     */
+    async letPass(ms: number, until = () => false) {
+      for (let passed = 0; passed < ms && !until(); passed += STEP_MS) {
+        await passTime(client.process, STEP_MS)
+        await Promise.all([wait(40), takeTurns()])
+      }
     },
     /** To look at while writing a test: `dist/screenshots/<name>.png`. */
     screenshot: (name: string) => screen.screenshot({ path: `dist/screenshots/${name}.png` }),

@@ -1,4 +1,6 @@
-import { chromium, type LaunchOptions } from 'playwright-core'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { chromium } from 'playwright-core'
 import { findChromium } from '../scripts/chromium.mjs'
 
 // Replaces the list that playwright gives, so what matters of that stands here too.
@@ -17,21 +19,41 @@ const unwanted = [
   'Translate',
 ]
 
-const launchOptions = (): LaunchOptions => ({
-  executablePath: findChromium(),
-  args: [
-    `--disable-features=${unwanted.join()}`,
-    '--autoplay-policy=no-user-gesture-required',
-    '--use-fake-device-for-media-stream',
-    '--use-fake-ui-for-media-stream',
-    '--auto-accept-this-tab-capture',
-  ],
-  env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },
-})
+const launch = (port?: number) =>
+  chromium.launch({
+    executablePath: findChromium(),
+    args: [
+      `--disable-features=${unwanted.join()}`,
+      '--autoplay-policy=no-user-gesture-required',
+      '--use-fake-device-for-media-stream',
+      '--use-fake-ui-for-media-stream',
+      '--auto-accept-this-tab-capture',
+      ...(port ? [`--remote-debugging-port=${port}`] : []),
+    ],
+    env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },
+  })
 
-/** One browser for many test files, which find it by `SCREEN_BROWSER`. */
-export const launchScreenBrowserServer = () => chromium.launchServer(launchOptions())
+/** Browsers for many test files, which find them by `SCREEN_BROWSERS`: a browser has one hand for all its windows. */
+export async function launchSharedBrowsers(count: number) {
+  const ports = await Promise.all([...Array(count)].map(freePort))
+  const browsers = await Promise.all(ports.map(launch))
+  return {
+    environment: { SCREEN_BROWSERS: ports.join(' ') },
+    close: () => Promise.all(browsers.map((browser) => browser.close())),
+  }
+}
 
-/** The browser that shows classrooms' screens: the shared one where there is one. */
-export const openScreenBrowser = () =>
-  process.env.SCREEN_BROWSER ? chromium.connect(process.env.SCREEN_BROWSER) : chromium.launch(launchOptions())
+/** The browser that shows classrooms' screens: a shared one where there is one. */
+export function openScreenBrowser() {
+  const shared = process.env.SCREEN_BROWSERS?.split(' ') ?? []
+  return shared.length ? chromium.connectOverCDP(`http://127.0.0.1:${shared[process.pid % shared.length]}`) : launch()
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  await once(server, 'close')
+  return port
+}

@@ -30,7 +30,7 @@ export function createOperatorForm({ form, label, isComplete, submit }: Operator
   foot.className = 'operator'
   form.append(foot)
   let code = ''
-  /** What the button says while a submission runs. */
+  /** What the button says while a submission runs; its own label when that is empty. */
   let running: string | undefined
 
   function type(next: string) {
@@ -62,7 +62,7 @@ export function createOperatorForm({ form, label, isComplete, submit }: Operator
         <div class="keypad" role="group" aria-label="操作码键盘">${DIGITS.map(key)}</div>
         <div class="submit">
           <button type="button" class="button soft" ?disabled=${!code} @click=${() => type('')}>${icon('backspace')}清除操作码</button>
-          <button type="button" class="button" ?disabled=${running !== undefined || !code || !isComplete()} @click=${run}>${running ?? label}</button>
+          <button type="button" class="button" ?disabled=${running !== undefined || !code || !isComplete()} @click=${run}>${running || label}</button>
         </div>`,
       foot,
     )
@@ -104,9 +104,12 @@ export async function registerEach(
     }
     reason ||= answer.message
     const cause = 'cause' in answer ? answer.cause : 'refused'
+    // The page is another class's by now.
+    if (cause === 'left') return false
     if (cause === 'unconfirmed') unconfirmed.push(pupil)
     if (cause !== 'refused') break
   }
+  progress('')
   const stored = pupils.length - left.size
   picker.choose([...left], unconfirmed)
   if (!left.size) {

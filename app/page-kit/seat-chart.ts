@@ -32,7 +32,7 @@ export function seatChart<Who extends { name: string; number: string }>(
   const style = `--name-size: ${fit.fontSize}; --gap: ${fit.gap}; grid-template-columns: calc(${ROW_LABELS} * var(--unit)) ${columns.join(' ')};
     grid-template-rows: repeat(${rows}, minmax(calc(36 * var(--unit)), 1fr))`
   const mark = html`<p class="podium" aria-label=${`讲台在${podium === 'top' ? '上' : '下'}方，第1排靠近讲台`}>讲台</p>`
-  return html`<div class="seat-chart">
+  return html`<div class="seat-chart" style="--rows: ${rows}; --cols: ${cols}">
     ${podium === 'top' ? mark : null}
     <div class="seats" style=${style}>${tiles.map((tile) => drawTile(tile, card))}</div>
     ${podium === 'bottom' ? mark : null}

@@ -199,25 +199,24 @@ export function createStudentPicker({
       if (!isSearching) bar.querySelector('input')?.focus()
       else if (next === undefined) bar.querySelector<HTMLElement>('[aria-expanded]')?.focus()
     }
+    const tabs = Object.entries(VIEWS).map(
+      ([key, label]) =>
+        html`<button type="button" role="tab" aria-controls=${list.id || nothing} aria-selected=${key === view} tabindex=${key === view ? 0 : -1}
+          @click=${() => show(key as View)}>${label}</button>`,
+    )
+    const again = view === 'groups' ? '重新显示' : '刷新名单'
     return html`
-      <div class="tabs" role="tablist" aria-label="学生显示方式" @keydown=${chooseByKey}>
-        ${Object.entries(VIEWS).map(
-          ([key, label]) =>
-            html`<button type="button" role="tab" aria-controls=${list.id || nothing} aria-selected=${key === view} tabindex=${key === view ? 0 : -1}
-              @click=${() => show(key as View)}>${label}</button>`,
-        )}
-      </div>
-      <button type="button" class="button soft icon-only" aria-label="搜索学生" title="搜索" aria-expanded=${isSearching}
-        @click=${() => find(isSearching ? undefined : '')}>${icon('search')}</button>
-      <button type="button" class="button soft icon-only" aria-label="刷新名单" title="刷新名单" ?disabled=${reading}
-        @click=${refresh}>${icon('refresh')}</button>
       ${
         isSearching
-          ? html`<div class="search"><input class="input" type="search" placeholder="搜索学生姓名或学号..." aria-label="搜索学生"
-              autocomplete="off" @input=${({ target }: Event) => find((target as HTMLInputElement).value.trim())}
-              @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && find(undefined)}></div>`
-          : nothing
-      }`
+          ? html`<input class="input" type="search" placeholder="搜索学生姓名或学号..." aria-label="搜索学生" autocomplete="off"
+              @input=${({ target }: Event) => find((target as HTMLInputElement).value.trim())}
+              @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && find(undefined)}>`
+          : html`<div class="tabs" role="tablist" aria-label="学生显示方式" @keydown=${chooseByKey}>${tabs}</div>`
+      }
+      <button type="button" class="button soft icon-only" aria-label="搜索学生" title="搜索" aria-expanded=${isSearching}
+        @click=${() => find(isSearching ? undefined : '')}>${icon(isSearching ? 'close' : 'search')}</button>
+      <button type="button" class="button soft icon-only" aria-label=${again} title=${again} ?disabled=${reading}
+        @click=${refresh}>${icon('refresh')}</button>`
   }
 
   function show(next: View) {
@@ -257,7 +256,8 @@ export function createStudentPicker({
       return pupils
     },
     choose(wanted, doubtful = []) {
-      chosen = byId(wanted)
+      // As the class list has them by now.
+      chosen = byId(classToolData.reconcileSelection(wanted, pupils))
       unconfirmed = new Set(doubtful.map(({ id }) => id))
       draw()
       changed?.()

@@ -4,9 +4,9 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { delimiter, join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { PassThrough } from 'node:stream'
+import { patienceMs } from '../../scripts/client-process'
 import { type Answer, features, type ProgramCall, type Said } from './answers'
 
-const patienceMs = 10_000
 const plain = (program: string) => program.replace(/\.exe$/i, '')
 
 /**

@@ -32,7 +32,9 @@ export function fitCards(
       const free = height - (headings ? lines * HEADING : 0) - (cards - 1) * gap
       const cardHeight = Math.min(MOST_HEIGHT, Math.floor(free / cards))
       const type = Math.min(cardWidth / 3.4, cardHeight / 2.1)
-      if (type > best.type) best = { across, columns, cardHeight: Math.max(LEAST.height, cardHeight), type }
+      // Of equal ones, the narrower cards: a few pupils are no wide bars.
+      if (type > best.type || (type === best.type && across === best.across))
+        best = { across, columns, cardHeight: Math.max(LEAST.height, cardHeight), type }
     }
   }
   const { across, columns, cardHeight } = best.type ? best : { ...best, columns: Math.max(1, Math.floor(width / 100)) }
