@@ -45,13 +45,14 @@ test('a teacher scans the code and chooses one of two classes', async () => {
   await loggedIn(room)
 })
 
-test('the web site opens in the system’s browser, not in a window of the client', async () => {
+test('the web site and its policies open in the system’s browser, not in a window of the client', async () => {
   const room = await openClassroom()
-  await (await room.page('login')).getByRole('link', { name: '访问官网' }).click()
-  await room.screen.getByText('在浏览器中打开').waitFor()
+  const login = await room.page('login')
+  for (const name of ['访问官网', '《隐私政策》']) await login.getByRole('link', { name }).click()
+  await room.screen.getByText('在浏览器中打开').first().waitFor()
   assert.deepEqual(
     (await listOpened(room.client.process)).map(({ how }) => how),
-    ['openExternal'],
+    ['openExternal', 'openExternal'],
   )
   assert.equal(await room.screen.locator('iframe[data-page]').count(), 1)
 })

@@ -2,12 +2,14 @@ import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { showError } from '../../../page-kit/error-line'
 import { drawIcons } from '../../../page-kit/icons'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { createCarousel } from './carousel'
 import { versionBadge } from './login-state'
 import { createPassPhrasePanel } from './pass-phrase'
 import { createPreferences } from './preferences'
 import { createQrPanel } from './qr-login'
 
+takeNoPress()
 drawIcons()
 
 const preferences = createPreferences()
