@@ -37,7 +37,7 @@ function startClient(start: ClientStart) {
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })
 
-  createWidgets(core, { connection, classData, mainWindow })
+  createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
   createWallpaper(core, { connection, displaySettings })
   createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
 

@@ -4,28 +4,25 @@ import { tell } from './channels'
 const SLACK = 10
 
 /**
- * Lets people move a floating window by `handle`, with finger and mouse, at every frame. What stands in `except` is
- * pressed instead. A press that moved the window clicks nothing. The system's own drag areas serve only the mouse.
+ * Lets people move a floating window by `panel`, with finger and mouse, at every frame. Its controls are pressed instead,
+ * unless they have the class `grip`. A press that moved the window clicks nothing. The system's own drag areas serve only
+ * the mouse.
  */
-export function dragWindow(handle: HTMLElement, { except = 'button, input, select, a, .no-drag' } = {}): void {
+export function dragWindow(panel: HTMLElement): void {
   let drag: { pointer: number; x: number; y: number; moves: boolean } | undefined
 
-  handle.addEventListener('pointerdown', (event) => {
-    if (drag || event.button !== 0 || (except && (event.target as Element).closest(except))) return
-    drag = { pointer: event.pointerId, x: event.screenX, y: event.screenY, moves: false }
-    // The window follows a little later than the pointer, which may leave it meanwhile.
-    handle.setPointerCapture(event.pointerId)
+  panel.addEventListener('pointerdown', ({ button, pointerId, screenX, screenY, target }) => {
+    if (drag || button !== 0 || (target as Element).closest(':is(button, input, select, a):not(.grip), .no-drag')) return
+    drag = { pointer: pointerId, x: screenX, y: screenY, moves: false }
   })
-  handle.addEventListener('pointermove', ({ pointerId, screenX, screenY }) => {
+  // The window follows a little later than the pointer, which may leave the panel meanwhile.
+  window.addEventListener('pointermove', ({ pointerId, screenX, screenY }) => {
     if (drag?.pointer !== pointerId) return
     const [deltaX, deltaY] = [Math.round(screenX - drag.x), Math.round(screenY - drag.y)]
-    if (!drag.moves) {
-      if (Math.max(Math.abs(deltaX), Math.abs(deltaY)) <= SLACK) return
-      drag.moves = true
-    }
-    if (!deltaX && !deltaY) return
+    drag.moves ||= Math.max(Math.abs(deltaX), Math.abs(deltaY)) > SLACK
+    if (!drag.moves || (!deltaX && !deltaY)) return
     tell('move-floating-window', { deltaX, deltaY })
-    // Without the rounding, or a slow drag would fall behind.
+    // By whole pixels, as the window: a slow drag would fall behind otherwise.
     drag.x += deltaX
     drag.y += deltaY
   })
@@ -40,10 +37,10 @@ export function dragWindow(handle: HTMLElement, { except = 'button, input, selec
     }
     drag = undefined
   }
-  handle.addEventListener('pointerup', end)
-  handle.addEventListener('pointercancel', end)
+  window.addEventListener('pointerup', end)
+  window.addEventListener('pointercancel', end)
   // A finger that moves would otherwise be taken for scrolling.
-  handle.style.touchAction = 'none'
+  panel.style.touchAction = 'none'
 }
 
 const swallow = (event: Event) => event.stopImmediatePropagation()

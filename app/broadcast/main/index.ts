@@ -152,6 +152,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     processMessageData: display.processMessageData,
     on: windows.on,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
+    closeDailySafetyDisplay() {
+      for (const one of windows.live()) if (one.page === 'daily-safety-display') windows.close(one)
+    },
     /** The priority of the broadcast that a window shows; undefined for any other window. */
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
     /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */

@@ -6,6 +6,9 @@ export type WeeklyDutyRow = { id: number; weekday: number; student: string; area
 /** A post in the class and who holds it. */
 export type CadreRecord = { role: string; student: string; scope: string }
 
+/** Stands for the area of a duty that has none. */
+export const NO_AREA = '未设置区域'
+
 /** The duty of the week from the school's answer, by weekday and then as the school ordered it. */
 export function weeklyDutyRows(envelope: unknown): WeeklyDutyRow[] {
   return list(firstPresent(envelope, 'data', 'schedules'))
@@ -35,7 +38,7 @@ function getDutyStudentName(row: Fields): string {
 }
 
 function getDutyArea(row: Fields): string {
-  return filled(row, 'duty_area', 'duty_area_name', 'dutyAreaName', 'area') || '未设置区域'
+  return filled(row, 'duty_area', 'duty_area_name', 'dutyAreaName', 'area') || NO_AREA
 }
 
 /** The first of the named fields that says something; servers write 0 and blanks for nothing. */

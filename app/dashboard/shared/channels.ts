@@ -21,6 +21,8 @@ declare module '../../desktop/shared/channels' {
     'open-homework': () => void
     'open-violations': () => void
     'open-points': () => void
+    'open-ai-solver': () => void
+    'open-contact-teacher': () => void
     'open-quiz': () => void
     'open-seat-display': () => void
     'open-seat-random-call': () => void

@@ -1,4 +1,5 @@
 import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
 import { fields } from '../../desktop/shared/read'
 import { courseDisplayEnabled, wallpaperModeEnabled } from '../../desktop/shared/settings'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
@@ -11,8 +12,15 @@ const MIRRORS = {
   enableCourseDisplay: courseDisplayEnabled.key,
 }
 
+/** The moments of the display settings that features join. */
+export type DisplaySettingsEvents = {
+  changed: (now: WelcomeQuoteSettings, before: WelcomeQuoteSettings) => void
+}
+
 /** The display settings record. Every page hears of each that is stored. */
 export function createDisplaySettings({ settings, announcer }: Pick<Core, 'settings' | 'announcer'>) {
+  const events = createEvents<DisplaySettingsEvents>('display-settings')
+
   function read(): WelcomeQuoteSettings {
     const stored = { ...fields(settings.getSync('welcomeQuoteSettings')), enableCourseDisplay: false }
     const mirrored = Object.entries(MIRRORS).map(([field, key]) => [field, settings.getSync(key)] as const)
@@ -20,6 +28,7 @@ export function createDisplaySettings({ settings, announcer }: Pick<Core, 'setti
   }
 
   return {
+    on: events.on,
     /** The defaults when reading fails: nothing on the screen may depend on a damaged disk. */
     getWelcomeQuoteSettingsSync(): WelcomeQuoteSettings {
       try {
@@ -33,12 +42,14 @@ export function createDisplaySettings({ settings, announcer }: Pick<Core, 'setti
     persistWelcomeQuoteSettingsSync(changes: Partial<WelcomeQuoteSettings>): WelcomeQuoteSettings {
       // Throws while the store cannot be read: what was last known of it must not replace what it holds.
       settings.hasSync('welcomeQuoteSettings')
-      const next = normalizeWelcomeQuoteSettings({ ...read(), ...changes })
+      const before = read()
+      const next = normalizeWelcomeQuoteSettings({ ...before, ...changes })
       settings.setSync('welcomeQuoteSettings', next)
       for (const [field, key] of Object.entries(MIRRORS)) settings.setSync(key, next[field as keyof typeof MIRRORS])
       const startup = settings.getSync('desktopStartup')
       if (startup !== undefined && fields(startup).startMinimized !== next.mainWindowManualExpandOnly)
         settings.setSync('desktopStartup.startMinimized', next.mainWindowManualExpandOnly)
+      events.tell('changed', next, before)
       announcer.pushToEveryWindow('welcome-quote-settings-updated', next)
       return next
     },

@@ -2,7 +2,7 @@ import type { BrowserWindow, Display, Rectangle, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
 import { between, fields, number } from '../../desktop/shared/read'
-import { screenScale } from '../../desktop/shared/screen-scale'
+import { messageScale } from '../../desktop/shared/screen-scale'
 import type { Setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from '../shared/floating-display'
 import type { Point, Size } from '../shared/settings'
@@ -35,7 +35,7 @@ export interface FloatingWindow {
   open(options?: { forced?: boolean }): void
   /** It comes back with the next `open`. */
   close(): void
-  /** Looks again whether it is to be seen now. */
+  /** Looks again whether it is to be seen now, since its mode or something else has changed. */
   refresh(): void
 }
 
@@ -50,10 +50,10 @@ interface Widget extends FloatingWidget {
   window: BrowserWindow | null
   /** It belongs on the desktop, whether or not something keeps it from being seen now. */
   up: boolean
-  /** Opened by hand. In a lesson it then stays until the bell. */
+  /** Opened by hand although its mode speaks against it: it stays until that changes. */
   forced: boolean
   ready: boolean
-  /** Where somebody put it. It returns there when its page needs less room again, or a lost screen is back. */
+  /** Where somebody put it. It returns there when its page needs less room again. */
   home: Rectangle
   dragged?: Rectangle
 }
@@ -70,9 +70,11 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   function refresh(widget: Widget): void {
     const { window, up } = widget
     if (!up) return
-    const rests = widget.mode() === 'break' && isLesson()
-    if (!rests) widget.forced = false
-    if (suppressed || widget.givesWay?.() || (rests && !widget.forced)) window?.hide()
+    const mode = widget.mode()
+    const isWanted = mode === 'always' || (mode === 'break' && !isLesson())
+    if (isWanted) widget.forced = false
+    if (mode === 'never' && !widget.forced) close(widget)
+    else if (suppressed || widget.givesWay?.() || !(isWanted || widget.forced)) window?.hide()
     else if (!window) create(widget)
     else if (widget.ready && !window.isVisible()) {
       // The keyboard stays with whatever the class works in.
@@ -211,9 +213,13 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     },
     isSuppressed: () => suppressed,
     isAnyUp: () => widgets.some(({ up }) => up),
-    /** Screens have come, gone or changed. */
+    /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
-      for (const widget of widgets) widget.window?.setBounds(atHome(widget, widget.window.getBounds()))
+      for (const widget of widgets) {
+        if (!widget.window) continue
+        Object.assign(widget, { home: firstBounds(widget), dragged: undefined })
+        setSize(widget.window, widget.home)
+      }
     },
   }
 }
@@ -224,7 +230,7 @@ type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof field
 
 const LEAST_LENGTH = 24
 
-const scaleOf = ({ bounds }: Display) => screenScale(bounds)
+const scaleOf = ({ bounds }: Display) => messageScale(bounds)
 
 const enlarged = ({ width, height }: Size, scale: number): Size => ({
   width: Math.round(width * scale),

@@ -1,3 +1,4 @@
+import type { Outcome } from '../../desktop/shared/outcome'
 import type { ExamCountdownSettings } from './countdown-settings-model'
 import type { FloatingWidgetSettings } from './floating-display'
 
@@ -9,6 +10,8 @@ declare module '../../desktop/shared/channels' {
     'get-leave-attendance-settings': () => FloatingWidgetSettings
     'get-ai-float-settings': () => FloatingWidgetSettings
     'get-exam-countdown-settings': () => ExamCountdownSettings
+    /** Closes a widget at once and for good: the course card, the leave board or the AI icon. */
+    'disable-settings-floating-window': (widget: 'courses' | 'leave' | 'ai') => Outcome
   }
 
   interface Messages {
@@ -17,6 +20,14 @@ declare module '../../desktop/shared/channels' {
     'save-exam-countdown-setting': (enabled: boolean) => void
     /** From the login page it is only staged. */
     'save-course-display-setting': (enabled: boolean) => void
+    'close-course-display': () => void
+    /** Shown at once, even where it is switched off. */
+    'open-leave-attendance-floating': () => void
+    'close-leave-attendance-window': () => void
+    'open-ai-floating-icon': () => void
+    /** Switches it off. */
+    'close-ai-floating-icon': () => void
+
     // A floating widget's page and its own window.
     /** By so many pixels of the screen. */
     'move-floating-window': (by: { deltaX: number; deltaY: number }) => void

@@ -1,5 +1,5 @@
 import { fields } from '../../desktop/shared/read'
-import { setting } from '../../desktop/shared/setting'
+import { setting, switchSetting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from './floating-display'
 
 const displayMode = (key: string) =>
@@ -23,3 +23,10 @@ export const sizeSetting = (key: string) =>
     const { width, height } = fields(stored)
     return typeof width === 'number' && typeof height === 'number' ? { width: Math.round(width), height: Math.round(height) } : undefined
   })
+
+export const courseDisplayPosition = positionSetting('courseDisplayPosition')
+export const leaveAttendancePosition = positionSetting('leaveAttendancePosition')
+export const aiFloatingIconPosition = positionSetting('aiFloatingIconPosition')
+
+/** The handle at the screen's edge, which opens the AI assistant too. */
+export const edgeShortcutsEnabled = switchSetting('edgeShortcuts.enabled', true)

@@ -1,0 +1,21 @@
+import { tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { floatPanel } from '../../../page-kit/floating-panel'
+import { drawIcons } from '../../../page-kit/icons'
+
+drawIcons()
+floatPanel(element('entry'))
+element('open').onclick = () => tell('open-ai-solver')
+element('close').onclick = () => tell('close-ai-floating-icon')
+
+let passes = false
+
+/** Beside the button a mouse reaches what lies below. A finger comes without moving first, and must find the button. */
+function letMousePass(next: boolean): void {
+  if (next === passes) return
+  passes = next
+  tell('set-ignore-mouse-events', next)
+}
+window.onpointermove = ({ target, pointerType, buttons }) =>
+  letMousePass(pointerType === 'mouse' && !buttons && !(target as Element).closest('button'))
+document.documentElement.onpointerleave = () => letMousePass(false)

@@ -1,0 +1,46 @@
+import { html, render } from 'lit-html'
+import { ask, listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { floatPanel } from '../../../page-kit/floating-panel'
+import { drawIcons } from '../../../page-kit/icons'
+import { awayPupils } from '../../shared/leave-board'
+
+const board = element('board')
+const refresh = element('refresh') as HTMLButtonElement
+let newest = 0
+
+drawIcons()
+floatPanel(board)
+element('close').onclick = () => tell('close-leave-attendance-window')
+element('fold').onclick = () => board.classList.add('folded')
+element('handle').onclick = () => board.classList.remove('folded')
+refresh.onclick = async () => {
+  refresh.disabled = true
+  refresh.classList.add('syncing')
+  refresh.title = '正在通过实时连接同步'
+  // Whether or not the school answers, the board shows what this PC knows.
+  await ask('request-class-data-sync', { modules: ['attendanceToday'] }).catch((error) => console.warn('[leave-board]', error))
+  await refreshData()
+  refresh.disabled = false
+  refresh.classList.remove('syncing')
+  refresh.title = '通过实时连接刷新'
+}
+
+listen('client-class-data-updated', ({ keys }) => {
+  if (keys.includes('attendanceToday')) void refreshData()
+})
+listen('class-day-changed', () => void refreshData())
+void refreshData()
+
+async function refreshData(): Promise<void> {
+  const ticket = ++newest
+  const known = await ask('get-local-class-data', { module: 'attendanceToday' }).catch((error) => console.warn('[leave-board]', error))
+  if (ticket !== newest) return
+  const away = awayPupils(known?.success && known.data, Date.now())
+  element('title').textContent = `请假缺勤（${away.length}人）`
+  element('pupils').hidden = !away.length
+  render(
+    away.map(({ name, duration }) => html`<li><b>${name}</b>${duration && html`<span class="pill">${duration}</span>`}</li>`),
+    element('pupils'),
+  )
+}

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { chinaMoment } from '../../desktop/shared/china-time'
+import { cardLessons, dueReminder, viewByItself } from './course-card'
+
+const at = (clock: string) => chinaMoment('2026-03-04', clock) // a Wednesday
+
+test('the card shows every lesson of the day, and turns with the bells', () => {
+  const period = (name: string, start: string, end: string, order: number, type = 'class') => {
+    return { period_name: name, start_time: `${start}:00`, end_time: end, period_type: type, sort_order: order }
+  }
+  const periods = [
+    period('第二节', '09:20', '10:00', 2),
+    period('第一节', '08:30', '09:10', 1),
+    period('午休', '12:00', '13:50', 3, 'break'),
+  ]
+  const courses = ['体育', '美术'].map((subject_name) => ({ day_of_week: '3', period_name: '第1节', subject_name }))
+  const lessons = cardLessons([...courses, { day_of_week: 4, period_name: '第二节', subject_name: '音乐' }], periods, at('07:00'))
+  assert.deepEqual(lessons, [
+    { subject: '体育', start: '08:30', end: '09:10' },
+    { subject: '自习', start: '09:20', end: '10:00' },
+  ])
+  const views = ['08:00', '08:30', '09:09', '09:10', '10:00'].map((clock) => viewByItself(lessons, at(clock), true))
+  assert.deepEqual(views, ['schedule', 'collapsed', 'collapsed', 'schedule', undefined])
+  assert.equal(viewByItself(lessons, at('09:15'), false), undefined)
+})
+
+test('the class is reminded of its duty in the last minute before a reading', () => {
+  const config = { display_before_morning_reading: 1, morning_reading_time: '00:00:00', display_before_noon_reading: false }
+  const rows: [config: unknown, clock: string, due: object | undefined][] = [
+    [undefined, '06:29', { reading: 'morning', time: '06:30', seconds: 30 }],
+    [undefined, '06:30', undefined],
+    [undefined, '12:29', { reading: 'noon', time: '12:30', seconds: 30 }],
+    [{ ...config, display_duration: '12' }, '23:59', { reading: 'morning', time: '00:00', seconds: 12 }],
+    [{ ...config, noon_reading_time: '12:30' }, '12:29', undefined],
+    [
+      { display_before_noon_reading: true, noon_reading_time: '12:30', morning_reading_time: 'soon' },
+      '12:29',
+      { reading: 'noon', time: '12:30', seconds: 30 },
+    ],
+  ]
+  for (const [given, clock, due] of rows) assert.deepEqual(dueReminder(given, at(clock)), due, clock)
+})
