@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { toBuffer } from 'qrcode'
+import { Byte, Encoder } from '@nuintun/qrcode'
 import { fields, text } from '../../app/desktop/shared/read'
 import { classSession, teacherSession } from '../credentials'
 import type { Ground } from '../ground'
@@ -45,12 +45,15 @@ export function login({ now, classes, origin, openRoutes, waitFor, changed }: Gr
     'POST /api/v2/auth/wechat/qrcode': () => {
       const state = randomBytes(16).toString('hex')
       scans.set(state, { status: 'waiting', expiresAt: now() + SCAN_SECONDS * 1000, askedAt: now() })
-      return ok(undefined, { state, qrCodeUrl: `/api/v2/auth/wechat/qrcode/${state}.png`, expires_in: SCAN_SECONDS })
+      return ok(undefined, { state, qrCodeUrl: `/api/v2/auth/wechat/qrcode/${state}.gif`, expires_in: SCAN_SECONDS })
     },
-    'GET /api/v2/auth/wechat/qrcode/:state.png': async ({ part }) => ({
-      headers: { 'Content-Type': 'image/png' },
-      body: await toBuffer(`${origin()}/desk?scan=${part.state}`, { width: 480, margin: 4 }),
-    }),
+    'GET /api/v2/auth/wechat/qrcode/:state.gif': ({ part }) => {
+      const [, picture = ''] = new Encoder()
+        .encode(new Byte(`${origin()}/desk?scan=${part.state}`))
+        .toDataURL(12)
+        .split(',')
+      return { headers: { 'Content-Type': 'image/gif' }, body: Buffer.from(picture, 'base64') }
+    },
     'GET /api/v2/auth/wechat/status': ({ query }) => {
       const state = query.get('state') ?? ''
       const status = statusOf(state)

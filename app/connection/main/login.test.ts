@@ -47,7 +47,7 @@ test('at the school: the class logs in with its pass phrase, or its teacher scan
 
   await login.generateQrCode({ mode: 'wechat' }, login.speaker)
   const code = login.last() as QrCode & { success: true }
-  assert.equal((await fetch(code.qrCodeUrl)).headers.get('content-type'), 'image/png')
+  assert.equal((await fetch(code.qrCodeUrl)).headers.get('content-type'), 'image/gif')
   await school.login.scan('scanned')
   await login.checkQrStatus(code.state, login.speaker)
   assert.equal((login.last() as QrStatus).status, 'scanned')
@@ -150,7 +150,7 @@ test('the picture of a code is found wherever the server keeps it', async (conte
     await login.generateQrCode({ mode: 'wechat' }, login.speaker)
     assert.equal((login.last() as QrCode & { success: true }).qrCodeUrl, expected)
   }
-  assert.match(await appLoginQr('0123456789abcdef'.repeat(2)), /^data:image\/png;base64,/)
+  assert.match(appLoginQr('0123456789abcdef'.repeat(2)), /^data:image\/gif;base64,/)
 })
 
 test('a logout leaves no saved login, and the login window is there before the main window has gone', async (context) => {

@@ -1,7 +1,7 @@
+import { Byte, Encoder } from '@nuintun/qrcode'
+
 /** The code that the school's phone app scans, as a picture's address. */
-export async function appLoginQr(state: unknown): Promise<string> {
+export function appLoginQr(state: unknown): string {
   if (typeof state !== 'string' || !/^[0-9a-f]{32}$/.test(state)) throw new Error('登录二维码参数无效，请重新生成')
-  // Loaded with the first code: most logins need none.
-  const { default: qrcode } = await import('qrcode')
-  return qrcode.toDataURL(JSON.stringify({ action: 'wechat_pc_login', state }), { width: 480, margin: 4, errorCorrectionLevel: 'M' })
+  return new Encoder({ level: 'M' }).encode(new Byte(JSON.stringify({ action: 'wechat_pc_login', state }))).toDataURL(12)
 }

@@ -1,0 +1,37 @@
+import { binarize, Charset, Decoder, Detector, grayscale } from '@nuintun/qrcode'
+
+/** What a text looks like that a busy picture could hold: squares in squares. Trying all of them may take seconds. */
+const PATIENCE_MS = 150
+
+const decoder = new Decoder({
+  decode(bytes, charset) {
+    if (charset !== Charset.ISO_8859_1) return new TextDecoder(charset.label).decode(bytes)
+    // Hardly any code says how its text is written.
+    try {
+      return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    } catch {
+      return new TextDecoder('gb18030').decode(bytes)
+    }
+  },
+})
+
+/** The text of a QR code somewhere in a picture, however it lies; dark on light or light on dark. */
+export function readQr(picture: ImageData): string | undefined {
+  const bits = binarize(grayscale(picture), picture.width, picture.height)
+  const end = performance.now() + PATIENCE_MS
+  const read = () => {
+    const places = new Detector().detect(bits)
+    for (let place = places.next(); !place.done && performance.now() < end; place = places.next(false)) {
+      try {
+        return decoder.decode(place.value.matrix).content
+      } catch {
+        // It only looked like one.
+      }
+    }
+    return undefined
+  }
+  const text = read()
+  if (text !== undefined) return text
+  bits.flip()
+  return read()
+}
