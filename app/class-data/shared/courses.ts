@@ -77,7 +77,8 @@ export function courseGridLayout(width: number, height: number, count: number): 
   return best
 }
 
-function isLesson(period: Fields): boolean {
+/** Whether a row of the school's bells is a lesson, not a break. */
+export function isLesson(period: Fields): boolean {
   return ['', 'class'].includes(firstText(period, 'period_type', 'periodType'))
 }
 

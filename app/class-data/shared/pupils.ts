@@ -26,7 +26,7 @@ export function readPupils(students: unknown): Pupil[] {
 }
 
 /** 2 before 10, and whoever has no number last. */
-export const inNumberOrder = (pupils: readonly Pupil[]): Pupil[] =>
+export const inNumberOrder = <Who extends Pick<Pupil, 'id' | 'number'>>(pupils: readonly Who[]): Who[] =>
   [...pupils].sort(
     (one, other) =>
       Number(!one.number) - Number(!other.number) || collator.compare(one.number, other.number) || collator.compare(one.id, other.id),

@@ -64,4 +64,15 @@ export function minutes(value: unknown): number | undefined {
   return hour ? Number(hour) * 60 + Number(minute) : undefined
 }
 
+/** `HH:MM` of minutes since midnight. */
+export const clockOf = (minute: number): string => `${two(Math.floor(minute / 60))}:${two(minute % 60)}`
+
+/** Whether a text is a day that the calendar has, written `YYYY-MM-DD`. */
+export function validDate(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false
+  const at = chinaMoment(value)
+  // 30 February would be taken for a day in March.
+  return !Number.isNaN(at) && chinaDate(at) === value
+}
+
 export const WEEKDAYS = ['周一', '周二', '周三', '周四', '周五', '周六', '周日'] as const

@@ -1,0 +1,99 @@
+import { chinaClock, chinaDate, chinaMinutes, chinaMoment, chinaWeekday } from '../../desktop/shared/china-time'
+import { fields, list, number, text, word } from '../../desktop/shared/read'
+
+/** When attendance is taken, in the order of the day. */
+export const SESSIONS = ['morning', 'afternoon', 'evening'] as const
+export type AttendanceSession = (typeof SESSIONS)[number]
+
+export const LABELS: Readonly<Record<AttendanceSession, string>> = { morning: '上午', afternoon: '下午', evening: '晚自习' }
+
+/** The usual times of a school. */
+export const DEFAULTS = {
+  secondary: { morning: '07:40', afternoon: '14:00', evening: '19:00' },
+  primary: { morning: '08:15', afternoon: '14:00', evening: '19:00' },
+} as const
+export type SchoolStage = keyof typeof DEFAULTS
+
+/** How the class's attendance is asked for at its times. */
+export interface AttendancePlanConfig {
+  schoolStage: SchoolStage
+  plans: Record<AttendanceSession, AttendancePlan>
+  /** How long an untouched question waits for an answer. */
+  timeoutMinutes: 2 | 3 | 5
+  /** Everybody counts as present when none has come. */
+  defaultOnTimeout: boolean
+  /** How exceptions are marked: on a board of seat numbers, or on the class as it sits. */
+  displayMode: 'numbers' | 'seats'
+}
+
+export interface AttendancePlan {
+  enabled: boolean
+  /** `HH:MM`. */
+  time: string
+  /** 1 = Monday to 7 = Sunday, in this order. */
+  days: number[]
+}
+
+export interface DueAttendanceTask {
+  session: AttendanceSession
+  date: string
+  startAt: number
+  /** The same for all of one session of one day: `2025-03-04:morning`. */
+  key: string
+}
+
+const DUE_MS = 5 * 60_000
+const SCHOOL_DAYS = [1, 2, 3, 4, 5]
+
+/** A moment as the classroom's clock and calendar show it: `YYYY-MM-DD`, `HH:MM`, and 1 = Monday to 7 = Sunday. */
+export const chinaParts = (at = Date.now()) => ({ date: chinaDate(at), time: chinaClock(at), day: chinaWeekday(at) })
+
+/** Minutes since midnight of `HH:MM`, after which only full minutes may follow. */
+export function timeMinutes(value: unknown): number | undefined {
+  const [, hour, minute] = /^([01]\d|2[0-3]):([0-5]\d)(?::00)?$/.exec(text(value)) ?? []
+  return hour === undefined ? undefined : Number(hour) * 60 + Number(minute)
+}
+
+/** Whatever is stored or was edited, as a whole configuration. Throws, in words for people, when it cannot be followed. */
+export function normalizeConfig(raw: unknown = {}): AttendancePlanConfig {
+  const given = fields(raw)
+  const schoolStage = word(given.schoolStage, 'secondary', 'primary')
+  const plan = (session: AttendanceSession) => normalizePlan(fields(given.plans)[session], DEFAULTS[schoolStage][session])
+  const timeoutMinutes = number(given.timeoutMinutes)
+  return {
+    schoolStage,
+    plans: { morning: plan('morning'), afternoon: plan('afternoon'), evening: plan('evening') },
+    timeoutMinutes: timeoutMinutes === 2 || timeoutMinutes === 5 ? timeoutMinutes : 3,
+    defaultOnTimeout: given.defaultOnTimeout !== false,
+    displayMode: word(given.displayMode, 'numbers', 'seats'),
+  }
+}
+
+function normalizePlan(raw: unknown, usualTime: string): AttendancePlan {
+  const given = fields(raw)
+  const time = text(given.time ?? usualTime)
+  if (time.length !== 5 || timeMinutes(time) === undefined) throw new Error('考勤时间无效')
+  const days = [...new Set(list(given.days ?? SCHOOL_DAYS).map(number))]
+    .filter((day) => Number.isInteger(day) && day >= 1 && day <= 7)
+    .sort((one, other) => one - other)
+  const enabled = given.enabled === true
+  if (enabled && !days.length) throw new Error('启用的计划至少选择一个执行星期')
+  return { enabled, time, days }
+}
+
+/** The plans whose time has come: each is due for five minutes. */
+export function due(config: unknown, at = Date.now()): DueAttendanceTask[] {
+  const { date, day } = chinaParts(at)
+  const { plans } = normalizeConfig(config)
+  return SESSIONS.filter((session) => plans[session].enabled && plans[session].days.includes(day))
+    .map((session) => ({ session, date, startAt: chinaMoment(date, plans[session].time), key: `${date}:${session}` }))
+    .filter(({ startAt }) => startAt <= at && at < startAt + DUE_MS)
+}
+
+export const sessionForTime = (at = Date.now()) => sessionAt(chinaMinutes(at))
+
+/** The session that a time of day belongs to, in minutes since midnight. */
+export function sessionAt(minute: number): AttendanceSession {
+  if (minute < 12 * 60) return 'morning'
+  return minute < 18 * 60 ? 'afternoon' : 'evening'
+}

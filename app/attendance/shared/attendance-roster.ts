@@ -1,0 +1,89 @@
+import { inNumberOrder } from '../../class-data/shared/pupils'
+import { readSeats } from '../../class-data/shared/seat-plan'
+import { between, fields, firstPresent, firstText, text } from '../../desktop/shared/read'
+
+/** How somebody can be registered. */
+export const STATUSES = ['present', 'late', 'absent', 'leave'] as const
+export type AttendanceStatus = (typeof STATUSES)[number]
+
+/** By the pupils' ids. Whoever has none is present. */
+export type AttendanceStatuses = Readonly<Record<string, AttendanceStatus>>
+
+/** One of those whose attendance is taken. */
+export interface AttendanceRosterStudent {
+  /** The school's number of the pupil; nobody else can be registered. */
+  id: string
+  name: string
+  /** Of the seat; empty without one. */
+  number: string
+  /** Counted from 1; 0 without a seat. */
+  row: number
+  col: number
+  /** Somebody else has the same number, so that it does not say who is meant. */
+  duplicateNumber: boolean
+}
+
+export type AttendanceSummary = Record<AttendanceStatus | 'total', number>
+
+const ENVELOPES = ['data', 'items', 'students', 'records', 'list', 'periods']
+
+/** The rows of a reply, wherever the server has wrapped them: up to four records deep. */
+export function rows(value: unknown, deepest = 4): readonly unknown[] {
+  if (Array.isArray(value)) return value
+  if (deepest === 0) return []
+  for (const name of ENVELOPES) {
+    const found = rows(fields(value)[name], deepest - 1)
+    if (found.length) return found
+  }
+  return []
+}
+
+/** Who is to be there, by seat number: the class list, with the places that the seats or else its own rows give. */
+export function students(raw: unknown, seats: unknown = []): AttendanceRosterStudent[] {
+  const places = readSeats({ seats: rows(seats) })
+  const roster = new Map<string, AttendanceRosterStudent>()
+  const timesUsed = new Map<string, number>()
+  for (const row of rows(raw)) {
+    const id = text(firstPresent(row, 'id', 'student_id'))
+    if (!/^[1-9]\d*$/.test(id) || roster.has(id)) continue
+    const seat = places.find(({ studentId }) => studentId === id) ?? readSeats({ seats: [row] })[0]
+    const number = plainNumber(text(firstPresent(row, 'seat_number') ?? seat?.number))
+    timesUsed.set(number, (timesUsed.get(number) ?? 0) + 1)
+    const name = firstText(row, 'student_name', 'studentName', 'name') || '学生'
+    roster.set(id, { id, name, number, row: seat?.row || 0, col: seat?.col || 0, duplicateNumber: false })
+  }
+  return inNumberOrder([...roster.values()]).map((student) => ({
+    ...student,
+    duplicateNumber: student.number !== '' && Number(timesUsed.get(student.number)) > 1,
+  }))
+}
+
+/** 007 is 7, and 0 is no number. A3 stays as it is. */
+const plainNumber = (number: string) => (/^\d+$/.test(number) ? number.replace(/^0+/, '') : number)
+
+/** What the school's records say of everybody. Away for the whole day counts more than any other record. */
+export function initialStatuses(roster: readonly AttendanceRosterStudent[], records: unknown): AttendanceStatuses {
+  const known = rows(records)
+  const statusOf = (id: string): AttendanceStatus => {
+    const own = known.filter((record) => text(firstPresent(record, 'student_id', 'studentId')) === id).map(fields)
+    const { status } = own.find((record) => record.session_type === 'full_day' && record.status !== 'present') ?? own[0] ?? {}
+    if (status === 'sick_leave') return 'leave'
+    return STATUSES.find((each) => each === status) ?? 'present'
+  }
+  return Object.fromEntries(roster.map(({ id }) => [id, statusOf(id)]))
+}
+
+export function summary(roster: readonly { id: string }[], statuses: AttendanceStatuses): AttendanceSummary {
+  const counts = { total: roster.length, present: 0, late: 0, absent: 0, leave: 0 }
+  for (const { id } of roster) counts[statuses[id] ?? 'present'] += 1
+  return counts
+}
+
+/** Who is in the room: late ones have come too. */
+export const attendedCount = ({ present = 0, late = 0 }: { present?: number; late?: number }) => present + late
+
+/** The board of seat numbers that fits a width in pixels. */
+export function numberGrid<Student>(roster: readonly Student[], width: number) {
+  const columns = between(Math.floor(width / 64), 4, 30)
+  return { students: roster, columns, rows: Math.max(2, Math.ceil(roster.length / columns)) }
+}

@@ -1,0 +1,151 @@
+import { isLesson, periodNameKey } from '../../class-data/shared/courses'
+import { chinaDate, chinaMoment, minutes, parseTime, validDate } from '../../desktop/shared/china-time'
+import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+
+// Which of the school's attendance records hold at a moment. Nothing here throws on what is wrong in a record.
+
+/** Both ends count. */
+export type LeaveDateRange = { startDate: string; endDate: string; days: number }
+
+/** From `start` until just before `end`. */
+export type AttendanceWindow = { start: number; end: number; range?: LeaveDateRange }
+
+/** A record that holds now, with until when it does, and `至3/5` or `全天` when it goes by dates. */
+export type AttendanceInForce = Fields & { durationLabel: string; expiresAt: number }
+
+export type AttendanceProjection = {
+  leaves: AttendanceInForce[]
+  absences: AttendanceInForce[]
+  /** When the next record begins or ends to hold; 0 when none will. */
+  nextChangeAt: number
+}
+
+const MINUTE_MS = 60_000
+const DAY_MINUTES = 24 * 60
+const DAY_MS = DAY_MINUTES * MINUTE_MS
+const MOST_DAYS = 366
+
+const PERIOD_UNITS = ['period', 'periods']
+const WITHIN_A_DAY = [...PERIOD_UNITS, 'hour', 'minute']
+
+/** The China date of a date or time; empty when it is neither. */
+export function dayKey(value: unknown): string {
+  const given = text(value)
+  if (/^\d{4}-\d{2}-\d{2}$/.test(given)) return validDate(given) ? given : ''
+  const at = parseTime(given)
+  return Math.abs(at) < 8e15 ? chinaDate(at) : '' // neither NaN nor beyond what a date can hold
+}
+
+/** The days that a record names, in fields of their own or in what was written: `2025-03-03至2025-03-05`. */
+export function rangeOf(row: unknown): LeaveDateRange | null {
+  let startDate = dayKey(first(row, 'start_date', 'startDate', 'leave_start_date'))
+  let endDate = dayKey(first(row, 'end_date', 'endDate', 'leave_end_date'))
+  if (!startDate || !endDate) {
+    const written = ['period_label', 'periodLabel', 'remarks'].map((name) => WRITTEN_RANGE.exec(text(fields(row)[name]))).find(Boolean)
+    if (!written) return null
+    startDate = dayKey(written[1])
+    endDate = dayKey(written[2])
+  }
+  const days = Math.round((chinaMoment(endDate) - chinaMoment(startDate)) / DAY_MS) + 1
+  return startDate && endDate && days >= 1 && days <= MOST_DAYS ? { startDate, endDate, days } : null
+}
+
+const WRITTEN_RANGE = /(\d{4}-\d{2}-\d{2})\s*[至到—–~～]\s*(\d{4}-\d{2}-\d{2})/
+
+/** `3天 · 2025-03-03—2025-03-05`, or shorter `至3/5`; empty when the record names no days. */
+export function rangeLabel(row: unknown, compact = false): string {
+  const range = rangeOf(row)
+  if (!range) return ''
+  const { startDate, endDate, days } = range
+  if (!compact) return `${days}天 · ${startDate}—${endDate}`
+  return days === 1 ? '全天' : `至${Number(endDate.slice(5, 7))}/${Number(endDate.slice(8))}`
+}
+
+/** When a record holds, by the class's bells where it counts in lessons. Nothing when its day is unknown. */
+export function windowOf(row: unknown, snapshotDate?: unknown, periods: readonly unknown[] = []): AttendanceWindow | null {
+  const day = recordDay(row, snapshotDate)
+  if (!day) return null
+  const midnight = chinaMoment(day)
+  const wholeDay = { start: midnight, end: midnight + DAY_MS }
+  const range = rangeOf(row)
+  const unit = unitOf(row)
+  if (range && ['', 'day', 'session'].includes(unit)) {
+    return { start: chinaMoment(range.startDate), end: chinaMoment(range.endDate) + DAY_MS, range }
+  }
+  if (unit === 'day' || firstText(row, 'session_type') === 'full_day') return wholeDay
+
+  const lessons = PERIOD_UNITS.includes(unit) ? lessonsOf(row, periods) : undefined
+  const start = minutes(first(row, 'start_time', 'startTime')) ?? lessons?.start ?? (WITHIN_A_DAY.includes(unit) ? takenAt(row) : undefined)
+  const length = number(first(row, 'duration_minutes', 'durationMinutes'))
+  const byLength = start !== undefined && length > 0 && Number.isFinite(length) ? start + length : undefined
+  const end = minutes(first(row, 'end_time', 'endTime')) ?? lessons?.end ?? byLength
+  if (start === undefined || end === undefined) return wholeDay
+  return { start: midnight + start * MINUTE_MS, end: midnight + (end > start ? end : end + DAY_MINUTES) * MINUTE_MS }
+}
+
+/** Who is on leave and who is absent at this moment, by the day's snapshot. An old one still tells of leaves that go on. */
+export function projectAttendance(
+  snapshot: unknown,
+  { now = Date.now(), periods = [] }: { now?: number; periods?: readonly unknown[] } = {},
+): AttendanceProjection {
+  const { date, leaves, absences } = fields(snapshot)
+  const today = chinaDate(now)
+  const changes: number[] = []
+
+  const inForce = (rows: unknown, windowed: (row: Fields) => Fields, lasts: (row: Fields) => boolean) =>
+    list(rows)
+      .filter(isFields)
+      .flatMap((row): AttendanceInForce[] => {
+        const window = recordDay(row, date) === today || lasts(row) ? windowOf(windowed(row), date, periods) : null
+        if (!window) return []
+        const { start, end } = window
+        changes.push(...[start, end].filter((at) => at > now).slice(0, 1))
+        return start <= now && now < end ? [{ ...row, durationLabel: rangeLabel(row, true), expiresAt: end }] : []
+      })
+
+  const goesOn = (row: Fields) => {
+    const range = rangeOf(row)
+    return range !== null && range.startDate <= today && today <= range.endDate
+  }
+  const projected = {
+    leaves: inForce(leaves, (row) => row, goesOn),
+    absences: inForce(absences, asAbsence, () => false),
+  }
+  return { ...projected, nextChangeAt: changes.length ? Math.min(...changes) : 0 }
+}
+
+/** Absence counts for the whole day unless it says otherwise, whatever was noted beside it. */
+const asAbsence = (row: Fields): Fields =>
+  WITHIN_A_DAY.includes(unitOf(row))
+    ? row
+    : { ...row, attendance_unit: 'day', session_type: 'full_day', remarks: '', period_label: '', periodLabel: '' }
+
+const unitOf = (row: unknown) => firstText(row, 'attendance_unit', 'attendanceUnit')
+const takenAt = (row: unknown) => minutes(first(row, 'attendance_time', 'attendanceTime'))
+const recordDay = (row: unknown, snapshotDate: unknown) => dayKey(first(row, 'attendance_date', 'attendanceDate')) || dayKey(snapshotDate)
+
+/** From the first to the last lesson that a record counts. */
+function lessonsOf(row: unknown, periods: readonly unknown[]): { start: number; end: number } | undefined {
+  const lessons = periods
+    .filter((period) => isLesson(fields(period)))
+    .flatMap((period) => {
+      const start = minutes(first(period, 'start_time', 'startTime', 'start'))
+      const end = minutes(first(period, 'end_time', 'endTime', 'end'))
+      const name = firstText(period, 'period_name', 'periodName', 'label', 'name')
+      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(name) }]
+    })
+    .sort((one, other) => one.start - other.start)
+  const wanted = periodNumber(firstText(row, 'period_label', 'periodLabel'))
+  const at = takenAt(row) ?? Number.NaN
+  const from = lessons.findIndex(({ start, end, number }) => (wanted ? number === wanted : start <= at && at < end))
+  const last = lessons[from + (number(first(row, 'period_count', 'periodCount')) || 1) - 1]
+  const begins = lessons[from]
+  return begins && last && { start: begins.start, end: last.end }
+}
+
+/** 12 for 第十二节 and 第12节; nothing for 第一二节, which are two. */
+function periodNumber(name: string): number | undefined {
+  const [, written = ''] = /第?(\d+|[一二三四五六七八九十]+)节/.exec(name) ?? []
+  const isOne = /^(\d+|[一二三四五六七八九]|[一二三四五六七八九]?十[一二三四五六七八九]?)$/.test(written)
+  return isOne ? Number(periodNameKey(written)) : undefined
+}
