@@ -6,7 +6,7 @@ import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import { aiFloatEnabled, examCountdownEnabled, floatingIconEnabled, leaveAttendanceEnabled } from '../../desktop/shared/settings'
+import { aiFloatEnabled, floatingIconEnabled, leaveAttendanceEnabled } from '../../desktop/shared/settings'
 import type { DisplaySettings } from '../../wallpaper/main'
 import {
   aiFloatDisplayMode,
@@ -15,8 +15,8 @@ import {
   edgeShortcutsEnabled,
   leaveAttendanceDisplayMode,
 } from '../shared/settings'
-import { createCountdownSettings } from './countdown-settings'
 import { createDisplayMode } from './display-mode'
+import { createExamCountdown } from './exam-countdown'
 import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
 
@@ -67,6 +67,8 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     if (mainWindow.visibility().visible) courseCard.open()
   })
 
+  createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
+
   mainWindow.on('away', () => {
     if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
     courseCard.open()
@@ -97,10 +99,8 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   const { anyPage } = senders
   channels.answer('get-leave-attendance-settings', anyPage, leaveMode.read)
   channels.answer('get-ai-float-settings', anyPage, aiMode.read)
-  channels.answer('get-exam-countdown-settings', anyPage, createCountdownSettings(core).read)
   channels.hear('save-leave-attendance-setting', anyPage, (choice) => choose(leaveBoard, leaveMode, choice))
   channels.hear('save-ai-float-setting', anyPage, (choice) => choose(aiIcon, aiMode, choice))
-  channels.hear('save-exam-countdown-setting', anyPage, (enabled) => settings.set(examCountdownEnabled, enabled === true))
   channels.hear('open-leave-attendance-floating', anyPage, () => leaveBoard.open({ forced: true }))
   channels.hear('open-ai-floating-icon', anyPage, () => aiIcon.open({ forced: true }))
   channels.hear('close-leave-attendance-window', anyPage, leaveBoard.close)

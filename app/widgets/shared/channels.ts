@@ -10,6 +10,10 @@ declare module '../../desktop/shared/channels' {
     'get-leave-attendance-settings': () => FloatingWidgetSettings
     'get-ai-float-settings': () => FloatingWidgetSettings
     'get-exam-countdown-settings': () => ExamCountdownSettings
+    /** Only what was edited; the rest stays as it is. */
+    'save-exam-countdown-settings': (edited: Partial<ExamCountdownSettings>) => Outcome<{ data: ExamCountdownSettings }>
+    /** Off the desktop, and not back by itself. */
+    'disable-exam-countdown-floating': () => Outcome
     /** Closes a widget at once and for good: the course card, the leave board or the AI icon. */
     'disable-settings-floating-window': (widget: 'courses' | 'leave' | 'ai') => Outcome
   }
@@ -18,6 +22,11 @@ declare module '../../desktop/shared/channels' {
     'save-leave-attendance-setting': (choice: DisplayChoice) => void
     'save-ai-float-setting': (choice: DisplayChoice) => void
     'save-exam-countdown-setting': (enabled: boolean) => void
+    /** The small board, also while it is switched off. */
+    'open-exam-countdown': () => void
+    'close-exam-countdown-window': () => void
+    'open-exam-countdown-fullscreen': () => void
+    'close-exam-countdown-fullscreen': () => void
     /** From the login page it is only staged. */
     'save-course-display-setting': (enabled: boolean) => void
     'close-course-display': () => void
@@ -37,6 +46,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
+    /** To every page, whoever changed them. */
+    'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
     'leave-attendance-settings-updated': (settings: FloatingWidgetSettings) => void
     'ai-float-settings-updated': (settings: FloatingWidgetSettings) => void
   }

@@ -42,10 +42,14 @@ export function normalizeDate(value: unknown): string {
 
 /** The next usual first day of an exam. */
 export function defaultDate(type: CountdownType, now = Date.now()): string {
-  if (type === 'custom') return ''
+  return type === 'custom' ? '' : nextInYear(REFERENCE_DATES[type], now)
+}
+
+/** The next time when the calendar says `MM-DDTHH:MM`. */
+export function nextInYear(day: string, now: number): string {
   const year = Number(chinaDate(now).slice(0, 4))
-  const next = `${year}-${REFERENCE_DATES[type]}`
-  return targetMoment(next) > now ? next : `${year + 1}-${REFERENCE_DATES[type]}`
+  const next = `${year}-${day}`
+  return targetMoment(next) > now ? next : `${year + 1}-${day}`
 }
 
 /** Whatever is stored or sent, as whole choices. */

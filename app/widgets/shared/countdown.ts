@@ -1,5 +1,6 @@
 import { chinaDate, chinaMoment } from '../../desktop/shared/china-time'
-import { type ExamCountdownSettings, targetMoment } from './countdown-settings-model'
+import { type CountdownType, type ExamCountdownSettings, nextInYear, targetMoment } from './countdown-settings-model'
+import { remaining } from './time-progress-model'
 
 export type Countdown = {
   label: string
@@ -38,5 +39,35 @@ export function timeLeft(targetAt: number, at: number): { days: number; hours: n
     hours: Math.floor(seconds / 3600) % 24,
     minutes: Math.floor(seconds / 60) % 60,
     seconds: seconds % 60,
+  }
+}
+
+const MOTTOS: Readonly<Record<CountdownType, string>> = { zhongkao: '拼到最后一刻', gaokao: '提笔就是答案', custom: '向目标持续前进' }
+
+export interface CountdownView {
+  label: string
+  motto: string
+  /** `YYYY-MM-DD HH:MM` */
+  target: string
+  days: number
+  /** What is left beside the whole days: `HH:MM:SS`. */
+  clock: string
+  /** None towards a day that nobody has set. */
+  progress?: ReturnType<typeof remaining>
+}
+
+/** What the boards of the countdown show. A class that has not set its day yet counts down to the year's last one. */
+export function countdownView(settings: ExamCountdownSettings, at: number): CountdownView {
+  const { type, progressStartedAt } = settings
+  const date = settings[`${type}Date`]
+  const target = date || nextInYear('12-31T09:00', at)
+  const { days, ...rest } = timeLeft(targetMoment(target), at)
+  return {
+    label: settings[`${type}Label`],
+    motto: MOTTOS[type],
+    target: target.replace('T', ' '),
+    days,
+    clock: [rest.hours, rest.minutes, rest.seconds].map((part) => String(part).padStart(2, '0')).join(':'),
+    ...(date && { progress: remaining(progressStartedAt, targetMoment(target), at) }),
   }
 }
