@@ -61,5 +61,13 @@ test('the main window comes up in the breaks by itself and steps back for the le
   await mainWindow.waitFor({ state: 'hidden' })
   await until('09:14')
   await mainWindow.waitFor({ state: 'visible' })
-  assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.visible, true)
+
+  // Whoever puts it away in a break has the desktop until the next one.
+  await (await room.page('dashboard-shell')).getByRole('button', { name: '关闭主窗口' }).click()
+  await mainWindow.waitFor({ state: 'hidden' })
+  await until('09:17')
+  assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.visible, false)
+  await until('09:40')
+  await until('10:03')
+  await mainWindow.waitFor({ state: 'visible' })
 })

@@ -31,7 +31,9 @@ export async function homePage(browser: Browser): Promise<Row[]> {
     const home = await openHomePage(room)
     opened.push((await (await home.waitForFunction(() => globalThis.lessonsPaintedAt)).jsonValue()) - pressedAt)
   }
+  const size = await (await openHomePage(room)).evaluate(() => ({ width: innerWidth, height: innerHeight }))
   const bare = await room.screen.context().newPage()
+  await bare.setViewportSize(size)
   const bareOpened: number[] = []
   while (bareOpened.length < OPENINGS) {
     await bare.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)

@@ -19,13 +19,14 @@ export function createWelcomeWeather({
   let asked: { where: string; at: number; report: Promise<WeatherReport>; last?: WeatherReport } | undefined
 
   return function getWelcomeWeather(): Promise<WeatherReport> {
-    const { locationMode, manualLocationName, manualLatitude, manualLongitude } = getSettings()
+    const settings = getSettings()
+    const { locationMode, manualLocationName, manualLatitude, manualLongitude } = settings
     const where = JSON.stringify([locationMode, manualLocationName, manualLatitude, manualLongitude])
     const before = asked?.where === where ? asked : undefined
     const age = before ? clock.now() - before.at : Number.NaN
     if (before && age >= 0 && age < (before.last && before.last.state !== 'known' ? RETRY_MS : KEPT_MS)) return before.report
 
-    const request: NonNullable<typeof asked> = { where, at: clock.now(), report: readWeather(getSettings()).then(keep) }
+    const request: NonNullable<typeof asked> = { where, at: clock.now(), report: readWeather(settings).then(keep) }
     asked = request
     return request.report
 
