@@ -1,3 +1,4 @@
+import { foregroundPrograms } from './foreground'
 import { speechPrograms } from './speech'
 
 /** A program that the client started, as it was told what to do. */
@@ -50,4 +51,4 @@ const machine = (): Programs => ({
 })
 
 /** What the PC's programs know and keep, anew for each PC. A feature adds its own; the first that answers a call is heard. */
-export const features: (() => Programs)[] = [speechPrograms, machine]
+export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, machine]

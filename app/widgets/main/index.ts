@@ -19,6 +19,7 @@ import { createDisplayMode } from './display-mode'
 import { createExamCountdown } from './exam-countdown'
 import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
+import { createTeachingMode } from './teaching-mode'
 
 export interface WidgetsNeeds {
   broadcast: Pick<Broadcast, 'closeDailySafetyDisplay'>
@@ -38,6 +39,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     return isLessonTime(classData.read('periods').data?.data, clock.now())
   }
   const floatingWindows = createFloatingWindows({ core, screen, isLesson })
+  const teachingMode = createTeachingMode({ core, floatingWindows })
 
   const leaveMode = createDisplayMode({ settings, mode: leaveAttendanceDisplayMode, enabled: leaveAttendanceEnabled })
   const leaveBoard = createLeaveBoard({ core, connection, floatingWindows, displayMode: leaveMode, random: Math.random })
@@ -74,6 +76,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     courseCard.open()
     leaveBoard.openSoon()
     aiIcon.open()
+    void teachingMode.look()
   })
   mainWindow.on('entryUsed', courseCard.close)
   mainWindow.on('forward', () => {
@@ -135,7 +138,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
       return undefined
     },
   })
-  return { floatingWindows, aiIcon }
+  return { floatingWindows, teachingMode, aiIcon }
 }
 
 export type Widgets = ReturnType<typeof createWidgets>

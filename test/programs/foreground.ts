@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Programs } from './answers'
+
+/** While this file lies beside the folder `Windows`, somebody shows slides over the whole screen. */
+export const SLIDES = 'slides'
+
+const SCREEN = { screenLeft: 0, screenTop: 0, screenWidth: 1920, screenHeight: 1080 }
+const WINDOWS = {
+  desktop: { processName: 'explorer', title: 'Program Manager', left: 0, top: 0, width: 1920, height: 1080 },
+  slides: { processName: 'POWERPNT', title: 'PowerPoint 幻灯片放映', left: 0, top: 0, width: 1920, height: 1080 },
+}
+
+/** What stands before all other windows. */
+export const foregroundPrograms = (): Programs => ({
+  'powershell.exe'({ script, environment, lines }) {
+    if (!script.includes('ForegroundWindowProbe')) return undefined
+    return (async function* () {
+      for await (const _ of lines()) {
+        const shown = existsSync(join(environment.windir ?? '', '..', SLIDES)) ? 'slides' : 'desktop'
+        yield `TVR_FOREGROUND:${JSON.stringify({ hasForegroundWindow: true, pid: 1, ...WINDOWS[shown], ...SCREEN })}\n`
+      }
+    })()
+  },
+})
