@@ -37,9 +37,9 @@ function startClient(start: ClientStart) {
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })
 
-  createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
+  const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
   createWallpaper(core, { connection, displaySettings })
-  createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
+  createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

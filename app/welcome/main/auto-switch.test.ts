@@ -12,12 +12,14 @@ const DAY = [lesson('08:00', '08:40'), lesson('08:50', '09:30'), lesson('09:40',
 /** A day that begins in the first lesson, with the main window away. */
 function open(settings: object = { mainWindowManualExpandOnly: false }) {
   const clock = createFakeClock(chinaMoment('2026-09-01', '08:30'))
+  const slides = { shown: false }
   const window = { exists: true, visible: false, minimized: false, maximized: false, fullScreen: false }
   const hearers: ((...news: never[]) => void)[] = []
   const on = (_name: string, hear: (...news: never[]) => void) => void hearers.push(hear)
   const needs = {
     clock,
     quit: { stopAtQuit() {} },
+    isTaught: async () => slides.shown,
     connection: { onLogin() {}, readAuthData: () => ({ classId: 7 }) },
     classData: { on() {}, read: () => ({ data: { data: DAY }, stale: false }), ensure: async () => true },
     displaySettings: { getWelcomeQuoteSettingsSync: () => normalizeWelcomeQuoteSettings(settings) },
@@ -30,6 +32,7 @@ function open(settings: object = { mainWindowManualExpandOnly: false }) {
   startWelcomeAutoSwitch(needs as unknown as AutoSwitchNeeds)
   return {
     window,
+    slides,
     byHand(action: 'show' | 'hide') {
       window.visible = action === 'show'
       for (const hear of hearers) hear(action as never)
@@ -50,6 +53,16 @@ test('the window comes and goes with the breaks of the whole day', async () => {
     seen.filter(([, visible]) => visible).map(([time]) => time),
     ['08:42', '08:48', '09:33'],
   )
+})
+
+test('the window waits for the end of the slides that a teacher shows', async () => {
+  const { window, slides, until } = open()
+  slides.shown = true
+  await until('08:44')
+  assert.equal(window.visible, false)
+  slides.shown = false
+  await until('08:45')
+  assert.equal(window.visible, true)
 })
 
 test('what was put away by hand stays away until the next lesson has begun', async () => {

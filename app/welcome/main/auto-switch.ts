@@ -14,10 +14,20 @@ export interface AutoSwitchNeeds {
   classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
   displaySettings: Pick<DisplaySettings, 'getWelcomeQuoteSettingsSync'>
   mainWindow: Pick<MainWindowControl, 'on' | 'visibility' | 'setWelcomeAutoVisibility'>
+  /** Whether a teacher shows something of their own over the whole screen. */
+  isTaught: () => Promise<boolean>
 }
 
 /** Brings the main window up in the breaks and puts it away for the lessons, unless somebody has done otherwise by hand. */
-export function startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow }: AutoSwitchNeeds): void {
+export function startWelcomeAutoSwitch({
+  clock,
+  quit,
+  connection,
+  classData,
+  displaySettings,
+  mainWindow,
+  isTaught,
+}: AutoSwitchNeeds): void {
   /** Put away by hand: it stays away until the next lesson. */
   let hiddenByUser = false
   let shownByUser = false
@@ -40,7 +50,8 @@ export function startWelcomeAutoSwitch({ clock, quit, connection, classData, dis
     shownByUser = false
     // Whoever works in it is not sent back to the home page.
     if (visible && !minimized) return
-    mainWindow.setWelcomeAutoVisibility({ mode: 'show', reason: 'auto' })
+    // Slides may go on into the break. It is asked again soon.
+    void isTaught().then((isHeldBack) => isHeldBack || mainWindow.setWelcomeAutoVisibility({ mode: 'show', reason: 'auto' }))
   }
 
   function hide(): void {
