@@ -1,4 +1,5 @@
 import { app } from 'electron'
+import { createAttendance } from './attendance/main'
 import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
@@ -33,6 +34,7 @@ function startClient(start: ClientStart) {
   const remoteControl = createRemoteControl(core, { connection })
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
+  createAttendance(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })

@@ -1,5 +1,9 @@
-import { chinaDate } from '../../app/desktop/shared/china-time'
+import { chinaClock, chinaDate } from '../../app/desktop/shared/china-time'
+import { type Fields, fields, firstText, text } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
+import { ok, refuse } from '../http'
+import { HEAD_TEACHER } from '../sample'
+import type { Pupil } from './pupils'
 
 declare module '../ground' {
   interface Features {
@@ -7,43 +11,95 @@ declare module '../ground' {
   }
 }
 
-export type Attendance = 'present' | 'leave' | 'absent'
+const STATES = ['present', 'late', 'leave', 'absent'] as const
+export type Attendance = (typeof STATES)[number]
+
+interface AttendanceRow extends Fields {
+  id: number
+  student_id: number
+  student_name: string
+  status: Attendance
+  session_type?: string
+  attendance_date: string
+}
 
 const WHOLE_DAY = { attendance_unit: 'day', session_type: 'full_day' }
 
-/** Who is not here today. */
-export function attendance({ now, byClass, pupils, snapshots, pushSnapshot }: Ground) {
+/** Who is here, as the desk and the classroom register it. */
+export function attendance({ now, next, findClass, byClass, pupils, routes, snapshots, pushSnapshot, announce }: Ground) {
   const today = () => chinaDate(now())
-  const awayIn = byClass(({ id }) => [
-    { pupil: pupils.at(4, id), state: 'leave' as Attendance, date: today(), details: { ...WHOLE_DAY, remarks: '发烧' } as object },
-  ])
-  const awayToday = (classId?: ClassId) => awayIn(classId).filter(({ date }) => date === today())
+  const row = (pupil: Pupil, status: Attendance, details: object, classId: number): AttendanceRow => ({
+    id: next(),
+    class_id: classId,
+    student_id: pupil.id,
+    student_name: pupil.name,
+    status,
+    attendance_date: today(),
+    attendance_time: `${chinaClock(now())}:00`,
+    teacher_name: HEAD_TEACHER.name,
+    created_at: new Date(now()).toISOString(),
+    ...details,
+  })
+  const recordsOf = byClass(({ id }) => [row(pupils.at(4, id), 'leave', { ...WHOLE_DAY, remarks: '发烧' }, id)])
+  const onDay = (date: string, classId?: ClassId) => recordsOf(classId).filter((record) => record.attendance_date === date)
 
-  const records = (classId: number, wanted: Attendance) =>
-    awayToday(classId)
-      .filter(({ state }) => state === wanted)
-      .map(({ pupil, date, details }) => ({ student_id: pupil.id, student_name: pupil.name, attendance_date: date, ...details }))
+  /** A pupil's record of one session takes the place of the one before. */
+  function keep(record: AttendanceRow, classId: ClassId | undefined, replaces: (other: AttendanceRow) => boolean) {
+    const records = recordsOf(classId)
+    const others = records.filter((other) => {
+      return other.student_id !== record.student_id || other.attendance_date !== record.attendance_date || !replaces(other)
+    })
+    records.splice(0, records.length, record, ...others)
+    announce(['students'], classId)
+    pushSnapshot('attendanceToday', classId)
+  }
+
+  routes({
+    'POST /api/v2/attendance/record': ({ body, classId }) => {
+      const { school_id, ...details } = fields(body)
+      const pupil = pupils.of(classId).find(({ id }) => String(id) === firstText(details, 'student_id'))
+      const status = STATES.find((state) => state === details.status)
+      if (!pupil || !status) return refuse(400, '班里没有这位同学')
+      if (!text(details.operator_code)) return refuse(403, '请输入操作码')
+      const record = { ...row(pupil, status, details, classId), class_id: classId, student_id: pupil.id }
+      keep(record, classId, ({ session_type }) => session_type === record.session_type)
+      return ok({ id: record.id })
+    },
+    'GET /api/v2/attendance/records': ({ query, classId }) => {
+      const page = Number(query.get('page') ?? 1)
+      const pageSize = Number(query.get('pageSize') ?? 50)
+      const status = query.get('status')
+      const found = onDay(query.get('startDate') ?? today(), classId).filter((record) => !status || record.status === status)
+      return ok(found.slice((page - 1) * pageSize, page * pageSize), { pagination: { total: found.length, page, pageSize } })
+    },
+  })
 
   snapshots({
-    attendanceToday: (classId) => ({
-      data: {
-        date: today(),
-        totalStudents: pupils.of(classId).length,
-        leaves: records(classId, 'leave'),
-        absences: records(classId, 'absent'),
-      },
-    }),
+    attendanceToday: (classId) => {
+      const records = onDay(today(), classId)
+      return {
+        data: {
+          date: today(),
+          totalStudents: pupils.of(classId).length,
+          leaves: records.filter(({ status }) => status === 'leave'),
+          absences: records.filter(({ status }) => status === 'absent'),
+        },
+      }
+    },
   })
 
   return {
-    onDesk: (classId: number) => awayToday(classId).map(({ pupil, state }) => ({ name: pupil.name, state })),
+    onDesk: (classId: number) =>
+      onDay(today(), classId).map(({ student_name, status, operator_code }) => ({
+        name: student_name,
+        state: status,
+        operatorCode: text(operator_code),
+      })),
+    /** What the class list says of a pupil: the latest record of today. */
+    stateOf: (pupilId: number, classId: number) => onDay(today(), classId).find(({ student_id }) => student_id === pupilId)?.status,
     /** The whole day, unless the record's details say otherwise: `{ attendance_unit: 'period', period_count: 2 }`. */
     mark(name: string, state: Attendance, details: object = WHOLE_DAY, classId?: ClassId) {
-      const pupil = pupils.find(name, classId)
-      const away = awayIn(classId)
-      const others = away.filter((other) => other.pupil !== pupil)
-      away.splice(0, away.length, ...others, ...(state === 'present' ? [] : [{ pupil, state, date: today(), details }]))
-      pushSnapshot('attendanceToday', classId)
+      keep(row(pupils.find(name, classId), state, details, findClass(classId).id), classId, () => true)
     },
   }
 }

@@ -28,7 +28,8 @@ const CADRES = [
 ] as const
 
 /** Who is in the class, and who has an office in it. */
-export function pupils({ now, findClass, byClass, routes }: Ground) {
+export function pupils(ground: Ground) {
+  const { now, findClass, byClass, routes } = ground
   const of = byClass(({ id, pupils }) =>
     pupils.map(
       (name, index): Pupil => ({
@@ -70,6 +71,7 @@ export function pupils({ now, findClass, byClass, routes }: Ground) {
           status: 'active',
           current_class_id: classId,
           school_name: SCHOOL.name,
+          todayStatus: ground.attendance.stateOf(id, classId),
         })),
       ),
     'GET /api/v2/class-cadres/class/:classId': ({ classId }) =>

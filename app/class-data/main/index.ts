@@ -23,8 +23,17 @@ export type ClassDataEvents = {
   newDay: () => void
 }
 
-/** What changes with the date alone. */
-const DAILY_SCOPES = ['broadcasts', 'daily-safety', 'head-teacher-messages', 'homework', 'student-praise', 'ranking', 'checkins']
+/** What changes with the date alone. Pupils bring their attendance of today along. */
+const DAILY_SCOPES = [
+  'students',
+  'broadcasts',
+  'daily-safety',
+  'head-teacher-messages',
+  'homework',
+  'student-praise',
+  'ranking',
+  'checkins',
+]
 
 export type ClassDataNeeds = {
   connection: Connection

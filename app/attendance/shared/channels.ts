@@ -1,0 +1,68 @@
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { AttendanceScopeFields } from './attendance-entry-scope'
+import type { AttendanceStatus } from './attendance-roster'
+
+/** One pupil's attendance, as the school's server takes it. The main process adds the school's id. */
+export type AttendanceRecordBody = AttendanceScopeFields & {
+  class_id: string
+  student_id: unknown
+  student_name: string
+  status: AttendanceStatus
+  operator_code: string
+  remarks: null
+  /** `YYYY-MM-DD` and `HH:MM:SS`, in China. */
+  attendance_date: string
+  attendance_time: string
+}
+
+export type AttendanceHistoryQuery = {
+  classId: string
+  /** `YYYY-MM-DD`. */
+  date: string
+  /** Only these; all when empty. */
+  status: string
+  /** Counted from 1. */
+  page: number
+  /** Asks the school even for what is known. */
+  force?: boolean
+}
+
+export type AttendanceHistoryPage = {
+  classId: string
+  date: string
+  page: number
+  pageSize: number
+  /** Of the whole day, not only of this page. */
+  total: number
+  records: AttendanceHistoryRecord[]
+  fromCache: boolean
+}
+
+/** A record as the school keeps it. What it does not say is empty or 0. */
+export type AttendanceHistoryRecord = {
+  id: string
+  studentId: string
+  name: string
+  date: string
+  status: string
+  session: string
+  unit: string
+  durationMinutes: number
+  periodCount: number
+  periodLabel: string
+  /** Of a leave that goes by dates. */
+  durationLabel: string
+  startTime: string
+  endTime: string
+  time: string
+  operator: string
+  createdAt: string
+}
+
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'submit-attendance': (record: AttendanceRecordBody) => SchoolAnswer
+    'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
+  }
+}

@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+
+/** What a teacher does at the board. */
+async function register(page: Frame, names: string[], status: string) {
+  for (const name of names) await page.locator('.pupil', { hasText: name }).click()
+  for (const key of [status, '7', '3', '提交考勤']) await page.getByRole('button', { name: key, exact: true }).click()
+}
+
+const confirm = (page: Frame) => page.getByRole('button', { name: '知道了' }).click()
+
+test('who is late, absent or on leave is registered by touch, and seen at the desk and on record', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page = await openClassTool(room, '考勤记录')
+
+  await register(page, ['丁诺'], '迟到')
+  await page.getByText('考勤提交成功！已为1名学生登记考勤').waitFor()
+  await confirm(page)
+  await page.locator('.pupil', { hasText: '丁诺' }).getByText('迟到').waitFor()
+
+  await page.getByRole('button', { name: '按节次' }).click()
+  await page.getByLabel('选择节次').selectOption({ label: '第二节 09:20–10:00' })
+  await register(page, ['王一诺'], '缺席')
+  await confirm(page)
+  await page.getByRole('button', { name: '全天' }).click()
+  await register(page, ['李沐辰'], '请假')
+  await confirm(page)
+  const atDesk = school.attendance.onDesk(school.classId).filter(({ operatorCode }) => operatorCode === '73')
+  assert.deepEqual(
+    atDesk.map(({ name, state }) => [name, state]),
+    [
+      ['李沐辰', 'leave'],
+      ['王一诺', 'absent'],
+      ['丁诺', 'late'],
+    ],
+  )
+
+  await page.getByRole('tab', { name: '已记录' }).click()
+  await page.getByRole('row', { name: '王一诺 缺勤 上午 第二节' }).waitFor()
+  await page.getByText('共 4 条记录').waitFor()
+  await page.getByRole('button', { name: '迟到', exact: true }).click()
+  await page.getByText('共 1 条记录').waitFor()
+  assert.equal(await page.getByRole('rowheader').innerText(), '丁诺')
+  await page.getByRole('button', { name: '昨天' }).click()
+  await page.getByText('所选日期和状态下暂无考勤记录').waitFor()
+
+  await page.getByRole('button', { name: '今天' }).click()
+  await page.getByText('共 1 条记录').waitFor()
+  school.attendance.mark('苏睿', 'late')
+  await page.getByText('有考勤更新，点击“刷新记录”查看最新内容').waitFor()
+  await page.getByRole('button', { name: '刷新记录' }).click()
+  await page.getByText('共 2 条记录').waitFor()
+})
+
+test('whom the school refuses stays chosen, and without the school nobody counts as registered', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page = await openClassTool(room, '考勤记录')
+  const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
+
+  school.fail('attendance/record', { status: 409, body: { success: false, message: '班主任已登记' }, times: 1 })
+  await register(page, ['丁诺', '苏睿'], '缺席')
+  await page.getByText('成功：1人，失败：1人\n失败原因：班主任已登记\n未登记：丁诺').waitFor()
+  await confirm(page)
+  assert.deepEqual(await chosen(), ['丁诺'])
+  assert.equal(await page.getByRole('button', { name: '缺席', exact: true }).getAttribute('aria-pressed'), 'true')
+
+  await school.stop()
+  await register(page, ['卢可馨'], '迟到')
+  await page.getByText('成功：0人，失败：2人\n失败原因：连接不上学校服务器').waitFor()
+  await confirm(page)
+  assert.deepEqual((await chosen()).sort(), ['丁诺', '卢可馨'])
+  await page.getByRole('tab', { name: '已记录' }).click()
+  await page.getByRole('alert').getByText('连接不上学校服务器，请检查网络后重试').waitFor()
+
+  await school.start()
+  await page.getByRole('button', { name: '刷新记录' }).click()
+  await page.getByRole('rowheader', { name: '苏睿' }).waitFor()
+})
