@@ -15,7 +15,7 @@ declare module '../ground' {
 export interface Broadcast {
   classId?: string | number
   messageId?: string
-  messageType?: 'text' | 'notice' | 'notification' | 'audio' | 'file' | 'command'
+  messageType?: 'text' | 'notice' | 'notification' | 'audio' | 'file' | 'image' | 'command'
   displayMode?: 'banner' | 'popup' | 'fullscreen' | 'daily_safety_fullscreen' | 'head_teacher_message_fullscreen'
   title?: string
   content?: string
@@ -217,7 +217,7 @@ function kindOf({ messageType, fileName, metadata }: Frame) {
   if (command) return `指令 ${command}`
   if (source === 'daily_safety') return '每日安全'
   if (source === 'head_teacher_message') return '班主任寄语'
-  if (text(fileType).startsWith('image')) return '图片'
+  if (messageType === 'image' || text(fileType).startsWith('image')) return '图片'
   if (messageType === 'audio') return '语音'
   if (fileName) return '文件'
   return messageType === 'text' ? '文字' : '通知'

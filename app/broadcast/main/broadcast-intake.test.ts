@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
 import type { GatewayFrame, GatewaySendResult } from '../../connection/shared/gateway'
 import type { Fields } from '../../desktop/shared/read'
+import { type BroadcastMessage, isLocalRecurringMessage } from '../shared/broadcast-message'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastMemory } from './broadcast-memory'
@@ -45,6 +46,13 @@ test('each broadcast is shown once and answered every time; what is not ours is 
       ['gatewaySentAt', 5],
     ],
   )
+})
+
+test('the school’s copy of a reminder waits its turn like any message', async (context) => {
+  const { intake, messages } = openIntake(context)
+  await intake.processGatewayBroadcast(broadcast(1, { metadata: { localRecurring: true } }))
+  await intake.processGatewayBroadcast(broadcast(2, { metadata: { local_recurring: 1 }, expiresAt: 0 }))
+  assert.deepEqual(messages.map(isLocalRecurringMessage), [false, false])
 })
 
 test('what could not be shown is tried again with the next delivery', async (context) => {
@@ -163,6 +171,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const school = createFakeConnection(context, { auth: { classId: 7, deviceUid: 'pc-1', sessionToken: 'secret' } })
   const frames: GatewayFrame[] = []
   const shown: string[] = []
+  const messages: BroadcastMessage[] = []
   const history: unknown[] = []
   let broken = ''
   let cut = false
@@ -192,9 +201,10 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     },
     memory,
     setWallpaper: () => new Promise((resolve) => (finishWallpaper = resolve)),
-    processMessageData({ content }) {
+    processMessageData(message) {
       if (broken) throw new Error(broken)
-      shown.push(content)
+      messages.push(message)
+      shown.push(message.content)
     },
   })
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
@@ -206,6 +216,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     userData: school.userData,
     authSession: school.authSession,
     shown,
+    messages,
     history,
     acks: Object.assign(acks, { frames }),
     cutLine: (off: boolean) => (cut = off),

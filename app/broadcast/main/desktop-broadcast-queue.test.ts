@@ -95,6 +95,28 @@ test('a message that somebody has put aside holds up no other, and still ends in
   assert.equal(screen.queue.busy(), false)
 })
 
+test('what the class has not seen is known, also while the client ends', async () => {
+  const screen = openScreen()
+  const unseen = () => screen.queue.unseen().map(({ title }) => title)
+  for (const title of ['A', 'B']) screen.send(title, { displayMode: 'popup' })
+  screen.send('late', { displayMode: 'popup', expiresAt: new Date(1000).toISOString() })
+  assert.deepEqual(unseen(), ['A', 'B', 'late'])
+  await screen.clock.advance(1000)
+  assert.deepEqual(unseen(), ['B'])
+
+  screen.quit()
+  screen.close('A')
+  screen.send('C')
+  await screen.clock.settle()
+  assert.deepEqual(
+    [unseen(), screen.log],
+    [
+      ['C', 'B'],
+      ['0 A', '1000 -A'],
+    ],
+  )
+})
+
 test('what cannot be shown is passed over, and clearing opens nothing more', async () => {
   const screen = openScreen()
   screen.send('expired', { expiresAt: new Date(0).toISOString() })
@@ -118,6 +140,7 @@ const message = (title: string, fields: object = {}) =>
 function openScreen() {
   const clock = createFakeClock()
   let ahead = 0
+  let quiting = false
   const now = () => clock.now() + ahead
   const log: string[] = []
   const windows = new Map<string, DisplayWindow>()
@@ -148,6 +171,7 @@ function openScreen() {
       if (window) queueMicrotask(() => load(window, shown))
       return window
     },
+    isQuiting: () => quiting,
     onSeen: () => {},
     onError: (error) => log.push(`error ${(error as Error).message}`),
     now,
@@ -173,6 +197,7 @@ function openScreen() {
     send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
     countdown: (title: string) => countdowns.get(title),
     close: (title: string) => windows.get(title)?.destroy(),
+    quit: () => (quiting = true),
     putAside: (title: string) => queue.release(windows.get(title) as DisplayWindow),
   }
 }

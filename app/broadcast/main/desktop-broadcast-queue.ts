@@ -56,12 +56,15 @@ export type BroadcastDisplayQueue<Window extends DisplayWindow> = ReturnType<typ
  */
 export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   show,
+  isQuiting,
   onSeen,
   onError,
   now,
   defer = setImmediate,
 }: {
   show: (message: BroadcastMessage) => Window | undefined
+  /** What waits then is kept for the next start. */
+  isQuiting: () => boolean
   /** A message that waited is on the screen, for the first time or again. */
   onSeen: () => void
   onError: (error: unknown) => void
@@ -76,7 +79,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   const isLive = (item: BroadcastQueueItem) => item.expiresAt > now()
 
   function advance(lane: Lane<Window>) {
-    while (!lane.active && !lane.advancing) {
+    while (!lane.active && !lane.advancing && !isQuiting()) {
       const item = lane.pending.shift()
       if (!item) return
       const window = isLive(item) ? open(item) : undefined

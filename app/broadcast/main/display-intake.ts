@@ -58,7 +58,7 @@ export function createDisplayIntake({
 
   function flushBroadcastImages() {
     const message = inOne(takePictures())
-    if (message && !isQuiting()) display(message)
+    if (message) display(message)
   }
 
   function display(message: BroadcastMessage) {
@@ -95,9 +95,8 @@ export function createDisplayIntake({
 
   return {
     processMessageData(received: BroadcastMessage): void {
-      if (isQuiting()) return
       const message = enrichTeacherDisplayData(withContent(shortened(received)))
-      if (showStudentPointsReward(message)) return
+      if (!isQuiting() && showStudentPointsReward(message)) return
       const [first] = pictures
       const isPicture = isImageFile(message)
       // Whatever was sent before comes to the screen before.

@@ -70,6 +70,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   })
   const queue = createBroadcastDisplayQueue<BrowserWindow>({
     show: windows.showBroadcastWindow,
+    isQuiting,
     onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,

@@ -140,7 +140,7 @@ const entryOf = (teacherId: string, stored: unknown): TeacherProfileCacheEntry =
 
 const fileWord = (value: string) => value.replace(/[^\w-]/g, '')
 
-/** Each new picture is a new file. Older ones go at a start, when no message that waits can name them. */
+/** Each new picture is a new file. Older ones go at a start: no open window shows them then. */
 function removeOldAvatars(folder: string, profiles: ReadonlyMap<string, TeacherProfileCacheEntry>) {
   const used = new Set([...profiles.values()].map(({ localAvatarPath }) => localAvatarPath))
   try {
