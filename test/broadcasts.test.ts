@@ -177,12 +177,13 @@ function createSending(number: number, most: number, random: () => number, now: 
 
 declare const noteShown: (sender: string, messages: number) => void
 
-/** Runs in every page: tells once whose message the class sees there, and how many of them. */
+/** Runs in every page: tells once whose message the class sees there, and how many of them. The home page lists notices too. */
 function watchDisplay() {
+  if (!/\/(banner|popup|fullscreen|daily-safety-display)\.html/.test(location.pathname)) return
   const observer = new MutationObserver(() => {
     const text = document.body?.textContent ?? ''
     const sender = /老师\d+号/.exec(text)?.[0]
-    if (!sender || window === window.top) return
+    if (!sender) return
     observer.disconnect()
     const [, count, pages] = /(\d+) 张图片|1 \/ (\d+)/.exec(text) ?? []
     document.documentElement.dataset.shown = sender

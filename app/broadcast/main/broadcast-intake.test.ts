@@ -90,12 +90,12 @@ test('missed broadcasts come page by page, and again when the connection came ba
 })
 
 test('after any number of live messages, a catch-up shows none of them again', async (context) => {
-  const live = Array.from({ length: 1200 }, (_, index) => broadcast(index))
+  const live = Array.from({ length: 1010 }, (_, index) => broadcast(index))
   const { catchUp, intake, shown, clock } = openIntake(context, (cursor) => {
     const from = Number(cursor)
     return { body: { data: { items: live.slice(from, from + 100), nextCursor: `${from + 100}`, hasMore: from + 100 < live.length } } }
   })
-  for (const frame of live.slice(0, 700)) await intake.processGatewayBroadcast(frame)
+  await Promise.all(live.slice(0, 990).map((frame) => intake.processGatewayBroadcast(frame)))
   await catchUp()
   assert.equal(shown.length, 1000)
   // The school is not asked for all of them in one go.

@@ -105,7 +105,10 @@ export function createBroadcastWindows({
     // The class has seen it: nobody who types is interrupted once more.
     if (isBack) window.showInactive()
     // Its script listens by then, and what the class reads need not wait for pictures.
-    window.webContents.on('dom-ready', () => sendMessage(window, page, message))
+    window.webContents.on('dom-ready', () => {
+      sendMessage(window, page, message)
+      queue().noteSeen(window)
+    })
     const broadcast: BroadcastWindow = {
       page,
       window,
@@ -178,11 +181,12 @@ export function createBroadcastWindows({
       if (asked) close(asked)
     })
   }
-  channels.hear('minimize-fullscreen-window', from('fullscreen'), (_, { window }) => window?.minimize())
-  channels.hear('minimize-daily-safety-display', from('daily-safety-display'), (_, { window }) => window?.minimize())
+  channels.hear('minimize-fullscreen-window', from('fullscreen'), (_, speaker) => asking(speaker)?.window.minimize())
+  channels.hear('minimize-daily-safety-display', from('daily-safety-display'), (_, speaker) => asking(speaker)?.window.minimize())
 
   const sized = new WeakSet<BrowserWindow>()
-  channels.hear('adjust-popup-window', from('popup'), (size, { window }) => {
+  channels.hear('adjust-popup-window', from('popup'), (size, speaker) => {
+    const window = asking(speaker)?.window
     const bounds = popupBounds(size, primaryDisplay().workArea)
     if (!window || sized.has(window) || !bounds) return
     sized.add(window)

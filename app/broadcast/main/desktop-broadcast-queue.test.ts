@@ -178,6 +178,7 @@ function openScreen() {
   })
 
   function load(window: DisplayWindow, shown: BroadcastMessage) {
+    queue.noteSeen(window)
     startBroadcastWindowLifetime({
       clock: { ...clock, now },
       queue,

@@ -65,7 +65,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   show: (message: BroadcastMessage) => Window | undefined
   /** What waits then is kept for the next start. */
   isQuiting: () => boolean
-  /** A message that waited is on the screen, for the first time or again. */
+  /** The class sees a message for the first time. */
   onSeen: () => void
   onError: (error: unknown) => void
   now: () => number
@@ -76,6 +76,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   const lanes = { banner: emptyLane(), popup: emptyLane(), fullscreen: emptyLane() }
   let generation = 0
 
+  const laneOf = (window: Window) => Object.values(lanes).find(({ active }) => active?.window === window)
   const isLive = (item: BroadcastQueueItem) => item.expiresAt > now()
 
   function advance(lane: Lane<Window>) {
@@ -139,13 +140,16 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (lane === lanes.banner) refreshBanner()
     },
 
+    /** Call when a window's page has its message. */
+    noteSeen(window: Window) {
+      const showing = laneOf(window)?.active
+      if (!showing || showing.item.isSeen) return
+      showing.item.isSeen = true
+      onSeen()
+    },
+
     /** Starts a window's time, once its page has loaded. */
     ready(window: Window, durationMs: number, update: DeadlineUpdate) {
-      const showing = Object.values(lanes).find(({ active }) => active?.window === window)?.active
-      if (showing) {
-        showing.item.isSeen = true
-        onSeen()
-      }
       const { active } = lanes.banner
       if (active?.window !== window) {
         update(now() + durationMs, 0, Number.POSITIVE_INFINITY)
@@ -174,7 +178,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /** Lets the next message come although this window is still open: somebody has put it aside. */
     release(window: Window) {
-      const lane = Object.values(lanes).find(({ active }) => active?.window === window)
+      const lane = laneOf(window)
       if (lane) moveOn(lane)
     },
 
