@@ -20,6 +20,7 @@ import { createExamCountdown } from './exam-countdown'
 import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
 import { createTeachingMode } from './teaching-mode'
+import { widgetSwitches } from './widget-switches'
 
 export interface WidgetsNeeds {
   broadcast: Pick<Broadcast, 'closeDailySafetyDisplay'>
@@ -31,7 +32,7 @@ export interface WidgetsNeeds {
 
 /** The floating widgets that take the main window's place on the desktop. */
 export function createWidgets(core: Core, { broadcast, connection, classData, displaySettings, mainWindow }: WidgetsNeeds) {
-  const { clock, settings, channels, senders, quickActions } = core
+  const { clock, settings } = core
 
   /** By the school's bells, which are kept fresh once somebody asks. */
   function isLesson(): boolean {
@@ -92,52 +93,13 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     screen.on('display-metrics-changed', floatingWindows.returnHome)
   })
 
-  /** Stores a choice, and shows at once what it comes to. On the login page it waits for the class. */
-  function choose(widget: typeof aiIcon, mode: typeof aiMode, choice: unknown): void {
-    mode.save(choice)
-    if (!mode.read().enabled) widget.close()
-    else if (connection.classId() !== null) widget.open({ forced: true })
-  }
-
-  const { anyPage } = senders
-  channels.answer('get-leave-attendance-settings', anyPage, leaveMode.read)
-  channels.answer('get-ai-float-settings', anyPage, aiMode.read)
-  channels.hear('save-leave-attendance-setting', anyPage, (choice) => choose(leaveBoard, leaveMode, choice))
-  channels.hear('save-ai-float-setting', anyPage, (choice) => choose(aiIcon, aiMode, choice))
-  channels.hear('open-leave-attendance-floating', anyPage, () => leaveBoard.open({ forced: true }))
-  channels.hear('open-ai-floating-icon', anyPage, () => aiIcon.open({ forced: true }))
-  channels.hear('close-leave-attendance-window', anyPage, leaveBoard.close)
-  channels.hear('close-ai-floating-icon', anyPage, () => choose(aiIcon, aiMode, false))
-  channels.hear('close-course-display', anyPage, courseCard.close)
-
-  const switchOff = new Map<unknown, () => void>([
-    ['courses', () => displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: false })],
-    ['leave', () => choose(leaveBoard, leaveMode, false)],
-    ['ai', () => choose(aiIcon, aiMode, false)],
-  ])
-  channels.answer('disable-settings-floating-window', senders.page('settings'), (name) => {
-    const act = switchOff.get(name)
-    if (!act) return { success: false, message: '找不到该悬浮窗。' }
-    try {
-      act()
-      return { success: true }
-    } catch (error) {
-      console.error('[widgets] not switched off:', error)
-      return { success: false, message: '悬浮窗关闭失败。' }
-    }
+  widgetSwitches({
+    core,
+    connection,
+    displaySettings,
+    widgets: { leave: { window: leaveBoard, displayMode: leaveMode }, ai: { window: aiIcon, displayMode: aiMode } },
   })
-
-  quickActions.offer({
-    id: 'aiIcon',
-    label: '显示 AI 助手入口',
-    icon: 'sparkle',
-    trayPlace: 2,
-    /** Shown all day unless a mode was chosen. */
-    run() {
-      choose(aiIcon, aiMode, true)
-      return undefined
-    },
-  })
+  core.channels.hear('close-course-display', core.senders.anyPage, courseCard.close)
   return { floatingWindows, teachingMode, aiIcon }
 }
 

@@ -9,6 +9,8 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     'get-leave-attendance-settings': () => FloatingWidgetSettings
     'get-ai-float-settings': () => FloatingWidgetSettings
+    'save-leave-attendance-setting': (choice: DisplayChoice) => Outcome
+    'save-ai-float-setting': (choice: DisplayChoice) => Outcome
     'get-exam-countdown-settings': () => ExamCountdownSettings
     /** Only what was edited; the rest stays as it is. */
     'save-exam-countdown-settings': (edited: Partial<ExamCountdownSettings>) => Outcome<{ data: ExamCountdownSettings }>
@@ -19,8 +21,6 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
-    'save-leave-attendance-setting': (choice: DisplayChoice) => void
-    'save-ai-float-setting': (choice: DisplayChoice) => void
     'save-exam-countdown-setting': (enabled: boolean) => void
     /** The small board, also while it is switched off. */
     'open-exam-countdown': () => void

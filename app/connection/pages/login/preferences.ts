@@ -13,12 +13,12 @@ export function createPreferences() {
     {
       box: box('ai-icon'),
       stored: () => ask('get-ai-float-settings'),
-      save: (on: boolean) => tell('save-ai-float-setting', on),
+      save: (on: boolean) => void ask('save-ai-float-setting', on).catch(warn),
     },
     {
       box: box('leave-board'),
       stored: () => ask('get-leave-attendance-settings'),
-      save: (on: boolean) => tell('save-leave-attendance-setting', on),
+      save: (on: boolean) => void ask('save-leave-attendance-setting', on).catch(warn),
     },
     {
       box: box('exam-countdown'),

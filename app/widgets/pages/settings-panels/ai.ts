@@ -1,0 +1,17 @@
+import { displayModePanel } from '../display-mode-panel'
+
+export default displayModePanel({
+  name: 'ai',
+  id: 'aiFloatTab',
+  tabs: ['desktop/ai'],
+  title: 'AI 助手悬浮设置',
+  note: '可设置为一直显示、仅课间显示或不显示。',
+  called: '悬浮图标',
+  saveLabel: '保存 AI 悬浮设置',
+  saved: 'AI 助手悬浮设置已保存。',
+  modeId: 'aiFloatDisplayMode',
+  read: 'get-ai-float-settings',
+  save: 'save-ai-float-setting',
+  open: 'open-ai-floating-icon',
+  news: 'ai-float-settings-updated',
+})
