@@ -28,9 +28,9 @@ addTab({
         <p class="faint">点一位同学标为${STATES[marking]}，再点一次表示${present}。</p>
       </div>
       ${seatPlan(own, describe, press)}
-      ${fromClassroom.map(
-        ({ name, state, operatorCode }) => html`<p class="faint">教室登记：${name} ${STATES[state]}，操作码 ${operatorCode}</p>`,
-      )}
+      <ul class="list">
+        ${fromClassroom.map(({ name, state, operatorCode }) => html`<li>教室登记：${name} ${STATES[state]}，操作码 ${operatorCode}</li>`)}
+      </ul>
     `
   },
 })

@@ -25,6 +25,7 @@ const TODAY: Readonly<Record<string, PupilNote>> = {
   late: { note: '迟到', tone: 'warn' },
   absent: { note: '缺席', tone: 'danger' },
   leave: { note: '请假', tone: 'info' },
+  sick_leave: { note: '病假', tone: 'info' },
 }
 
 let classId = ''
@@ -75,7 +76,7 @@ async function submit(code: string, progress: (text: string) => void) {
     attendance_time: chinaDateTime(now).slice(11),
   }
   const allRegistered = await registerEach(picker, {
-    register: ({ id, name, record }) => ask('submit-attendance', { ...entry, student_id: record.id ?? id, student_name: name }),
+    register: (pupil) => ask('submit-attendance', { ...entry, student_id: pupil.record.id ?? pupil.id, student_name: pupil.name }),
     progress,
     done: (count) => `考勤提交成功！已为${count}名学生登记考勤`,
   })
