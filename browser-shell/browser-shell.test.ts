@@ -15,8 +15,11 @@ import {
   crashPage,
   listOpened,
   listWindows,
+  passTime,
   readTray,
   sendPowerEvent,
+  sendWindowMessage,
+  setClock,
   setDisplays,
 } from './control'
 
@@ -320,6 +323,57 @@ test('the PC around the program: displays, power, tray, other programs, a page t
   await setDisplays(client, [{ bounds }])
 })
 
+test("Windows' side of a window: its handle, its messages, links, and what starts with the PC", async () => {
+  await open('inner')
+  const link = join(room.userData, 'Tavrel.lnk')
+  const said = await run(({ app, shell }, path) => {
+    opened.hookWindowMessage(0x1a, (wParam, lParam) => heard.push([wParam.readUInt32LE(), lParam.readUInt32LE()]))
+    const link = { target: '/tavrel', args: '--tvr-unattended-startup' }
+    const written = [shell.writeShortcutLink(path, 'update', link), shell.writeShortcutLink(path, link)]
+    app.setLoginItemSettings({ openAtLogin: true, path: '/tavrel', args: ['--quiet'] })
+    const atLogin = (args?: string[]) => app.getLoginItemSettings({ path: '/tavrel', args }).openAtLogin
+    return [opened.getNativeWindowHandle().length, written, shell.readShortcutLink(path), atLogin(), atLogin(['--quiet'])]
+  }, link)
+  assert.deepEqual(said, [8, [false, true], { target: '/tavrel', args: '--tvr-unattended-startup' }, false, true])
+  await sendWindowMessage(room.client.process, 'inner', 0x1a, 5, 7)
+  assert.deepEqual(await run(() => heard), [[5, 7]])
+})
+
+test('the PC’s clock is set back for the program and its pages, and timers do not care', async () => {
+  const inner = await open('inner')
+  const client = room.client.process
+  const hour = 3_600_000
+  await run(() => void setTimeout(() => heard.push('due'), 60_000))
+  const year = () => Promise.all([run(() => new Date().getFullYear()), inner.evaluate(() => new Date().getFullYear())])
+  const thisYear = new Date().getFullYear()
+  await setClock(client, -366 * 24 * hour)
+  assert.deepEqual(await year(), [thisYear - 1, thisYear - 1])
+  await passTime(client, 59_000)
+  assert.deepEqual(await run(() => heard), [])
+  await passTime(client, 1000)
+  assert.deepEqual(await run(() => heard), ['due'])
+  await setClock(client, 0)
+  assert.equal((await year())[0], thisYear)
+})
+
+test('a page gets the picture of the screen when the program lets it', async () => {
+  const inner = await open('inner')
+  const capture = () =>
+    inner.evaluate(async () => {
+      const stream = await navigator.mediaDevices.getDisplayMedia({ video: true })
+      const [track] = stream.getVideoTracks()
+      track?.stop()
+      return track?.kind
+    })
+  await assert.rejects(capture(), /Not supported/)
+  await run(({ session, desktopCapturer }) =>
+    session.defaultSession.setDisplayMediaRequestHandler((_request, answer) => {
+      void desktopCapturer.getSources({ types: ['screen'] }).then(([video]) => answer({ video }))
+    }),
+  )
+  assert.equal(await capture(), 'video')
+})
+
 test('what the shell does not have fails with its name', async () => {
   await open('inner')
   await assert.rejects(
@@ -344,6 +398,19 @@ test('a second start hands its command line over and ends', async () => {
   const second = startClient({ main, args: ['--show-main-window'], environment: { XDG_CONFIG_HOME: join(room.userData, '..') } })
   assert.equal(await second.ended, 0)
   assert.deepEqual(await firstHeard(), [['--show-main-window']])
+})
+
+test('of many starts at once, after a power cut, one runs', async () => {
+  const home = join(room.userData, 'other')
+  const start = () => startClient({ main, environment: { XDG_CONFIG_HOME: home, SCREEN_PORT: '0' } })
+  const first = start()
+  await first.screen
+  first.process.kill('SIGKILL')
+  await first.ended
+  const starts = Array.from({ length: 6 }, start)
+  const shown = await Promise.allSettled(starts.map(({ screen }) => screen))
+  assert.equal(shown.filter(({ status }) => status === 'fulfilled').length, 1)
+  await Promise.all(starts.map(({ stop }) => stop()))
 })
 
 test('only the classroom screen itself is let in, and only to files that were handed out', async () => {
@@ -400,4 +467,21 @@ test('windows come back on a screen that is loaded anew, and an open screen find
   await again.screen
   await room.screen.getByText('客户端未运行').waitFor({ state: 'hidden' })
   await again.stop()
+})
+
+test('a program that is told to end while its screen comes up ends, and in good order when it is told twice', async () => {
+  room = await openClassroom({ main })
+  await open('inner')
+  // The screen has connected, and not said so yet.
+  await room.screen.addInitScript(() => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = () => {
+      WebSocket.prototype.send = send
+      document.title = 'connected'
+    }
+  })
+  await room.screen.reload()
+  await room.screen.waitForFunction(() => document.title === 'connected')
+  for (let times = 0; times < 2; times++) room.client.process.kill('SIGTERM')
+  assert.equal(await room.client.ended, 0)
 })

@@ -46,6 +46,8 @@ export type Controls = {
   chooseInTray(label: string): void
   opened(): OpenedThing[]
   passTime(ms: number): void
+  setClock(ahead: number): void
+  windowMessage(page: string, message: number, wParam?: number, lParam?: number): void
   longestBlock(): number
 }
 
@@ -107,5 +109,12 @@ export const chooseInTray = control('chooseInTray')
 export const listOpened = control('opened')
 /** Moves the PC's clock on: what falls due meanwhile happens at once. Let the client's requests end before. */
 export const passTime = control('passTime')
+/**
+ * Sets the PC's clock so many milliseconds before what it would be, or behind, as people and time servers do. Nothing
+ * falls due by that: timers count the time that really passes.
+ */
+export const setClock = control('setClock')
+/** Sends a window the message of Windows that has this number. */
+export const sendWindowMessage = control('windowMessage')
 /** For how many milliseconds at a stretch the client did one thing only, at worst since the last call; the first one begins. */
 export const longestBlock = control('longestBlock')

@@ -14,6 +14,7 @@ export interface WindowLook {
   title: string
   icon: string
   background: string
+  opacity: number
   shadow: boolean
   movable: boolean
   resizable: boolean
@@ -101,6 +102,7 @@ export interface FolderEntry {
 /** From the main process to the screen. */
 export type ToScreen = {
   displays(displays: DisplayLook[], followsViewport: boolean): void
+  clock(ahead: number): void
   preload(path: string, source: string): void
   window(look: WindowLook): void
   /** From the lowest to the highest; those from `aboveTaskbar` on stand before the taskbar. */

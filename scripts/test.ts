@@ -7,7 +7,7 @@ import { launchSharedBrowsers } from '../test/screen-browser'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
 
-const LONGEST_TEST_MS = 600_000
+const LONGEST_TEST_MS = 300_000
 /** For so many cores one browser: it has a single hand for all that is done in it. */
 const CORES_PER_BROWSER = 4
 

@@ -11,6 +11,8 @@ const unwanted = [
   'WebUIOmniboxFullPopup',
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
+  // A teacher who wants to see the screen is not there to press a button.
+  'GetDisplayMediaRequiresUserActivation',
   'HttpsUpgrades',
   'MediaRouter',
   'OptimizationHints',

@@ -1,11 +1,12 @@
 import type { ControlAnswer, ControlCall, Controls } from '../control'
 import type { MenuEntry } from '../wire'
 import { app } from './app'
-import { crashContents, pageName } from './contents'
+import { crashContents, own, pageName } from './contents'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
 import { opened, powerMonitor } from './machine'
-import { longestBlock, passTime } from './time'
+import { link } from './screen-link'
+import { clockAhead, longestBlock, passTime, setClock } from './time'
 import { chooseInTray, trayEvent, trayLooks } from './tray'
 import { BrowserWindow } from './windows'
 
@@ -13,10 +14,11 @@ const controls: Controls = {
   setDisplays: planDisplays,
   power: (event) => void powerMonitor.emit(event),
   answerFileDialog,
-  crashPage(page) {
-    const window = BrowserWindow.getAllWindows().find(({ webContents }) => pageName(webContents.getURL()) === page)
-    if (!window) throw new Error(`No window shows ${page}`)
-    crashContents(window.webContents)
+  crashPage: (page) => crashContents(windowWith(page).webContents),
+  windowMessage(page, message, wParam = 0, lParam = 0) {
+    const hook = windowWith(page)[own].hooks.get(message)
+    if (!hook) throw new Error(`The window of ${page} does not listen to message ${message}`)
+    hook(wordOf(wParam), wordOf(lParam))
   },
   windows: () =>
     BrowserWindow.getAllWindows().map((window) => ({
@@ -42,9 +44,32 @@ const controls: Controls = {
     chooseInTray(tray.id, entry.path)
   },
   opened: () => opened,
-  passTime,
+  passTime(ms) {
+    passTime(ms)
+    tellClock()
+  },
+  setClock(ahead) {
+    setClock(ahead)
+    tellClock()
+  },
   longestBlock,
 }
+
+function windowWith(page: string) {
+  const window = BrowserWindow.getAllWindows().find(({ webContents }) => pageName(webContents.getURL()) === page)
+  if (!window) throw new Error(`No window shows ${page}`)
+  return window
+}
+
+/** As wide as on a 64-bit Windows. */
+function wordOf(value: number) {
+  const word = Buffer.alloc(8)
+  word.writeBigInt64LE(BigInt(value))
+  return word
+}
+
+const tellClock = () => link.tell('clock', clockAhead())
+link.hear('hello', tellClock)
 
 function theTray() {
   const [tray] = trayLooks()

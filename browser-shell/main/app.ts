@@ -3,6 +3,8 @@ import { EventEmitter } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { performance } from 'node:perf_hooks'
+import { isDeepStrictEqual } from 'node:util'
 import type * as Electron from 'electron'
 import { readJson } from '../../app/desktop/main/files'
 import { followViewport } from './displays'
@@ -12,6 +14,8 @@ import { link } from './screen-link'
 import { takeLock } from './single-instance'
 import { recall, remember } from './store'
 import { BrowserWindow, windowEvents } from './windows'
+
+const ONE_REQUEST_MS = 2000
 
 type PathName = Parameters<Electron.App['getPath']>[0]
 
@@ -76,13 +80,20 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   }
 
   /** Kept as it was set: nothing starts with this machine. */
-  getLoginItemSettings({ path = process.execPath }: Electron.LoginItemSettingsOptions = {}) {
-    const { openAtLogin = false } = recall(this.getPath('userData')).loginItems?.[path] ?? {}
-    return { openAtLogin, executableWillLaunchAtLogin: openAtLogin, wasOpenedAtLogin: false, launchItems: [] }
+  getLoginItemSettings({ path = process.execPath, args = [] }: Electron.LoginItemSettingsOptions = {}) {
+    const launchItems = (recall(this.getPath('userData')).launchItems ?? []).filter((item) => item.path === path)
+    return {
+      openAtLogin: launchItems.some((item) => isDeepStrictEqual(item.args, args)),
+      executableWillLaunchAtLogin: launchItems.some(({ enabled }) => enabled),
+      wasOpenedAtLogin: false,
+      launchItems,
+    }
   }
-  setLoginItemSettings({ path = process.execPath, openAtLogin = false }: Electron.Settings) {
+  setLoginItemSettings(settings: Electron.Settings) {
+    const { path = process.execPath, args = [], openAtLogin = false, name: its = name, enabled = true } = settings
     const userData = this.getPath('userData')
-    remember(userData, { loginItems: { ...recall(userData).loginItems, [path]: { openAtLogin } } })
+    const others = (recall(userData).launchItems ?? []).filter((item) => item.name !== its)
+    remember(userData, { launchItems: openAtLogin ? [...others, { name: its, path, args, scope: 'user', enabled }] : others })
   }
 }
 
@@ -141,9 +152,15 @@ function leave() {
   else events.exit(0)
 }
 
+let askedToEndAt = 0
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  // Asked twice, it goes at once.
-  process.once(signal, () => events.quit())
+  process.on(signal, () => {
+    const now = performance.now()
+    // Asked again, it goes at once. What reaches a whole group of programs comes twice by itself, from the one above too.
+    if (askedToEndAt && now - askedToEndAt > ONE_REQUEST_MS) process.exit(1)
+    askedToEndAt ||= now
+    events.quit()
+  })
 }
 
 function usualPath(of: PathName): string {

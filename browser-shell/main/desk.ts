@@ -24,6 +24,8 @@ export interface WindowState {
   icon: string
   mouse: WindowLook['mouse']
   parent: BrowserWindow | null
+  /** By the number of the message that Windows would send. */
+  hooks: Map<number, (wParam: Buffer, lParam: Buffer) => void>
   /** Asked to close and waiting for its page. */
   closing: boolean
   announced: boolean
@@ -171,6 +173,7 @@ function lookOf(window: BrowserWindow): WindowLook {
     title,
     icon,
     background: options.backgroundColor ?? (options.transparent ? 'transparent' : '#fff'),
+    opacity: options.opacity ?? 1,
     shadow: options.hasShadow !== false && !options.transparent && !fill,
     movable: options.movable !== false,
     resizable: window.isResizable(),

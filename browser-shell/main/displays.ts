@@ -7,6 +7,7 @@ import { link } from './screen-link'
 
 const taskbarHeight = 48
 
+type FourNumbers = [number, number, number, number]
 type Display = Pick<Electron.Display, 'id' | 'bounds' | 'workArea' | 'size' | 'workAreaSize' | 'scaleFactor' | 'rotation'>
 
 let displays = [displayOf({ bounds: { x: 0, y: 0, width: 1920, height: 1080 } }, 0)]
@@ -15,11 +16,21 @@ let pointer: Electron.Point = { x: 0, y: 0 }
 const fitters: ((before: Electron.Rectangle | null) => void)[] = []
 
 /** These give displays with the fields that the client reads. */
-type GivesDisplay = 'getPrimaryDisplay' | 'getDisplayNearestPoint' | 'getDisplayMatching'
+type GivesDisplay = 'getPrimaryDisplay' | 'getAllDisplays' | 'getDisplayNearestPoint' | 'getDisplayMatching'
 
 class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, GivesDisplay> {
   getPrimaryDisplay(): Display {
     return copy(primary())
+  }
+  getAllDisplays(): Display[] {
+    return displays.map(copy)
+  }
+  /** In the pixels of the display that holds most of it, as Windows' own functions count. */
+  dipToScreenRect(_window: Electron.BrowserWindow | null, rectangle: Electron.Rectangle): Electron.Rectangle {
+    const { scaleFactor } = displayMatching(rectangle)
+    const { x, y, width, height } = rectangle
+    const [left, top, right, bottom] = [x, y, x + width, y + height].map((edge) => Math.round(edge * scaleFactor)) as FourNumbers
+    return { x: left, y: top, width: right - left, height: bottom - top }
   }
   getCursorScreenPoint() {
     return { ...pointer }

@@ -6,6 +6,7 @@ import { screen } from './displays'
 import { ipcMain } from './ipc-main'
 import { powerMonitor, powerSaveBlocker, safeStorage, shell } from './machine'
 import { refuseUnknown } from './offered'
+import { desktopCapturer, session } from './session'
 import { Menu, MenuItem, Tray } from './tray'
 import { BrowserWindow } from './windows'
 
@@ -15,6 +16,7 @@ answerTests()
 export const electron: object = refuseUnknown('electron', {
   app,
   BrowserWindow: refuseUnknown('BrowserWindow', BrowserWindow),
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu: refuseUnknown('Menu', Menu),
@@ -23,6 +25,7 @@ export const electron: object = refuseUnknown('electron', {
   powerSaveBlocker,
   safeStorage,
   screen,
+  session,
   shell,
   Tray: refuseUnknown('Tray', Tray),
   webContents: refuseUnknown('webContents', { getAllWebContents: allContents, fromId: contentsOf }),

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
+import { readJson, writeWhole } from '../../app/desktop/main/files'
 import type { OpenedThing } from '../control'
 import { type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { link } from './screen-link'
@@ -32,7 +33,27 @@ function note(how: OpenedThing['how'], what: string, text: string) {
   opened.push({ how, what })
   link.tell('note', `${text}：${what}`)
 }
+const links = {
+  /** Keeps the link's own words at its place: nothing here could follow it. */
+  writeShortcutLink(path: string, ...said: [Electron.ShortcutDetails] | ['create' | 'update' | 'replace', Electron.ShortcutDetails]) {
+    const [operation, details] = said.length === 2 ? said : (['create', said[0]] as const)
+    const before = readJson(path)
+    if (operation !== 'create' && !before) return false
+    try {
+      writeWhole(path, JSON.stringify({ ...(operation === 'update' ? (before as object) : {}), ...details }))
+      return true
+    } catch {
+      return false
+    }
+  },
+  readShortcutLink(path: string) {
+    const details = readJson(path)
+    if (!details) throw new Error('Failed to read shortcut link')
+    return details as Electron.ShortcutDetails
+  },
+}
 const programs = {
+  ...links,
   async openExternal(address: string) {
     note('openExternal', address, '在浏览器中打开')
   },

@@ -10,29 +10,30 @@ interface Start {
 /**
  * One running client for each user-data folder. Nothing may be waited for here, so a refused start leaves its command
  * line as a file, which the running one picks up. Returns the lock's release, or undefined when it is refused.
+ *
+ * Each holder has a lock file of its own, with the next number. The last one counts and is never taken away by another
+ * start, so of several that find its holder gone only one can make the next.
  */
 export function takeLock(userData: string, hear: (start: Start) => void): (() => void) | undefined {
-  mkdirSync(userData, { recursive: true })
-  const lock = join(userData, 'browser-shell.lock')
-  const starts = join(userData, 'browser-shell-starts')
-  const mine = identity(process.pid)
+  const folder = join(userData, 'browser-shell-lock')
+  mkdirSync(folder, { recursive: true })
+  const lockOf = (turn: number) => join(folder, String(turn))
+  const turns = () => readdirSync(folder).flatMap((name) => (/^\d+$/.test(name) ? [Number(name)] : []))
 
   for (;;) {
-    const holder = readOr(lock, '')
+    const last = Math.max(0, ...turns())
+    const holder = readOr(lockOf(last), '')
     if (holder && identity(Number(holder.split(' ')[0])) === holder) {
       const start: Start = { commandLine: process.argv, folder: process.cwd() }
-      writeJson(join(starts, `${process.pid}.json`), start)
+      writeJson(join(folder, `start-${last}-${process.pid}.json`), start)
       return undefined
     }
-    rmSync(lock, { force: true })
-    rmSync(starts, { recursive: true, force: true })
-    mkdirSync(starts, { recursive: true })
     // Linked, the lock is there with its text at once, and only one of two starts succeeds.
-    const draft = `${lock}.${process.pid}`
-    writeFileSync(draft, mine)
+    const draft = join(folder, `draft-${process.pid}`)
+    writeFileSync(draft, identity(process.pid))
     try {
-      linkSync(draft, lock)
-      break
+      linkSync(draft, lockOf(last + 1))
+      return hold(last + 1)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     } finally {
@@ -40,18 +41,25 @@ export function takeLock(userData: string, hear: (start: Start) => void): (() =>
     }
   }
 
-  const watcher = watch(starts, () => {
-    for (const file of readdirSync(starts).filter((name) => name.endsWith('.json'))) {
-      const path = join(starts, file)
-      const start = readJson(path) as Start | undefined
-      rmSync(path, { force: true })
-      if (start) hear(start)
+  function hold(turn: number) {
+    for (const earlier of turns()) if (earlier < turn) rmSync(lockOf(earlier), { force: true })
+    const hearAll = () => {
+      for (const file of readdirSync(folder).filter((name) => /^start-.*\.json$/.test(name))) {
+        const path = join(folder, file)
+        const start = readJson(path) as Start | undefined
+        rmSync(path, { force: true })
+        // Others were meant for a client that is gone.
+        if (start && file.startsWith(`start-${turn}-`)) hear(start)
+      }
     }
-  })
-  watcher.unref()
-  return () => {
-    watcher.close()
-    rmSync(lock, { force: true })
+    const watcher = watch(folder, hearAll)
+    watcher.unref()
+    // Some may have come before the watch; who hears them listens once the running code has ended.
+    setImmediate(hearAll)
+    return () => {
+      watcher.close()
+      writeFileSync(lockOf(turn), '')
+    }
   }
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import type { LoginItemSettings } from 'electron'
+import type { LaunchItems } from 'electron'
 import { readJson, writeWhole } from '../../app/desktop/main/files'
 
 /** What the shell itself remembers from one start to the next, in the user-data folder. */
@@ -8,7 +8,7 @@ export interface Remembered {
   /** Lets a screen that was open before in again after a restart. */
   pass?: string
   viewport?: { width: number; height: number }
-  loginItems?: Record<string, Pick<LoginItemSettings, 'openAtLogin'>>
+  launchItems?: LaunchItems[]
 }
 
 const fileIn = (userData: string) => join(userData, 'browser-shell.json')

@@ -1,4 +1,4 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { monitorEventLoopDelay, performance } from 'node:perf_hooks'
 
 interface Wait {
   due: number
@@ -7,21 +7,34 @@ interface Wait {
 }
 
 const { setTimeout: startTimer, clearTimeout: stopTimer } = globalThis
+const RealDate = Date
 const realNow = Date.now
 const waits = new Map<unknown, Wait>()
-let ahead = 0
+/** By how much time has been let pass at once. */
+let passed = 0
+/** By how much the clock was set before the time, or behind it. */
+let set = 0
 
-const now = () => realNow() + ahead
+/** What timers go by. */
+const time = () => realNow() + passed
+const now = () => time() + set
+/** By how many milliseconds the PC's clock is ahead of the real one. */
+export const clockAhead = () => passed + set
 
 /**
- * Lets tests move the PC's clock on, so that they need not wait for what takes the client minutes. Time runs as ever
+ * Lets tests move the PC's clock, so that they need not wait for what takes the client minutes. Time runs as ever
  * otherwise. To be called before the client reads the time at all.
  */
 export function ownTime() {
   Date.now = now
+  globalThis.Date = new Proxy(RealDate, {
+    construct: (real, given, asked) => Reflect.construct(real, given.length ? given : [now()], asked),
+  })
+  const realPerformance = performance.now.bind(performance)
+  performance.now = () => realPerformance() + passed
   const setTimeout = (run: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) => {
     const timer = startTimer(() => fire(timer), ms)
-    waits.set(timer, { due: now() + ms, run: () => run(...given), timer })
+    waits.set(timer, { due: time() + ms, run: () => run(...given), timer })
     return timer
   }
   const clearTimeout = (timer: unknown) => {
@@ -35,16 +48,20 @@ export function ownTime() {
 
 /** All that falls due meanwhile happens now, in its order and at its time. */
 export function passTime(ms: number) {
-  const end = now() + ms
+  const end = time() + ms
   for (let next = soonest(); next && next[1].due <= end; next = soonest()) {
-    ahead += Math.max(0, next[1].due - now())
+    passed += Math.max(0, next[1].due - time())
     fire(next[0])
   }
-  ahead += Math.max(0, end - now())
+  passed += Math.max(0, end - time())
   for (const [handle, wait] of waits) {
     stopTimer(wait.timer)
-    wait.timer = startTimer(() => fire(handle), wait.due - now())
+    wait.timer = startTimer(() => fire(handle), wait.due - time())
   }
+}
+
+export function setClock(ahead: number) {
+  set = ahead
 }
 
 const soonest = () => [...waits].sort(([, one], [, other]) => one.due - other.due)[0]

@@ -45,6 +45,7 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   [own]: WindowState
 
   static getAllWindows = () => [...windows.values()]
+  static getFocusedWindow = () => focusedWindow()
   static fromWebContents = (contents: { id: number }) => windows.get(contents.id) ?? null
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
@@ -67,6 +68,7 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
       icon: iconAddress(options.icon as string | undefined),
       mouse: 'taken',
       parent: (options.parent as unknown as BrowserWindow) ?? null,
+      hooks: new Map(),
       closing: false,
       announced: false,
     }
@@ -200,6 +202,20 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     const bounds = boundsOf(this)
     this.setBounds(centred(bounds, displayMatching(bounds).workArea))
   }
+  getSize() {
+    const { width, height } = boundsOf(this)
+    return [width, height]
+  }
+  setSize(width: number, height: number) {
+    this.setBounds({ width, height })
+  }
+  getPosition() {
+    const { x, y } = boundsOf(this)
+    return [x, y]
+  }
+  setPosition(x: number, y: number) {
+    this.setBounds({ x, y })
+  }
   setMinimumSize(minWidth: number, minHeight: number) {
     setOptions(this, { minWidth, minHeight })
   }
@@ -261,6 +277,34 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   isMaximizable() {
     return this[own].options.maximizable !== false
   }
+  setMovable(movable: boolean) {
+    setOptions(this, { movable })
+  }
+  isMovable() {
+    return this[own].options.movable !== false
+  }
+  setFullScreenable(fullscreenable: boolean) {
+    setOptions(this, { fullscreenable })
+  }
+  setFocusable(focusable: boolean) {
+    setOptions(this, { focusable })
+    if (!focusable && this.isFocused()) focusNext()
+  }
+  isFocusable() {
+    return this[own].options.focusable !== false
+  }
+  setSkipTaskbar(skipTaskbar: boolean) {
+    setOptions(this, { skipTaskbar })
+  }
+  setOpacity(opacity: number) {
+    setOptions(this, { opacity: Math.min(1, Math.max(0, opacity)) })
+  }
+  getOpacity() {
+    return this[own].options.opacity ?? 1
+  }
+  setBackgroundColor(backgroundColor: string) {
+    setOptions(this, { backgroundColor })
+  }
   setClosable(closable: boolean) {
     setOptions(this, { closable })
   }
@@ -270,6 +314,24 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   /** There are no menu bars on this screen. */
   removeMenu() {}
   setMenuBarVisibility(_visible: boolean) {}
+
+  // Windows' own idea of a window
+
+  /** As wide as on a 64-bit Windows. No program outside of the client knows it. */
+  getNativeWindowHandle() {
+    const handle = Buffer.alloc(8)
+    handle.writeUInt32LE(0x10000 + this.id)
+    return handle
+  }
+  hookWindowMessage(message: number, hear: (wParam: Buffer, lParam: Buffer) => void) {
+    this[own].hooks.set(message, hear)
+  }
+  isWindowMessageHooked(message: number) {
+    return this[own].hooks.has(message)
+  }
+  unhookWindowMessage(message: number) {
+    this[own].hooks.delete(message)
+  }
 
   // Closing
 

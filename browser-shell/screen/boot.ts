@@ -62,6 +62,8 @@ function start(relay: Relay, entered: Entered) {
     },
   })
 
+  coverClock(relay)
+  coverDisplayMedia(() => ipcRenderer.invoke('browser-shell-display-media', { video: true, audio: false }))
   hearConsole(entered)
   coverFrame(relay, entered)
   guardLeaving(entered)
@@ -121,6 +123,27 @@ function coverFrame(relay: Relay, { isPage, look, close, open, fullScreen }: Ent
   if (!isPage) return
   answerWith(window, { parent: () => window, frameElement: () => null })
   window.close = close
+}
+
+/** A page reads the clock of the classroom's PC, which tests move. */
+function coverClock(relay: Relay) {
+  const { now } = Date
+  Date.now = () => now() + relay.clockAhead
+  window.Date = new Proxy(Date, {
+    construct: (real, given, asked) => Reflect.construct(real, given.length ? given : [real.now()], asked),
+  })
+}
+
+/** The main process decides whether a page may have the picture of the screen; that is this tab. */
+function coverDisplayMedia(mayHave: () => Promise<unknown>) {
+  const devices = navigator.mediaDevices
+  // Only secure pages have them.
+  if (!devices) return
+  const { getDisplayMedia } = devices
+  devices.getDisplayMedia = async (options) => {
+    if (!(await mayHave())) throw new DOMException('Not supported', 'NotSupportedError')
+    return getDisplayMedia.call(devices, { ...options, preferCurrentTab: true } as DisplayMediaStreamOptions)
+  }
 }
 
 function coverFullScreen(fullScreen: (on: boolean) => void) {

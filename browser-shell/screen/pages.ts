@@ -30,6 +30,7 @@ let nextFrame = 1
 
 export const relay: Relay = {
   offset: null,
+  clockAhead: 0,
   enter(page) {
     const way = wayTo(page)
     if (!way) return null
@@ -137,6 +138,9 @@ const toFrame = (id: number, message: ToFrame) => frames.get(id)?.port.postMessa
 const pageOf = (window: number) =>
   [...frames.values()].find(({ view, page }) => view.id === window && view.frame.contentWindow === page)?.id ?? 0
 
+hear('clock', (ahead) => {
+  relay.clockAhead = ahead
+})
 hear('preload', (path, source) => void preloads.set(path, source))
 hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
 hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
@@ -174,7 +178,8 @@ hear('crash', (window) => {
 
 hear('close', (window, force) => {
   const view = views.get(window)
-  if (!view) return
+  // One that has not arrived here yet has nothing to say at its end.
+  if (!view) return force ? undefined : tell('closed', window, true)
   if (force) return remove(view)
   if (!agrees(view)) return tell('closed', window, false)
   eachDocument(view.frame, ({ defaultView }) => {

@@ -40,6 +40,8 @@ export interface Relay {
   pointerAt(at: Point, buttons: number): void
   /** Between the browser's own idea of the screen and the classroom's. */
   offset: Point | null
+  /** By how many milliseconds the PC's clock is ahead of the browser's. */
+  clockAhead: number
   display(): { width: number; height: number; availWidth: number; availHeight: number }
 }
 

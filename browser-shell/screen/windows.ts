@@ -124,6 +124,7 @@ function draw(view: View) {
   element.classList.toggle('fixed', look.filling || !look.resizable)
   element.classList.toggle('hidden', !look.shown)
   element.style.background = look.background
+  element.style.opacity = String(look.opacity)
   title.textContent = look.title
   frame.title = look.title
   const icon = element.querySelector('header img') as HTMLImageElement

@@ -1,0 +1,40 @@
+import type * as Electron from 'electron'
+import { ipcMain } from './ipc-main'
+import { type Offered, refuseUnknown } from './offered'
+
+// What pages ask of the browser, as far as the client has a say in it.
+
+type DisplayMediaHandler = Parameters<Electron.Session['setDisplayMediaRequestHandler']>[0]
+let displayMedia: DisplayMediaHandler = null
+
+const offered = {
+  /** Whatever is chosen, the page gets the classroom's screen. */
+  setDisplayMediaRequestHandler(handler: DisplayMediaHandler) {
+    displayMedia = handler
+  },
+  /** The browser asks whoever sits before it. */
+  setPermissionRequestHandler(_handler: unknown) {},
+  setPermissionCheckHandler(_handler: unknown) {},
+}
+export const session = refuseUnknown('session', {
+  defaultSession: refuseUnknown('Session', offered satisfies Offered<typeof offered, Electron.Session>),
+})
+
+const sources = {
+  async getSources({ types }: Electron.SourcesOptions): Promise<Electron.DesktopCapturerSource[]> {
+    const thumbnail = refuseUnknown('NativeImage', { isEmpty: () => true, toDataURL: () => '' }) as unknown as Electron.NativeImage
+    return types.includes('screen') ? [{ id: 'screen:1:0', name: '教室屏幕', display_id: '1', appIcon: thumbnail, thumbnail }] : []
+  },
+}
+export const desktopCapturer = refuseUnknown('desktopCapturer', sources satisfies Offered<typeof sources, Electron.DesktopCapturer>)
+
+ipcMain.handle(
+  'browser-shell-display-media',
+  ({ senderFrame }, asked) =>
+    new Promise<boolean>((resolve) => {
+      if (!displayMedia) return resolve(false)
+      const { video, audio } = asked as { video: boolean; audio: boolean }
+      const request = { frame: senderFrame, securityOrigin: 'file:///', videoRequested: video, audioRequested: audio, userGesture: true }
+      displayMedia(request, (streams) => resolve(!!streams?.video))
+    }),
+)
