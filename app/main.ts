@@ -9,6 +9,7 @@ import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createMedia } from './media/main'
 import { createRemoteControl } from './remote-control/main'
+import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
@@ -38,6 +39,7 @@ function startClient(start: ClientStart) {
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })
+  createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
   createWallpaper(core, { connection, displaySettings })

@@ -5,14 +5,9 @@ import type { Fields } from '../../desktop/shared/read'
 import { createBroadcastFrames, type SystemControlResult } from './broadcast-frames'
 import { createBroadcastMemory } from './broadcast-memory'
 
-test('a teacher’s command runs once, for this class only, and its sender hears how it ended', async (context) => {
-  const otherClass = { classId: 8 }
-  const refused = 'failed: 此指令发给了其他班级，本机未执行'
+test('a teacher’s command runs once, and its sender hears how it ended', async (context) => {
   const cases: [what: string, action: string | undefined, more: Fields, log: string[]][] = [
     ['done', 'lock_system', {}, ['run lock_system', 'received', 'received']],
-    ['for this class', 'lock_system', { classId: '7' }, ['run lock_system', 'received', 'received']],
-    ['for another class', 'shutdown_system', otherClass, [refused, refused]],
-    ['with a refusal of its own', 'classroom_start', otherClass, ['run classroom_start', 'received', 'received']],
     ['refused', 'no', {}, ['run no', 'failed: Command execution failed', 'run no', 'failed: Command execution failed']],
     ['broken', 'throw', {}, ['run throw', 'failed: 坏了', 'run throw', 'failed: 坏了']],
     ['without an action', undefined, {}, ['shown', 'shown']],

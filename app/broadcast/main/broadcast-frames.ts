@@ -2,13 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import { failureText } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { type Fields, firstText, text } from '../../desktop/shared/read'
-import {
-  type BroadcastMessage,
-  broadcastMessageId,
-  type Id,
-  normalizeGatewayMessage,
-  parseRemoteCommandContent,
-} from '../shared/broadcast-message'
+import { type BroadcastMessage, broadcastMessageId, type Id, normalizeGatewayMessage } from '../shared/broadcast-message'
 import type { BroadcastIntake } from './broadcast-intake'
 import type { BroadcastMemory } from './broadcast-memory'
 
@@ -39,14 +33,10 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
 
   /** Runs a command once and tells its sender how it ended. */
   async function runCommand(frame: Fields, action: string, message: BroadcastMessage): Promise<void> {
-    const ownClass = savedClass()
     const messageId = idOf(frame, message)
-    const classId = ownClass || message.classId
+    const classId = savedClass() || message.classId
     const refuse = (reason?: string) => sendBroadcastDisplayedAck(frame, 'failed', reason || 'Command execution failed')
 
-    if (!refusesOtherClasses(action, message) && text(message.classId) && text(message.classId) !== text(ownClass)) {
-      return refuse('此指令发给了其他班级，本机未执行')
-    }
     if (memory.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
     const key = messageId && `${classId} ${messageId}`
     if (running.has(key)) return
@@ -82,9 +72,3 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
 
 /** Repetitions come with the same one, wherever it stands. */
 const idOf = (frame: Fields, message: BroadcastMessage) => broadcastMessageId(frame) || text(message.messageId)
-
-/** These compare the class of their arguments themselves and say what is wrong in words of their own. */
-function refusesOtherClasses(action: string, message: BroadcastMessage): boolean {
-  const application = firstText(parseRemoteCommandContent(message), 'appId', 'app_id') || firstText(message, 'appId')
-  return action.startsWith('classroom_') || application.toLowerCase() === 'paper_grading'
-}

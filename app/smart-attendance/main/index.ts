@@ -1,0 +1,97 @@
+import { homedir, tmpdir } from 'node:os'
+import { basename } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { BrowserWindow, dialog } from 'electron'
+import type { Connection } from '../../connection/main/connection'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import type { ClientStart } from '../../desktop/main/process'
+import { firstText, text } from '../../desktop/shared/read'
+import type { RemoteControl } from '../../remote-control/main'
+import type { OwnClass } from '../shared/session'
+import { sessionOf } from '../shared/session'
+import { createInferenceLease } from './inference-lease'
+import { type Asking, createPersonCounter } from './person-counter'
+import { createRollCalls } from './roll-calls'
+import { createSchoolReports } from './school-reports'
+import { answerSeatCalibrations } from './seat-calibrations'
+
+export interface SmartAttendanceNeeds {
+  start: ClientStart
+  connection: Connection
+  remoteControl: Pick<RemoteControl, 'onCommand'>
+}
+
+/** The roll taken by the classroom's camera: at the board, or from the teacher's phone. */
+export function createSmartAttendance(core: Core, { start, connection, remoteControl }: SmartAttendanceNeeds) {
+  const { channels, senders } = core
+  const lease = createInferenceLease()
+  const counter = createPersonCounter({
+    ...core,
+    lease,
+    environment: start.environment,
+    homeFolder: homedir(),
+    temporaryFolder: tmpdir(),
+    resourcesFolder: process.resourcesPath,
+    disabled: start.identity.disableLocalPersonCount,
+  })
+  core.quit.stopAtQuit(counter.stop)
+
+  const own = (): OwnClass => {
+    const auth = connection.readAuthData()
+    return {
+      classId: firstText(auth, 'classId') || text(connection.classId()),
+      className: firstText(auth, 'className'),
+      schoolId: firstText(auth, 'schoolId'),
+      schoolName: firstText(auth, 'schoolName'),
+    }
+  }
+  const reports = createSchoolReports({ ...core, connection })
+  const rollCalls = createRollCalls({ ...core, ...reports, own })
+
+  remoteControl.onCommand('smart-attendance:start', rollCalls.start)
+  remoteControl.onCommand('smart-attendance:snapshot', rollCalls.snapshot)
+  remoteControl.onCommand('smart-attendance:stop', rollCalls.closeSmartAttendanceWindow)
+  channels.answer('open-smart-attendance-manual', senders.anyPage, rollCalls.openSmartAttendanceManualWindow)
+
+  const attendance = senders.page('smart-attendance')
+  const observers = senders.page('classroom-mode')
+  const lookers = senders.page('smart-attendance', 'classroom-mode')
+  channels.answer('smart-attendance-get-context', lookers, () => sessionOf({ mode: 'manual' }, own()))
+  channels.answer('smart-attendance-run-ai-detection', lookers, (request, speaker) => {
+    const givesWay = request.purpose === 'reading-observation' && observers(speaker)
+    return counter.detect(request, { ...askingOf(speaker), givesWay })
+  })
+  channels.hear('v2-classroom-video-cancel', observers, (_nothing, { contents }) => lease.cancel(contents))
+
+  const counts = senders.page('person-count-test')
+  channels.answer('local-person-count-run-inference', counts, (request, speaker) => counter.count(request, askingOf(speaker)))
+  channels.answer('person-count-select-video', counts, async (_nothing, { contents }) => {
+    const question: Electron.OpenDialogOptions = {
+      title: '选择视频',
+      buttonLabel: '选择',
+      properties: ['openFile'],
+      filters: [{ name: '视频', extensions: ['mp4', 'webm', 'mkv', 'mov', 'avi'] }],
+    }
+    const window = BrowserWindow.fromWebContents(contents)
+    const { filePaths } = await (window ? dialog.showOpenDialog(window, question) : dialog.showOpenDialog(question))
+    const [filePath] = filePaths
+    return filePath ? { filePath, fileName: basename(filePath), fileUrl: pathToFileURL(filePath).href } : null
+  })
+
+  answerSeatCalibrations(core)
+  channels.answer('smart-attendance-heartbeat', attendance, reports.heartbeat)
+  channels.answer('smart-attendance-submit-results', attendance, reports.submitResults)
+  channels.answer('smart-attendance-report-failure', attendance, reports.reportFailure)
+  channels.answer('smart-attendance-upload-snapshot', attendance, reports.uploadSnapshot)
+  channels.answer('smart-attendance-upload-crops', attendance, reports.uploadCrops)
+}
+
+/** A program that counts for a page that is gone would only keep the next one waiting. */
+const askingOf = ({ contents }: Speaker): Asking => ({
+  owner: contents,
+  whenGone(abandon) {
+    contents.once('destroyed', abandon)
+    return () => void contents.removeListener('destroyed', abandon)
+  },
+})

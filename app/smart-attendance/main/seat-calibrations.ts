@@ -1,0 +1,60 @@
+import type { Core } from '../../desktop/main/core'
+import { text } from '../../desktop/shared/read'
+import {
+  type CalibrationPlace,
+  cameraCalibrations,
+  normalizeSmartAttendanceCalibration,
+  type StoredCalibration,
+  smartAttendanceCalibrationKey,
+  smartAttendanceLayoutSignature,
+} from '../shared/seat-calibration'
+
+/** Keeps where the seats lie in the camera's picture. */
+export function answerSeatCalibrations({ clock, channels, senders, settings }: Pick<Core, 'clock' | 'channels' | 'senders' | 'settings'>) {
+  const attendance = senders.page('smart-attendance')
+
+  channels.answer('smart-attendance-get-seat-calibration', senders.page('smart-attendance', 'classroom-mode'), (place) =>
+    attempt('读取摄像头座位标定失败', () => {
+      const stored = settings.get(cameraCalibrations)[smartAttendanceCalibrationKey(placeOf(place))]
+      return { success: true, calibration: normalizeSmartAttendanceCalibration(stored, clock.now()) ?? null }
+    }),
+  )
+
+  channels.answer('smart-attendance-save-seat-calibration', attendance, (request) =>
+    attempt('保存摄像头座位标定失败', () => {
+      const calibration = normalizeSmartAttendanceCalibration(request.calibration, clock.now())
+      if (!calibration) return { success: false, message: '标定必须包含座位区域的四个角点' }
+      const { seatLayout, ...place } = placeOf(request)
+      const stored: StoredCalibration = { ...calibration, ...place, layoutSignature: smartAttendanceLayoutSignature(seatLayout) }
+      settings.set(cameraCalibrations, {
+        ...settings.get(cameraCalibrations),
+        [smartAttendanceCalibrationKey({ seatLayout, ...place })]: stored,
+      })
+      return { success: true, calibration: stored }
+    }),
+  )
+
+  channels.answer('smart-attendance-delete-seat-calibration', attendance, (place) =>
+    attempt('清除摄像头座位标定失败', () => {
+      const { [smartAttendanceCalibrationKey(placeOf(place))]: _removed, ...others } = settings.get(cameraCalibrations)
+      settings.set(cameraCalibrations, others)
+      return { success: true }
+    }),
+  )
+}
+
+const placeOf = ({ schoolId, cameraId, seatLayout }: CalibrationPlace): CalibrationPlace => ({
+  schoolId: text(schoolId),
+  cameraId: text(cameraId),
+  seatLayout,
+})
+
+/** The settings lie on a disk, which may be full. */
+function attempt<Result>(failed: string, run: () => Result): Result | { success: false; message: string } {
+  try {
+    return run()
+  } catch (error) {
+    console.error('[smart-attendance]', error)
+    return { success: false, message: failed }
+  }
+}
