@@ -1,5 +1,5 @@
-import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
 
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
@@ -12,7 +12,27 @@ const media = 'file: http: https: data: blob:'
 const policy = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; connect-src 'none'; style-src 'self' 'unsafe-inline'; img-src ${media}; media-src ${media}">`
 
 /** Builds the client, as Electron and the browser shell both run it, and the shell. */
-export const buildClient = () => Promise.all([replaceFolder('dist/app', buildApp), replaceFolder('dist/browser-shell', buildShell)])
+export const buildClient = ({ counting = false } = {}) =>
+  Promise.all([
+    replaceFolder('dist/app', async (out) => {
+      await buildApp(out)
+      if (counting) addCounting(out)
+    }),
+    replaceFolder('dist/browser-shell', buildShell),
+  ])
+
+/** Makes it a build that counts people by camera. The files need only be there: another program counts in their place. */
+function addCounting(out: string) {
+  const file = join(out, 'package.json')
+  const manifest = JSON.parse(readFileSync(file, 'utf8'))
+  manifest.desktopRuntime.disableLocalPersonCount = false
+  writeFileSync(file, JSON.stringify(manifest))
+  const parts = ['ai-worker/person_count_worker.py', 'models/smart_attendance_people_1280x640.onnx', 'models/yolov8m_person.onnx']
+  for (const part of parts) {
+    mkdirSync(join(out, dirname(part)), { recursive: true })
+    writeFileSync(join(out, part), '')
+  }
+}
 
 async function buildApp(out: string) {
   const sources = readdirSync('app', { recursive: true, encoding: 'utf8' }).map((path) => `app/${path.replaceAll('\\', '/')}`)

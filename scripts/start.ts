@@ -16,21 +16,23 @@ const SCHOOL_PORT = 39301
  */
 export async function run(args: string[]) {
   const windows = args.includes('--windows')
-  await buildClient()
+  await buildClient({ counting: true })
   const stopped = interrupted()
   const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
   })
   const noteCall = (call: ProgramCall) => console.log(`Windows was told:   ${describeCall(call)}`)
-  const programs = windows ? await openPrograms(resolve('.cache/sample-windows'), { windows, hear: noteCall }) : undefined
+  const programs = await openPrograms(resolve('.cache/sample-windows'), windows ? { windows, hear: noteCall } : {})
+  const { LOCAL_AI_PYTHON = '' } = { ...programs.environment, ...process.env }
   const client = startClient({
     args: args.filter((arg) => arg !== '--windows'),
     environment: {
       // The sample school's login stays out of the way of a real one.
       XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
       ...school.environment,
-      ...programs?.environment,
+      ...(windows && programs.environment),
+      LOCAL_AI_PYTHON,
     },
     hear: (text) => process.stdout.write(text),
   })

@@ -29,7 +29,7 @@ export async function run(args: string[]) {
   const [browsers, tests] = await Promise.all([
     launchSharedBrowsers(patterns.length ? 1 : Math.ceil(availableParallelism() / CORES_PER_BROWSER)),
     buildTests(files),
-    buildClient(),
+    buildClient({ counting: true }),
   ])
   const checks = patterns.length
     ? []

@@ -1,4 +1,5 @@
 import { foregroundPrograms } from './foreground'
+import { countingPrograms } from './person-count'
 import { speechPrograms } from './speech'
 
 /** A program that the client started, as it was told what to do. */
@@ -51,4 +52,4 @@ const machine = (): Programs => ({
 })
 
 /** What the PC's programs know and keep, anew for each PC. A feature adds its own; the first that answers a call is heard. */
-export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, machine]
+export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, countingPrograms, machine]

@@ -86,6 +86,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
     /** What a client needs to find them, and to take the PC for a Windows if it is to be one. */
     environment: {
       PATH: `${programs}${delimiter}${process.env.PATH}`,
+      LOCAL_AI_PYTHON: join(programs, 'person-count'),
       ...(windows && {
         BROWSER_SHELL_PLATFORM: 'win32',
         windir: system,
