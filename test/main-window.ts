@@ -7,8 +7,8 @@ export async function openHomePage(room: Room): Promise<Frame> {
 }
 
 /** Opens one of the class's tools in the main window, by the name on its tab, which its page is called too. */
-export async function openClassTool(room: Room, label: string): Promise<Frame> {
-  const shell = await openArea(room, '班级工具')
+export async function openClassTool(room: Room, label: string, area = '班级工具'): Promise<Frame> {
+  const shell = await openArea(room, area)
   await shell.getByRole('tab', { name: label, exact: true }).click()
   return shownPage(shell, label)
 }

@@ -1,7 +1,8 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { type CameraPreference, normalizeCameraPreference } from '../media/shared/camera-preference'
-import { ask } from './channels'
+import { ask, hasChannels } from './channels'
 
 // The classroom's cameras, for every page that opens one. Which camera a page may open is set in the settings centre.
 
@@ -75,7 +76,8 @@ export function cameraMessage(error: unknown): string {
 }
 
 /** The camera fixed for what this page does. */
-export const readCameraLock = async (mode?: string) => normalizeCameraPreference(await ask('get-camera-preference', mode))
+export const readCameraLock = async (mode?: string) =>
+  hasChannels ? normalizeCameraPreference(await ask('get-camera-preference', mode)) : undefined
 
 /** The cameras of this PC. Their names are known only once one of them has been opened. */
 export async function listCameras(mediaDevices: MediaDevices = navigator.mediaDevices): Promise<CameraDevice[]> {
@@ -244,17 +246,32 @@ export function createCamera({
   }
 }
 
+/** The live picture, which begins to move by itself. */
+export function cameraPicture({ stream }: CameraState, stop: Camera['stop']): TemplateResult {
+  const play = (video?: Element) => {
+    if (!(video instanceof HTMLVideoElement) || video.srcObject === (stream ?? null)) return
+    video.srcObject = stream ?? null
+    // A picture that was taken away meanwhile has not failed.
+    if (stream) video.play().catch(() => video.isConnected && video.srcObject === stream && stop('无法显示摄像头画面，请重新开启。'))
+  }
+  return html`<video class="camera-picture" muted playsinline ${ref(play)}></video>`
+}
+
 const deviceOf = (stream: MediaStream | undefined) => stream?.getVideoTracks()[0]?.getSettings().deviceId
 
 /** The list to choose a camera from. One that is fixed in the settings centre is shown, and cannot be changed here. */
-export function cameraChoice({ devices, selectedDeviceId, lock }: CameraState, select: Camera['select']): TemplateResult {
+export function cameraChoice(
+  { devices, selectedDeviceId, lock }: CameraState,
+  select: Camera['select'],
+  automatic = '自动选择',
+): TemplateResult {
   const known = devices.some(({ deviceId }) => deviceId === selectedDeviceId)
   const all = lock && !known ? [...devices, { ...lock, label: lock.label || '已锁定摄像头' }] : devices
   return html`
     <select class="input camera-choice" aria-label="选择摄像头" .value=${live(selectedDeviceId)} ?disabled=${!!lock}
       title=${lock ? '此功能的摄像头已在设置中心锁定' : ''}
       @change=${({ target }: Event) => select((target as HTMLSelectElement).value)}>
-      <option value="" ?selected=${!selectedDeviceId}>自动选择</option>
+      <option value="" ?selected=${!selectedDeviceId}>${automatic}</option>
       ${all.map(({ deviceId, label }) => html`<option value=${deviceId} ?selected=${deviceId === selectedDeviceId}>${label}</option>`)}
     </select>`
 }

@@ -9,6 +9,9 @@ declare const desktop: {
   listen(name: string, hear: (...news: any[]) => void): () => void
 }
 
+/** Not so where a page was opened by itself, outside of the client. */
+export const hasChannels = 'desktop' in globalThis
+
 /** Rejects with the main process's own text when it refuses. */
 export const ask = <Name extends keyof Requests>(name: Name, ...said: Parameters<Requests[Name]>) =>
   desktop.ask(name, ...said) as Promise<ReturnType<Requests[Name]>>

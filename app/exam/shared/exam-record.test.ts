@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { config, create } from './exam-display-model'
+import { newRecord, readRecord, writeRecord } from './exam-record'
+
+const exam = { name: '月考', subject: '物理', duration: 60, theme: 'navy' }
+
+function mode(id: string) {
+  const read = config(exam)
+  assert.ok(read.success)
+  return { ...read.result, id }
+}
+
+test('a class finds its exam, its form and its own modes as it left them', () => {
+  const session = create(exam, { now: 1_800_000_000_000 })
+  assert.ok(session.success)
+  const fresh = newRecord()
+  const record = {
+    ...fresh,
+    selected: 'custom-1-a',
+    draft: { ...fresh.draft, subject: '', duration: '45', startMode: 'scheduled' as const, startTime: '08:30' },
+    customModes: [mode('custom-1-a')],
+    session: session.result,
+  }
+  assert.deepEqual(readRecord(writeRecord(record)), { ...record, hadOldColours: false })
+})
+
+test('what is no exam any more is left out of what was stored', () => {
+  const modes = [
+    mode('custom-1'),
+    mode('other-1'),
+    { id: 'custom-2', subject: '物理' },
+    ...Array.from({ length: 32 }, (_, n) => mode(`custom-x${n}`)),
+  ]
+  const stored = { version: 1, paletteVersion: 2, stage: 'college', draft: 'none', customModes: modes, session: { startAt: 1 } }
+  const record = readRecord(JSON.stringify(stored))
+  assert.deepEqual([record.stage, record.draft, record.session], ['middle', newRecord().draft, null])
+  assert.equal(record.customModes.length, 28)
+  assert.throws(() => readRecord('{"version":1'), SyntaxError)
+})
+
+test('exams of the time before the present colours stand on the blackboard', () => {
+  const record = readRecord(JSON.stringify({ version: 1, draft: { theme: 'desktop' }, customModes: [mode('custom-1')] }))
+  assert.deepEqual([record.hadOldColours, record.draft.theme, record.customModes[0]?.theme], [true, 'blackboard', 'blackboard'])
+})

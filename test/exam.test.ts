@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict'
+import { before, test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { listWindows, passTime } from '../browser-shell/control'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+import type { Room } from './room'
+
+let room: Room
+
+before(async () => {
+  room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+})
+
+const openExam = () => openClassTool(room, '考试大屏', '课堂应用')
+const pass = (minutes: number) => passTime(room.client.process, minutes * 60_000)
+const press = (exam: Frame, name: string) => exam.getByRole('button', { name, exact: true }).click()
+
+/** The buttons come when the screen is touched. */
+async function touch(exam: Frame, name: string) {
+  await exam.getByRole('heading', { level: 1 }).click()
+  await press(exam, name)
+}
+
+const fillsScreen = async () =>
+  (await listWindows(room.client.process)).some(({ page, fullScreen }) => page === 'dashboard-shell' && fullScreen)
+
+test('an exam fills the screen, warns before its end, and goes on after the client was killed', async () => {
+  const exam = await openExam()
+  await exam.getByRole('tab', { name: '高中' }).click()
+  await exam.getByRole('button', { name: '语文' }).click()
+  await exam.getByLabel('考试时长').fill('60')
+  await exam.getByLabel('试室编号').fill('03')
+  await exam.getByRole('checkbox', { name: '第几试室' }).check()
+  await exam.getByRole('switch', { name: '摄像头预览' }).click()
+  await exam.getByText('当前：').waitFor()
+  await press(exam, '启动考试大屏')
+  await exam.getByText('考试进行中').waitFor()
+  await exam.getByText('第03试室').waitFor()
+  await exam.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0)
+  assert.equal(await fillsScreen(), true)
+
+  await pass(45)
+  await exam.getByText('距离收卷不足15分钟').waitFor()
+  await pass(10)
+  await exam.getByText('距离收卷不足5分钟').waitFor()
+
+  room.client.process.kill('SIGKILL')
+  await room.client.ended
+  await room.restart()
+  // The new client's PC has its clock back where it was.
+  const later = await openExam()
+  await later.getByText(/剩余 5\d:\d\d/).waitFor()
+  await press(later, '返回考试大屏')
+  await later.getByRole('heading', { name: '语文' }).waitFor()
+  await touch(later, '延时5分钟')
+  await press(later, '确认')
+  await later.getByText('65 分钟').waitFor()
+
+  await touch(later, '开启摄像头')
+  await later.locator('video').waitFor()
+  await pass(66)
+  await later.getByText('考试结束，请停止作答。').waitFor()
+  await later.locator('video').waitFor({ state: 'detached' })
+  await touch(later, '返回设置')
+  await later.getByText('本场考试已结束').waitFor()
+  assert.equal(await fillsScreen(), false)
+})
+
+test('a new exam never takes the place of one that is held unasked, and details may follow it', async () => {
+  const exam = await openExam()
+  await press(exam, '启动考试大屏')
+  await touch(exam, '返回设置')
+  await exam.getByRole('checkbox', { name: '试卷页数' }).check()
+  await exam.getByLabel('科目', { exact: true }).fill('地理')
+  await press(exam, '启动考试大屏')
+  await exam.getByText('请填写试卷页数').first().waitFor()
+  await exam.getByRole('textbox', { name: '试卷页数' }).fill('5')
+  await press(exam, '启动考试大屏')
+  await exam.getByText('确认结束当前考试并开启新的一场？').waitFor()
+  await press(exam, '取消')
+  await press(exam, '返回考试大屏')
+  await exam.getByRole('heading', { name: '语文' }).waitFor()
+  await exam.getByText('5页').waitFor()
+  await touch(exam, '结束考试')
+  await press(exam, '确认')
+  await exam.getByText('考试结束，请停止作答。').waitFor()
+  await touch(exam, '返回设置')
+})
+
+test('a class keeps the exams that it holds again and again', async () => {
+  const exam = await openExam()
+  await exam.getByLabel('考试名称').fill('周测')
+  await press(exam, '保存为自定义模式')
+  await exam.getByText('自定义考试模式已保存到本机。').waitFor()
+  await exam.getByRole('tab', { name: '小学' }).click()
+  await room.restart()
+  const later = await openExam()
+  await later.getByRole('tab', { name: '自定义' }).click()
+  await later.getByLabel('考试名称').fill('期末')
+  await later.getByRole('button', { name: /^周测 · / }).click()
+  assert.equal(await later.getByLabel('考试名称').inputValue(), '周测')
+  await press(later, '删除模式周测')
+  await press(later, '确认')
+  await later.getByText('填写下方科目和时长').waitFor()
+})
