@@ -6,10 +6,11 @@ import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { toolsMap } from '../shared/tools'
 import { observeDashboardWindowState, registerDashboardWindowControls } from './dashboard-window-controls'
+import { toolActions } from './tool-actions'
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
-  { channels, senders, announcer, openPage, placement, rendererPackFile, supervision }: Core,
+  { channels, senders, announcer, openPage, placement, rendererPackFile, supervision, quickActions }: Core,
   { mainWindow, connection }: { mainWindow: MainWindowControl; connection: Pick<Connection, 'onLogin'> },
 ): void {
   const { anyPage } = senders
@@ -27,6 +28,13 @@ export function createDashboard(
   channels.hear('open-quiz', anyPage, () => mainWindow.openToolInDashboard('quiz'))
   channels.hear('open-seat-display', anyPage, () => mainWindow.openToolInDashboard('seats'))
   channels.hear('open-seat-random-call', anyPage, mainWindow.triggerSeatRandomCallInDashboard)
+
+  for (const { tool, ...action } of toolActions) {
+    // Tools that are still to come are not offered.
+    if (!existsSync(rendererPackFile(`${toolsMap[tool]}.html`))) continue
+    const run = () => void mainWindow.openToolInDashboard(tool)
+    quickActions.offer({ ...action, run })
+  }
 
   // Until the client can call teachers, it says so.
   const call = createFeatureWindow(() =>

@@ -1,15 +1,15 @@
 import type { Outcome } from '../shared/outcome'
 
 /** Something that one touch sets going, from wherever the class is: the handle at the edge, the tray, a widget. */
-export interface QuickAction<State = unknown> {
+export interface QuickAction {
   id: string
   label: string
   /** One of the pages' icons. */
   icon: string
   /** Only a failure has to be told. */
   run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>
-  /** For an action that is on or off, or not to be had now. */
-  state?: () => State
+  /** For one that is on or off. `title` says what the next press does. */
+  state?: () => { isOn: boolean; title: string }
   /** Its place among the entries of the tray's menu; left out there without one. */
   trayPlace?: number
 }
