@@ -2,10 +2,10 @@ import { html, render } from 'lit-html'
 import { element } from '../../../page-kit/element'
 import { drawIcons, icon } from '../../../page-kit/icons'
 import { nameWidth } from '../../../page-kit/name-width'
+import { reportDrag } from '../../../page-kit/report-drag'
 import type { TrayRandomCallBridge } from '../../shared/channels'
 import { createRandomCall, drawableCount, type RandomCall, type RandomCallState } from '../../shared/random-call'
 import type { DrawnScheme } from '../../shared/random-call-roster'
-import { dragWindow } from './drag-window'
 
 declare const trayRandomCall: TrayRandomCallBridge
 
@@ -18,7 +18,7 @@ let count = 1
 drawIcons()
 showName('准备中', { badge: '准备中', hint: '正在读取班级名单' })
 element('close').onclick = () => close()
-dragWindow(element('panel'), 'button, input, select, label, #controls, #drawn', trayRandomCall.drag)
+reportDrag(element('panel'), trayRandomCall.drag, 'button, input, select, label, #controls, #drawn')
 
 trayRandomCall.onRoster((roster) => {
   schemes = roster.schemes
