@@ -7,6 +7,7 @@ import { createConnection } from './connection/main'
 import { createDashboard } from './dashboard/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
+import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createMedia } from './media/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
@@ -43,6 +44,7 @@ function startClient(start: ClientStart) {
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
   createWallpaper(core, { connection, displaySettings })
+  createEdgeShortcuts(core, { connection, mainWindow, widgets })
   createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })

@@ -35,6 +35,7 @@ const shapes = {
   menu: 'M4 7h16M4 12h16M4 17h16',
   more: `${dot(5, 12)}${dot(12, 12)}${dot(19, 12)}`,
   grip: `${dot(9, 6)}${dot(15, 6)}${dot(9, 12)}${dot(15, 12)}${dot(9, 18)}${dot(15, 18)}`,
+  pin: 'M8.5 4h7l-1 6 3 3.5h-11l3-3.5zM12 13.5V20.5',
   link: 'M14 4h6v6M20 4l-9 9M18 14v4a2 2 0 0 1-2 2H6a2 2 0 0 1-2-2V8a2 2 0 0 1 2-2h4',
 
   // What one does

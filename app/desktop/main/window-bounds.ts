@@ -61,6 +61,14 @@ export function placeInside({ x, y, width, height }: Rectangle, area: Rectangle)
   }
 }
 
+/** For a window that people cannot resize. The window system does not always give it the size that it is told; it does obey limits. */
+export function setFixedBounds(window: BrowserWindow, bounds: Rectangle): void {
+  window.setMinimumSize(1, 1)
+  window.setMaximumSize(bounds.width, bounds.height)
+  window.setMinimumSize(bounds.width, bounds.height)
+  window.setBounds(bounds)
+}
+
 export type WindowPlacement = ReturnType<typeof createWindowPlacement>
 
 /** The same rules for the displays of this PC. */

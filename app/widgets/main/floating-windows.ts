@@ -1,6 +1,7 @@
 import type { BrowserWindow, Display, Rectangle, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
+import { setFixedBounds } from '../../desktop/main/window-bounds'
 import { between, fields, number } from '../../desktop/shared/read'
 import { messageScale } from '../../desktop/shared/screen-scale'
 import type { Setting } from '../../desktop/shared/setting'
@@ -183,7 +184,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       size.height = between(size.height, least.height, most.height)
     }
     widget.dragged = undefined
-    setSize(window, atHome(widget, size))
+    setFixedBounds(window, atHome(widget, size))
   })
 
   return {
@@ -218,7 +219,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       for (const widget of widgets) {
         if (!widget.window) continue
         Object.assign(widget, { home: firstBounds(widget), dragged: undefined })
-        setSize(widget.window, widget.home)
+        setFixedBounds(widget.window, widget.home)
       }
     },
   }
@@ -236,11 +237,3 @@ const enlarged = ({ width, height }: Size, scale: number): Size => ({
   width: Math.round(width * scale),
   height: Math.round(height * scale),
 })
-
-/** The window system does not always give a frameless window the size that it is told; it does obey limits. */
-function setSize(window: BrowserWindow, bounds: Rectangle): void {
-  window.setMinimumSize(1, 1)
-  window.setMaximumSize(bounds.width, bounds.height)
-  window.setMinimumSize(bounds.width, bounds.height)
-  window.setBounds(bounds)
-}

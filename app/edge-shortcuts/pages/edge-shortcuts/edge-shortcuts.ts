@@ -1,0 +1,48 @@
+import { html, render } from 'lit-html'
+import type { PointerDrag } from '../../../desktop/shared/pointer-drag'
+import { element } from '../../../page-kit/element'
+import { reportDrag } from '../../../page-kit/report-drag'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { EdgeShortcutsBridge, EdgeShortcutsState, EdgeView } from '../../shared/channels'
+import { createPanel } from './panel'
+
+declare const edgeShortcuts: EdgeShortcutsBridge
+
+// Both windows show this page: the handle that is always there, and the panel that it opens.
+const query = new URLSearchParams(location.search)
+const isPanel = query.get('kind') === 'panel'
+const draw = isPanel ? createPanel(edgeShortcuts) : drawCapsule
+let view: EdgeView | undefined
+
+edgeShortcuts.onState((state) => {
+  document.documentElement.style.setProperty('--unit', `${state.scale}px`)
+  document.body.className = state.side
+  if (isPanel && view !== state.view) takeNoPress()
+  draw(state)
+  // Once, when there is something to catch.
+  if (view === undefined) reportDrag(element('grip'), drag)
+  view = state.view
+})
+edgeShortcuts.ready()
+
+function drag(said: PointerDrag): void {
+  edgeShortcuts.drag(said)
+  // At once: the second press of a child would close what the first one opens.
+  if (said.phase === 'end') takeNoPress()
+}
+
+function drawCapsule({ online, view }: EdgeShortcutsState): void {
+  render(
+    html`
+      <button id="grip" class="capsule" aria-label="打开教室快捷入口，按住可移动" aria-expanded=${view !== 'closed'}
+        title="${online ? '在线' : '离线'} · 点击打开，按住拖动" @click=${pressedByKey}>
+        <i></i><b>${query.get('letter')}</b><span class=${online ? 'online' : ''}></span>
+      </button>`,
+    document.body,
+  )
+}
+
+/** A finger's press is told as a drag that went nowhere. */
+function pressedByKey({ detail }: MouseEvent): void {
+  if (!detail) edgeShortcuts.toggle()
+}
