@@ -197,11 +197,18 @@ function guardLinks({ isPage, navigate, open }: Entered) {
     open(link.href, '', 'noopener')
   })
   if (!isPage) return
-  type Leaving = Event & { hashChange: boolean; navigationType: string; destination: { url: string; sameDocument: boolean } }
+  interface Leaving extends Event {
+    hashChange: boolean
+    navigationType: string
+    destination: { url: string; sameDocument: boolean }
+    /** The file's name, when a link only saves something. */
+    downloadRequest?: string | null
+  }
   const { navigation } = window as unknown as { navigation?: EventTarget }
   navigation?.addEventListener('navigate', (event) => {
-    const { hashChange, navigationType, destination } = event as Leaving
-    if (hashChange || destination.sameDocument || navigationType === 'reload' || !event.cancelable) return
+    const { hashChange, navigationType, destination, downloadRequest } = event as Leaving
+    if (typeof downloadRequest === 'string' || hashChange || destination.sameDocument || navigationType === 'reload' || !event.cancelable)
+      return
     if (!navigate(destination.url)) event.preventDefault()
   })
 }
