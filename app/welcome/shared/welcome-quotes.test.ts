@@ -20,6 +20,7 @@ test('tips take turns among their topics', () => {
   const safety = topics('safety')
   const first = safety.slice(0, new Set(safety).size)
   assert.equal(new Set(first).size, first.length)
+  assert.deepEqual([first.at(-1), ...safety.slice(-2)], ['防诈骗', '校园安全', '校园安全'])
   assert.deepEqual(new Set(topics('learning_health')), new Set(['学习与健康']))
   assert.equal(new Set(getSafetyTips().map(({ text }) => text)).size, getSafetyTips().length)
 })

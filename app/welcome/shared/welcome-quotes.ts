@@ -1,4 +1,5 @@
 import { type Fields, fields, list, text } from '../../desktop/shared/read'
+import * as DailySafetyPresets from '../../timed-playback/shared/daily-safety-presets'
 
 export type WelcomeQuote = { text: string; source: string; tags: string[] }
 export type SafetyTipItem = WelcomeQuote & { kind: 'safety' | 'health' }
@@ -58,7 +59,7 @@ const english = quotes(['English'], {
   Curiosity: 'Stay curious, and every lesson opens a door.',
 })
 
-const safetyPool = tips('safety', {
+const ownSafetyTips = tips('safety', {
   交通安全: [
     '过马路先停一停，左右看清再走斑马线。',
     '坐车系好安全带，头和手不伸出窗外。',
@@ -89,6 +90,14 @@ const safetyPool = tips('safety', {
   天气安全: ['打雷时不在树下和空旷处停留。', '大风天远离广告牌和临时搭建物。'],
   应急安全: ['记住三个号码：报警110，火警119，急救120。', '地震时先躲在桌下护住头，停稳后有序撤离。'],
 })
+
+/** The reminders that are read out to the class are tips as well. */
+const safetyPool = [
+  ...ownSafetyTips,
+  ...DailySafetyPresets.presets.flatMap(({ category, content }) =>
+    tips('safety', { [DailySafetyPresets.categoryLabels[category]]: [content] }),
+  ),
+]
 
 const healthPool = tips('health', {
   [HEALTH]: [
