@@ -43,7 +43,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   const teachingMode = createTeachingMode({ core, floatingWindows })
 
   const leaveMode = createDisplayMode({ settings, mode: leaveAttendanceDisplayMode, enabled: leaveAttendanceEnabled })
-  const leaveBoard = createLeaveBoard({ core, connection, floatingWindows, displayMode: leaveMode, random: Math.random })
+  const leaveBoard = createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode: leaveMode, random: Math.random })
 
   const aiMode = createDisplayMode({ settings, mode: aiFloatDisplayMode, enabled: aiFloatEnabled })
   const aiIcon = floatingWindows.add({

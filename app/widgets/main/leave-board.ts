@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
 import { text } from '../../desktop/shared/read'
 import { leaveAttendancePosition } from '../shared/settings'
 import type { createDisplayMode } from './display-mode'
@@ -10,17 +11,20 @@ const FIRST_DELAY_MS = 60_000
 const SPREAD_MS = 240_000
 
 export interface LeaveBoardNeeds {
-  core: Pick<Core, 'clock'>
+  core: Pick<Core, 'clock' | 'announcer'>
   connection: Pick<Connection, 'classId'>
+  mainWindow: Pick<MainWindowControl, 'on'>
   floatingWindows: FloatingWindows
   displayMode: ReturnType<typeof createDisplayMode>
   random: () => number
 }
 
 /** Who is missing today. It comes up a few minutes after the other widgets, and then stays. */
-export function createLeaveBoard({ core, connection, floatingWindows, displayMode, random }: LeaveBoardNeeds) {
+export function createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode, random }: LeaveBoardNeeds) {
   let waitingFor = ''
   let cancelOpening = () => {}
+  /** Beside the main window it is but a handle, which covers nothing. */
+  let isAside = false
 
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
@@ -31,10 +35,23 @@ export function createLeaveBoard({ core, connection, floatingWindows, displayMod
     // In a lesson too a teacher wants to know who is missing.
     mode: () => (displayMode.read().enabled ? 'always' : 'never'),
     staysBesideMainWindow: true,
+    onLoaded: () => putAside(isAside),
   })
+
+  function putAside(aside: boolean): void {
+    isAside = aside
+    core.announcer.pushToWindow(board.current(), 'leave-board-aside', aside)
+  }
+  mainWindow.on('forward', () => putAside(true))
+  mainWindow.on('away', () => putAside(false))
 
   return {
     ...board,
+    open(options?: { forced?: boolean }): void {
+      // Whoever asks for it wants to read it.
+      putAside(false)
+      board.open(options)
+    },
     /** Opens it in a while, unless another class is logged in by then. */
     openSoon(): void {
       const classId = text(connection.classId())

@@ -48,6 +48,8 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     /** To every page, whoever changed them. */
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
+    /** The main window is up, and the leave board folds; or it is away again. */
+    'leave-board-aside': (aside: boolean) => void
     'leave-attendance-settings-updated': (settings: FloatingWidgetSettings) => void
     'ai-float-settings-updated': (settings: FloatingWidgetSettings) => void
   }

@@ -151,7 +151,12 @@ function lessonList() {
   const now = chinaClock(Date.now())
   const rows = lessons()
   if (!rows.length) return html`<p class="nothing">暂无课程</p>`
-  const stateOf = ({ start, end }: (typeof rows)[number]) => (now >= end ? 'over' : now >= start ? 'on' : '')
+  const { current, next } = courseState(rows, Date.now())
+  const stateOf = (row: (typeof rows)[number]) => {
+    if (now >= row.end) return 'over'
+    if (now >= row.start) return 'on'
+    return row === next && !current ? 'soon' : ''
+  }
   return html`<ol class="lessons scroll">
     ${rows.map((row, index) => {
       const state = stateOf(row)

@@ -8,12 +8,14 @@ import { awayPupils } from '../../shared/leave-board'
 const board = element('board')
 const refresh = element('refresh') as HTMLButtonElement
 let newest = 0
+/** Not by hand: it unfolds by itself too. */
+let isAside = false
 
 drawIcons()
 floatPanel(board)
 element('close').onclick = () => tell('close-leave-attendance-window')
-element('fold').onclick = () => board.classList.add('folded')
-element('handle').onclick = () => board.classList.remove('folded')
+element('fold').onclick = () => fold(true)
+element('handle').onclick = () => fold(false)
 refresh.onclick = async () => {
   refresh.disabled = true
   refresh.classList.add('syncing')
@@ -26,11 +28,21 @@ refresh.onclick = async () => {
   refresh.title = '通过实时连接刷新'
 }
 
+listen('leave-board-aside', (aside) => {
+  if (aside === isAside || (aside && board.classList.contains('folded'))) return
+  fold(aside)
+  isAside = aside
+})
 listen('client-class-data-updated', ({ keys }) => {
   if (keys.includes('attendanceToday')) void refreshData()
 })
 listen('class-day-changed', () => void refreshData())
 void refreshData()
+
+function fold(folded: boolean): void {
+  isAside = false
+  board.classList.toggle('folded', folded)
+}
 
 async function refreshData(): Promise<void> {
   const ticket = ++newest
