@@ -9,6 +9,7 @@ import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createMedia } from './media/main'
+import { createPoints } from './points/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
@@ -37,6 +38,7 @@ function startClient(start: ClientStart) {
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
   createAttendance(core, { connection, classData })
+  createPoints(core, { connection })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createSpeech(core, { connection, broadcast })

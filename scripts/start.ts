@@ -1,8 +1,12 @@
 import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { melody } from '../school/melody'
 import { startSchool } from '../school/school'
+import { classAtDesks, filmOf } from '../test/film'
 import { describeCall, openPrograms } from '../test/programs'
 import type { ProgramCall } from '../test/programs/answers'
+import { deviceOptions } from '../test/screen-browser'
 import { buildClient } from './build'
 import { findChromium } from './chromium.mjs'
 import { interrupted, startClient, stopProcess } from './client-process'
@@ -51,6 +55,17 @@ export async function run(args: string[]) {
   process.exit(typeof ended === 'number' ? ended : 0)
 }
 
+/** A class before the camera, and somebody who hums, where this machine has neither camera nor microphone. */
+function ownDevices(): string[] {
+  const has = (folder: string, kind: RegExp) => existsSync(folder) && readdirSync(folder).some((name) => kind.test(name))
+  if (process.platform !== 'linux' || has('/dev', /^video\d/) || has('/dev/snd', /^pcm.*c$/)) return []
+  const [camera, microphone] = ['.cache/camera.y4m', '.cache/microphone.wav']
+  mkdirSync('.cache', { recursive: true })
+  writeFileSync(camera, filmOf(classAtDesks, 2))
+  writeFileSync(microphone, melody([262, 294, 330, 349, 392, 0].map((pitch) => [pitch, 0.4])))
+  return deviceOptions({ camera, microphone })
+}
+
 /** A browser that remembers what the pages stored, where there is a display to show it on. */
 function openBrowser(address: string) {
   const chromium = findChromium()
@@ -61,11 +76,13 @@ function openBrowser(address: string) {
     '--user-data-dir=.cache/screen-profile',
     '--no-first-run',
     '--start-maximized',
-    '--disable-features=Translate',
+    '--disable-features=Translate,GetDisplayMediaRequiresUserActivation',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    '--auto-accept-this-tab-capture',
+    ...ownDevices(),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   const browser = spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })

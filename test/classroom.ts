@@ -1,19 +1,21 @@
 import { after, afterEach, beforeEach } from 'node:test'
 import type { Browser } from 'playwright-core'
 import { prepareRoom, type Room, type RoomOptions } from './room'
-import { openScreenBrowser } from './screen-browser'
+import { type Devices, openScreenBrowser } from './screen-browser'
 
 // The rooms of each running test, outermost first; the file's own come first of all.
 const rooms: Room[][] = [[]]
-let browser: Promise<Browser> | undefined
+const browsers = new Map<string, Promise<Browser>>()
 
 /**
  * A school, its client in a process of its own, and the classroom's screen.
  * Closes by itself after the test that opened it, or after the file's last test when opened in `before`.
  * The tests of one file run one after another.
  */
-export async function openClassroom(options: RoomOptions = {}) {
-  browser ??= openScreenBrowser()
+export async function openClassroom({ camera, microphone, ...options }: RoomOptions & Devices = {}) {
+  const devices = `${camera} ${microphone}`
+  const browser = browsers.get(devices) ?? openScreenBrowser({ camera, microphone })
+  browsers.set(devices, browser)
   const room = await prepareRoom(await browser, options)
   // Known before it shows anything, so that it is recorded and closed when it never does.
   rooms.at(-1)?.push(room)
@@ -31,7 +33,7 @@ afterEach(async (context) => {
 
 after(async () => {
   await closeAll(rooms.pop())
-  await (await browser)?.close()
+  for (const browser of browsers.values()) await (await browser).close()
 })
 
 const closeAll = (opened: Room[] = []) => Promise.all(opened.map((room) => room.close()))

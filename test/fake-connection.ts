@@ -3,7 +3,7 @@ import type { TestContext } from 'node:test'
 import { createAuthSession } from '../app/connection/main/auth-session'
 import type { Http, HttpReply, HttpRequest } from '../app/connection/main/http'
 import { createSavedLogin } from '../app/connection/main/saved-login'
-import { createSchoolRequest } from '../app/connection/main/school-request'
+import { createRegister, createSchoolRequest } from '../app/connection/main/school-request'
 import { createSchoolServer } from '../app/connection/main/server-config'
 import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
 import type { AuthData } from '../app/connection/shared/auth'
@@ -44,7 +44,8 @@ export function createFakeConnection(
   if (auth) writeAuthData(auth)
   const { http, requests } = createFakeHttp(answer)
   const request = createSchoolRequest({ http, server, authSession, readAuthData })
-  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings, http, requests, request }
+  const register = createRegister({ request, readAuthData })
+  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings, http, requests, request, register }
 }
 
 /** What a server may say: a status, a reply in the school's envelope, or no answer at all. */

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
+import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { findChromium } from '../scripts/chromium.mjs'
 
@@ -21,14 +22,27 @@ const unwanted = [
   'Translate',
 ]
 
-const launch = (port?: number) =>
+/** Files that the browser takes for what camera and microphone give: a Y4M film (`film.ts`) and a WAV sound. */
+export interface Devices {
+  camera?: string
+  microphone?: string
+}
+
+/** Without a film or a sound of its own, the browser shows and plays something of its own. */
+export const deviceOptions = ({ camera, microphone }: Devices) => [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+  ...(camera ? [`--use-file-for-fake-video-capture=${resolve(camera)}`] : []),
+  ...(microphone ? [`--use-file-for-fake-audio-capture=${resolve(microphone)}`] : []),
+]
+
+const launch = (devices: Devices, port?: number) =>
   chromium.launch({
     executablePath: findChromium(),
     args: [
       `--disable-features=${unwanted.join()}`,
       '--autoplay-policy=no-user-gesture-required',
-      '--use-fake-device-for-media-stream',
-      '--use-fake-ui-for-media-stream',
+      ...deviceOptions(devices),
       '--auto-accept-this-tab-capture',
       ...(port ? [`--remote-debugging-port=${port}`] : []),
     ],
@@ -38,17 +52,17 @@ const launch = (port?: number) =>
 /** Browsers for many test files, which find them by `SCREEN_BROWSERS`: a browser has one hand for all its windows. */
 export async function launchSharedBrowsers(count: number) {
   const ports = await Promise.all([...Array(count)].map(freePort))
-  const browsers = await Promise.all(ports.map(launch))
+  const browsers = await Promise.all(ports.map((port) => launch({}, port)))
   return {
     environment: { SCREEN_BROWSERS: ports.join(' ') },
     close: () => Promise.all(browsers.map((browser) => browser.close())),
   }
 }
 
-/** The browser that shows classrooms' screens: a shared one where there is one. */
-export function openScreenBrowser() {
-  const shared = process.env.SCREEN_BROWSERS?.split(' ') ?? []
-  return shared.length ? chromium.connectOverCDP(`http://127.0.0.1:${shared[process.pid % shared.length]}`) : launch()
+/** The browser that shows classrooms' screens: a shared one where there is one, unless it needs devices of its own. */
+export function openScreenBrowser(devices: Devices = {}) {
+  const shared = devices.camera || devices.microphone ? [] : (process.env.SCREEN_BROWSERS?.split(' ') ?? [])
+  return shared.length ? chromium.connectOverCDP(`http://127.0.0.1:${shared[process.pid % shared.length]}`) : launch(devices)
 }
 
 async function freePort(): Promise<number> {

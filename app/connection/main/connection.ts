@@ -8,13 +8,15 @@ import type { FrameDispatcher } from './frame-dispatcher'
 import type { Gateway } from './gateway'
 import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
-import type { AskSchool } from './school-request'
+import type { AskSchool, createRegister } from './school-request'
 import type { SchoolServer } from './server-config'
 
 /** What the features use of the school's connection. */
 export interface Connection {
   /** How features ask the school for the class that is logged in. */
   request: AskSchool
+  /** How they have it keep what a teacher registers for a pupil: `register('/student-points', record)`. */
+  register: ReturnType<typeof createRegister>
   /** For what is no question of the class: files, and the login itself. */
   http: Http
   /** For secure connections that `http` does not make. */

@@ -29,7 +29,7 @@ import { createManualReconnect } from './manual-reconnect'
 import { ownClassChannels } from './own-class'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
-import { createSchoolRequest } from './school-request'
+import { createRegister, createSchoolRequest } from './school-request'
 import { createSchoolServer } from './server-config'
 import { SERVICE_ENDPOINTS } from './service-endpoints'
 import { createSingleRoute } from './service-routes'
@@ -162,8 +162,10 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   })
   channels.answer('get-server-url', senders.anyPage, server.getServerOrigin)
 
+  const request = createSchoolRequest(school)
   const connection: Connection = {
-    request: createSchoolRequest(school),
+    request,
+    register: createRegister({ request, readAuthData }),
     http,
     secureAgent,
     server,

@@ -51,6 +51,17 @@ test('a failure says whether the school may have kept what it was told', async (
   }
 })
 
+test('a record is kept for the class that is logged in, and for no other', async (context) => {
+  const { register, requests } = createFakeConnection(context, { auth: { ...AUTH, schoolId: 12 } })
+  assert.equal((await register('/points', { class_id: '7', student_id: 3 })).success, true)
+  assert.deepEqual(requests[0]?.body, { school_id: 12, class_id: 7, student_id: 3 })
+  for (const class_id of ['8', '']) {
+    const told = await register('/points', { class_id, student_id: 3 })
+    assert.equal(told.success ? 'none' : told.cause, 'left')
+  }
+  assert.equal(requests.length, 1)
+})
+
 test('nobody hears an answer that was meant for another login', async (context) => {
   const school = createFakeConnection(context, {
     auth: AUTH,

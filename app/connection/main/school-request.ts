@@ -18,6 +18,8 @@ export interface SchoolRequest {
   /** Fields without a value are left out. */
   query?: Readonly<Record<string, string | number | undefined>>
   body?: unknown
+  /** The class that a page asks for. When another one is logged in by now, the school is not asked. */
+  classId?: unknown
   /** For all of it, to the answer's last byte. */
   timeoutMs?: number
   /** Beside those that every request has. */
@@ -38,6 +40,9 @@ const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|
 
 export type AskSchool = ReturnType<typeof createSchoolRequest>
 
+/** What a teacher registers for a pupil at the board, by the names that the school has for it. */
+export type PupilRecord = { class_id: string; [field: string]: unknown }
+
 /** Never rejects. */
 export function createSchoolRequest({
   http,
@@ -56,6 +61,7 @@ export function createSchoolRequest({
     query = {},
     timeoutMs = 15_000,
     headers,
+    classId,
     credentials = ['sessionToken', 'token'],
     explicit = false,
     failed = '学校服务器没有接受，请稍后重试',
@@ -66,6 +72,7 @@ export function createSchoolRequest({
     }
     const auth = readAuthData()
     if (credentials.length && !firstText(auth, ...credentials)) return fail('left', '请先登录班级')
+    if (classId !== undefined && text(classId) !== text(auth?.classId)) return fail('left', '班级已切换')
     const scope = authSession.capture(auth)
 
     const reply = await http({
@@ -95,6 +102,16 @@ export function createSchoolRequest({
     return { success: true, message: firstText(body, 'message'), data: payloadOf({ ...reply, body }), body, answeredAt }
   }
 }
+
+/** Has the school keep a pupil's record, which names school and class as the login does. */
+export const createRegister =
+  ({ request, readAuthData }: { request: AskSchool; readAuthData: () => AuthData | null }) =>
+  (path: string, record: PupilRecord, failed?: string): Promise<SchoolAnswer> => {
+    const { schoolId, classId } = readAuthData() ?? {}
+    const school = text(schoolId) ? { school_id: schoolId } : {}
+    const body = { ...school, ...record, class_id: classId }
+    return request({ method: 'POST', path, body, classId: firstText(record, 'class_id'), failed })
+  }
 
 /** Some routes answer with the rows alone. */
 const enveloped = (body: unknown) => (Array.isArray(body) ? { success: true, data: body } : body)

@@ -1,9 +1,5 @@
 import { homedir, tmpdir } from 'node:os'
-import { basename } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { BrowserWindow, dialog } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import type { ClientStart } from '../../desktop/main/process'
 import { firstText, text } from '../../desktop/shared/read'
@@ -11,7 +7,8 @@ import type { RemoteControl } from '../../remote-control/main'
 import type { OwnClass } from '../shared/session'
 import { sessionOf } from '../shared/session'
 import { createInferenceLease } from './inference-lease'
-import { type Asking, createPersonCounter } from './person-counter'
+import { createPersonCountTest } from './person-count-test'
+import { askingOf, createPersonCounter } from './person-counter'
 import { createRollCalls } from './roll-calls'
 import { createSchoolReports } from './school-reports'
 import { answerSeatCalibrations } from './seat-calibrations'
@@ -64,21 +61,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
   })
   channels.hear('v2-classroom-video-cancel', observers, (_nothing, { contents }) => lease.cancel(contents))
 
-  const counts = senders.page('person-count-test')
-  channels.answer('local-person-count-run-inference', counts, (request, speaker) => counter.count(request, askingOf(speaker)))
-  channels.answer('person-count-select-video', counts, async (_nothing, { contents }) => {
-    const question: Electron.OpenDialogOptions = {
-      title: '选择视频',
-      buttonLabel: '选择',
-      properties: ['openFile'],
-      filters: [{ name: '视频', extensions: ['mp4', 'webm', 'mkv', 'mov', 'avi'] }],
-    }
-    const window = BrowserWindow.fromWebContents(contents)
-    const { filePaths } = await (window ? dialog.showOpenDialog(window, question) : dialog.showOpenDialog(question))
-    const [filePath] = filePaths
-    return filePath ? { filePath, fileName: basename(filePath), fileUrl: pathToFileURL(filePath).href } : null
-  })
-
+  createPersonCountTest(core, counter)
   answerSeatCalibrations(core)
   channels.answer('smart-attendance-heartbeat', attendance, reports.heartbeat)
   channels.answer('smart-attendance-submit-results', attendance, reports.submitResults)
@@ -86,12 +69,3 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
   channels.answer('smart-attendance-upload-snapshot', attendance, reports.uploadSnapshot)
   channels.answer('smart-attendance-upload-crops', attendance, reports.uploadCrops)
 }
-
-/** A program that counts for a page that is gone would only keep the next one waiting. */
-const askingOf = ({ contents }: Speaker): Asking => ({
-  owner: contents,
-  whenGone(abandon) {
-    contents.once('destroyed', abandon)
-    return () => void contents.removeListener('destroyed', abandon)
-  },
-})

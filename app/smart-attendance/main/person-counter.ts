@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { between, fields, isFields, list, number, text, word } from '../../desktop/shared/read'
@@ -26,6 +27,15 @@ export interface Asking {
   /** Calls back when the page that asked is gone; returns its own undo. */
   whenGone?: (abandon: () => void) => () => void
 }
+
+/** A program that counts for a page that is gone would only keep the next one waiting. */
+export const askingOf = ({ contents }: Speaker): Asking => ({
+  owner: contents,
+  whenGone(abandon) {
+    contents.once('destroyed', abandon)
+    return () => void contents.removeListener('destroyed', abandon)
+  },
+})
 
 interface Job {
   /** Writes what the program reads, and returns how it is told. */
@@ -212,6 +222,8 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
     },
   }
 }
+
+export type PersonCounter = ReturnType<typeof createPersonCounter>
 
 const refuse = (reason: string, message: string): Refusal => ({ success: false, reason, message })
 

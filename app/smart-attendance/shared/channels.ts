@@ -99,6 +99,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
+    /** Opens the page that shows whom the counting program finds. */
+    'open-person-count-test': () => void
     /** A classroom session no longer looks on: what it has counted now is of no use. */
     'v2-classroom-video-cancel': () => void
   }

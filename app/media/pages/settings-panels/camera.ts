@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { type CameraDevice, cameraMessage, closeStream, listCameras } from '../../../page-kit/camera'
-import { ask, textForPeople } from '../../../page-kit/channels'
+import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { row } from '../../../page-kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import { type CameraPreference, type CameraPreferences, type CameraUse, cameraUses } from '../../shared/camera-preference'
@@ -101,6 +101,9 @@ export default {
       <details>
         <summary class="button quiet">诊断工具</summary>
         ${diagnostics.map((use) => cameraOf(form, use))}
+        <div class="buttons">
+          <button class="button soft" @click=${() => tell('open-person-count-test')}>打开人数检测测试</button>
+        </div>
       </details>`
   },
   drawButtons: (form) => html`

@@ -1,0 +1,30 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { firstText } from '../../desktop/shared/read'
+
+interface ClassQuestion {
+  /** With the id of the class, as an address needs it. */
+  path: (classId: string) => string
+  query?: Readonly<Record<string, string | number>>
+  timeoutMs?: number
+  explicit?: boolean
+  /** Said when the school refuses without a reason, or when its answer makes no sense. */
+  failed?: string
+}
+
+export type ReadForClass = ReturnType<typeof createClassReader>
+
+/** Reads what the school knows of the class that a page names. `take` finds nothing in an answer that makes no sense. */
+export function createClassReader({ request }: Pick<Connection, 'request'>) {
+  return async <Data>(
+    wanted: unknown,
+    { path, failed = '加载失败，请稍后重试', ...question }: ClassQuestion,
+    take: (data: unknown) => Data | undefined,
+  ): Promise<Outcome<{ data: Data }>> => {
+    const classId = firstText(wanted, 'classId')
+    const answer = await request({ ...question, path: path(encodeURIComponent(classId)), classId, failed })
+    if (!answer.success) return { success: false, message: answer.message }
+    const data = take(answer.body.data)
+    return data === undefined ? { success: false, message: failed } : { success: true, data }
+  }
+}

@@ -1,0 +1,45 @@
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { ClassPets, PetKind, ShopItem } from './pets'
+import type { PointsTemplate } from './points-categories'
+import type { PointPeriodFilters, PointPeriodStatistics, PointsRow } from './points-statistics'
+
+/** One pupil's points, as the school's server takes them. The main process adds the school's id. */
+export type StudentPointsRecord = {
+  class_id: string
+  student_id: unknown
+  student_name: string
+  /** Negative when they are taken. */
+  points: number
+  reason: string
+  category: string
+  operator_code: string
+}
+
+type OfClass<Wanted = object> = { classId: string } & Wanted
+
+/** What is done with a pupil's pet or points, by the fields that the school has for it. */
+export type PetAction =
+  | { action: 'feed'; body: { studentId: string; points: number; remark: string } }
+  | { action: 'rename'; body: { studentId: string; petName: string } }
+  | { action: 'change-pet'; body: { studentId: string; petType: string; petName: string } }
+  | { action: 'exchange'; body: { student_id: string; item_id: unknown; remark: string } }
+
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'submit-points': (record: StudentPointsRecord) => SchoolAnswer
+    /** Nothing when the teacher or the class has none. */
+    'get-classroom-points-template': (wanted: OfClass) => Outcome<{ data: PointsTemplate | null }>
+    'get-point-periods': (wanted: OfClass<{ filters: PointPeriodFilters }>) => Outcome<{ data: PointPeriodStatistics }>
+    'get-ranking-data': (wanted: OfClass<{ limit: number }>) => Outcome<{ data: PointsRow[] }>
+    'get-student-pets': (wanted: OfClass) => Outcome<{ data: ClassPets }>
+    'get-pet-kinds': (wanted: OfClass) => Outcome<{ data: PetKind[] }>
+    'get-class-shop': (wanted: OfClass) => Outcome<{ data: ShopItem[] }>
+    'act-on-pet': (wanted: OfClass<PetAction>) => SchoolAnswer
+  }
+
+  interface Messages {
+    'open-ranking': () => void
+    'close-ranking-window': () => void
+  }
+}

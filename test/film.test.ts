@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { readQr } from '../app/page-kit/read-qr'
+import { openClassroom } from './classroom'
+import { filmOf, sheetWithCode } from './film'
+import { createTestFolder } from './test-folder'
+
+test('the classroom’s camera sees a prepared film', async (context) => {
+  const camera = join(createTestFolder(context), 'sheet.y4m')
+  writeFileSync(camera, filmOf(sheetWithCode('作业-0042')))
+  const room = await openClassroom({ camera })
+  const picture = await (await room.page('login')).evaluate(async () => {
+    const stream = await navigator.mediaDevices.getUserMedia({ video: { width: 1280, height: 720 } })
+    const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true })
+    await video.play()
+    const [width, height] = [640, 360]
+    const canvas = Object.assign(document.createElement('canvas'), { width, height })
+    const drawing = canvas.getContext('2d')
+    drawing?.drawImage(video, 0, 0, width, height)
+    const data = drawing?.getImageData(0, 0, width, height).data ?? []
+    // As one text it comes over in a moment.
+    return { width, height, text: Array.from(data, (value) => String.fromCharCode(value)).join('') }
+  })
+  const data = new Uint8ClampedArray(Buffer.from(picture.text, 'latin1'))
+  assert.equal(readQr({ ...picture, data, colorSpace: 'srgb' }), '作业-0042')
+})
