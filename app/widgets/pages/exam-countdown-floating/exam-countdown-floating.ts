@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import { screenScale } from '../../../desktop/shared/screen-scale'
+import { messageScale } from '../../../desktop/shared/screen-scale'
 import { tell } from '../../../page-kit/channels'
 import { dragWindow } from '../../../page-kit/drag-window'
 import { element } from '../../../page-kit/element'
@@ -33,7 +33,7 @@ const columnOf = ({ length }: string) =>
 
 /** On a board that somebody has made small, the days are all that can still be read. */
 function fit() {
-  const scale = screenScale(screen)
+  const scale = messageScale(screen)
   board.classList.toggle('small', innerWidth <= 190 * scale || innerHeight <= 140 * scale)
 }
 window.addEventListener('resize', fit)
