@@ -41,10 +41,10 @@ function startClient(start: ClientStart) {
   createPoints(core, { connection })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
-  createSpeech(core, { connection, broadcast })
+  const speech = createSpeech(core, { connection, broadcast })
   createSmartAttendance(core, { start, connection, remoteControl })
 
-  const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow })
+  const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
   createWallpaper(core, { connection, displaySettings })
   createEdgeShortcuts(core, { connection, mainWindow, widgets })
   createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })

@@ -1,7 +1,11 @@
 import { tell } from './channels'
 
-/** Lets people pull a floating window to the size they want, by the handle at its lower right corner. */
-export function resizeWindow(corner: HTMLElement): void {
+/** Lets people pull a floating window to the size they want, by a handle at its lower right corner (`resize-window.css`). */
+export function resizeWindow(): void {
+  const corner = document.createElement('div')
+  corner.className = 'resize-corner'
+  corner.title = '拖动调整大小'
+  document.body.append(corner)
   let pull: { pointer: number; width: number; height: number } | undefined
 
   corner.addEventListener('pointerdown', ({ button, pointerId, screenX, screenY }) => {

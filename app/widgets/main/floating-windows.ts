@@ -26,6 +26,8 @@ export interface FloatingWidget {
   staysBesideMainWindow?: boolean
   /** Sends its page the first data, after each load. */
   onLoaded?: (window: BrowserWindow) => void
+  /** It has come into sight: for the first time, or again after slides. */
+  onShown?: () => void
   /** It no longer belongs on the desktop, whoever closed it. */
   onClosed?: () => void
 }
@@ -81,6 +83,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       // The keyboard stays with whatever the class works in.
       window.showInactive()
       applyStandardFloatingLevel(window)
+      widget.onShown?.()
     }
   }
 

@@ -7,6 +7,7 @@ import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { aiFloatEnabled, floatingIconEnabled, leaveAttendanceEnabled } from '../../desktop/shared/settings'
+import type { Speech } from '../../speech/main'
 import type { DisplaySettings } from '../../wallpaper/main'
 import {
   aiFloatDisplayMode,
@@ -15,6 +16,7 @@ import {
   edgeShortcutsEnabled,
   leaveAttendanceDisplayMode,
 } from '../shared/settings'
+import { createClassTodos } from './class-todos'
 import { createDisplayMode } from './display-mode'
 import { createExamCountdown } from './exam-countdown'
 import { createFloatingWindows } from './floating-windows'
@@ -24,14 +26,15 @@ import { widgetSwitches } from './widget-switches'
 
 export interface WidgetsNeeds {
   broadcast: Pick<Broadcast, 'closeDailySafetyDisplay'>
-  connection: Pick<Connection, 'onLogin' | 'classId'>
-  classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
+  connection: Connection
+  classData: ClassData
   displaySettings: DisplaySettings
   mainWindow: Pick<MainWindowControl, 'on' | 'visibility'>
+  speech: Speech
 }
 
 /** The floating widgets that take the main window's place on the desktop. */
-export function createWidgets(core: Core, { broadcast, connection, classData, displaySettings, mainWindow }: WidgetsNeeds) {
+export function createWidgets(core: Core, { broadcast, connection, classData, displaySettings, mainWindow, speech }: WidgetsNeeds) {
   const { clock, settings } = core
 
   /** By the school's bells, which are kept fresh once somebody asks. */
@@ -71,6 +74,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   })
 
   createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
+  createClassTodos({ core, floatingWindows, connection, classData, speech })
 
   mainWindow.on('away', () => {
     if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)

@@ -1,4 +1,5 @@
 import type { Outcome } from '../../desktop/shared/outcome'
+import type { ClassTodoItem } from './class-todo'
 import type { ExamCountdownSettings } from './countdown-settings-model'
 import type { FloatingWidgetSettings } from './floating-display'
 
@@ -18,6 +19,8 @@ declare module '../../desktop/shared/channels' {
     'disable-exam-countdown-floating': () => Outcome
     /** Closes a widget at once and for good: the course card, the leave board or the AI icon. */
     'disable-settings-floating-window': (widget: 'courses' | 'leave' | 'ai') => Outcome
+    /** The class has read this to-do, as its teacher asked. */
+    'class-todo-feedback': (id: string) => Outcome
   }
 
   interface Messages {
@@ -27,6 +30,9 @@ declare module '../../desktop/shared/channels' {
     'close-exam-countdown-window': () => void
     'open-exam-countdown-fullscreen': () => void
     'close-exam-countdown-fullscreen': () => void
+    /** Takes a to-do off this screen, and ends its speech; all of them where it has no id. */
+    'dismiss-class-todo-item': (id: string) => void
+    'refresh-class-todos': () => void
     /** From the login page it is only staged. */
     'save-course-display-setting': (enabled: boolean) => void
     'close-course-display': () => void
@@ -46,6 +52,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
+    /** To the window that shows them. */
+    'class-todo-items': (items: readonly ClassTodoItem[]) => void
     /** To every page, whoever changed them. */
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
     /** The main window is up, and the leave board folds; or it is away again. */

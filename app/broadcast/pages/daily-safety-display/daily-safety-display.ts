@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { fitText } from '../../../page-kit/fit-text'
 import type { Speech } from '../../../page-kit/speech'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { getPopupDurationSeconds, isHeadTeacherMessage } from '../../shared/broadcast-message'
@@ -8,7 +9,6 @@ import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
 import { speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
 import { speak } from '../display'
-import { fitText } from '../fit-text'
 import { scrollByItself } from '../self-scrolling'
 
 const countDown = createCloseCountdown({ place: element('countdown'), hint: '关闭', close, onEnd: close })

@@ -1,0 +1,159 @@
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { type Fields, first, firstText, text } from '../../desktop/shared/read'
+import type { Speech } from '../../speech/main'
+import {
+  type ClassTodoItem,
+  isCurrent,
+  mergeClassTodoItems,
+  normalizeClassTodoItems,
+  readTodoFrame,
+  speechKey,
+  speechText,
+} from '../shared/class-todo'
+import { positionSetting, sizeSetting } from '../shared/settings'
+import type { FloatingWindows } from './floating-windows'
+
+const LONGEST_WAIT_MS = 24 * 3_600_000
+/** Before each speech. */
+const PAUSE_MS = 300
+const MOST_REMEMBERED = 500
+
+export interface ClassTodosNeeds {
+  core: Pick<Core, 'clock' | 'channels' | 'senders' | 'announcer' | 'stage'>
+  floatingWindows: Pick<FloatingWindows, 'add'>
+  connection: Pick<Connection, 'onFrame' | 'request' | 'readAuthData' | 'classId'>
+  classData: Pick<ClassData, 'accepts' | 'delta'>
+  speech: Pick<Speech, 'on' | 'speak' | 'stop'>
+}
+
+/** What teachers want the class to do: shown on the desktop until it is out of date, read aloud, and acknowledged. */
+export function createClassTodos({ core, floatingWindows, connection, classData, speech }: ClassTodosNeeds): void {
+  const { clock, channels, senders, announcer, stage } = core
+  let items: readonly ClassTodoItem[] = []
+  let cancelExpiry = () => {}
+
+  const board = floatingWindows.add({
+    page: 'class-todo-floating',
+    size: { width: 560, height: 420 },
+    resizable: { least: { width: 420, height: 320 }, most: { width: 1000, height: 760 }, size: sizeSetting('classTodoSize') },
+    place: { right: 432, top: 224 },
+    position: positionSetting('classTodoPosition'),
+    mode: () => 'always',
+    onLoaded: send,
+    onShown: readAloud,
+    onClosed() {
+      items = []
+      cancelExpiry()
+      hush()
+    },
+  })
+
+  function send(): void {
+    announcer.pushToWindow(board.current(), 'class-todo-items', items)
+  }
+
+  /** Shows what is still to be done, if anything is. */
+  function show(next = items): void {
+    items = next.filter((item) => isCurrent(item, clock.now()))
+    if (!items.length) board.close()
+    else {
+      waitForEnd()
+      send()
+      board.open()
+      if (board.current()?.isVisible()) readAloud()
+    }
+  }
+
+  /** An end may be weeks away, longer than a timer lasts. */
+  function waitForEnd(): void {
+    cancelExpiry()
+    const ends = items.flatMap(({ endsAt }) => endsAt || [])
+    if (!ends.length) return
+    const wait = Math.max(1000, Math.min(...ends) - clock.now() + 500)
+    cancelExpiry = wait > LONGEST_WAIT_MS ? clock.after(LONGEST_WAIT_MS, waitForEnd) : clock.after(wait, show)
+  }
+
+  connection.onFrame('class.todos.updated', (frame) => {
+    if (!classData.accepts(frame)) return
+    const { items: incoming, withdrawn } = readTodoFrame(frame, clock.now())
+    if (withdrawn !== undefined) show(withdrawn ? items.filter(({ id }) => id !== withdrawn) : [])
+    else if (incoming.length) show(mergeClassTodoItems(items, incoming))
+  })
+
+  // Reading aloud: one after the other, each change of a to-do once.
+  const spoken = new Set<string>()
+  let speaking = false
+  /** Rises whenever somebody wants silence. */
+  let silences = 0
+  let queue = Promise.resolve()
+  speech.on('stopped', () => void silences++)
+
+  function remember(item: ClassTodoItem): void {
+    spoken.add(speechKey(item))
+    const [oldest = ''] = spoken
+    if (spoken.size > MOST_REMEMBERED) spoken.delete(oldest)
+  }
+
+  function readAloud(): void {
+    for (const item of items) {
+      if (!item.speech || spoken.has(speechKey(item))) continue
+      remember(item)
+      const asked = silences
+      queue = queue.then(() => speak(item, () => asked === silences && items.some((other) => speechKey(other) === speechKey(item))))
+    }
+  }
+
+  async function speak(item: ClassTodoItem, isWanted: () => boolean): Promise<void> {
+    const pause = () => new Promise<void>((resolve) => clock.after(PAUSE_MS, resolve))
+    await pause()
+    // Two voices at once are not understood.
+    while (isWanted() && stage.now().some(({ kind }) => ['speech', 'sound', 'call'].includes(kind))) await pause()
+    if (!isWanted()) return
+    speaking = true
+    try {
+      await speech.speak({ text: speechText(item), ...item.speech })
+    } catch (error) {
+      console.error('[class-todos] not read aloud:', error)
+    }
+    speaking = false
+  }
+
+  /** Ends what is read of the to-dos; what else the class hears goes on. */
+  function hush(): void {
+    silences++
+    if (speaking) speech.stop().catch((error) => console.error('[class-todos] still reading:', error))
+  }
+
+  async function acknowledge(asked: unknown): Promise<Outcome> {
+    const id = text(asked)
+    if (!id) return { success: false, message: '缺少待办ID' }
+    const classId = connection.classId()
+    const answer = await connection.request({
+      method: 'POST',
+      path: `/class-todos/${encodeURIComponent(id)}/feedback`,
+      body: { feedbackText: '已收到', deviceId: firstText(connection.readAuthData(), 'deviceId', 'deviceUid'), classId },
+      timeoutMs: 8000,
+      failed: '反馈失败',
+    })
+    if (!answer.success) return { success: false, message: answer.message }
+    const row = first(answer.data, 'item', 'todo') as Fields | undefined
+    const done = { ...row, id, feedbackStatus: 'confirmed', feedback_status: 'confirmed' }
+    classData.delta('todos', { classId, item: done })
+    const [changed] = row ? normalizeClassTodoItems([done], clock.now()) : []
+    // It is another version now, but the class has heard it.
+    if (changed) remember(changed)
+    show(items.map((item) => (item.id === id ? { ...item, ...changed, feedbackDone: true } : item)))
+    return { success: true }
+  }
+
+  const page = senders.page('class-todo-floating')
+  channels.answer('class-todo-feedback', page, acknowledge)
+  channels.hear('refresh-class-todos', page, () => show())
+  channels.hear('dismiss-class-todo-item', page, (id) => {
+    hush()
+    show(id ? items.filter((item) => item.id !== id) : [])
+  })
+}

@@ -1,0 +1,81 @@
+import { html, nothing, render } from 'lit-html'
+import { ask, listen, tell, textForPeople } from '../../../page-kit/channels'
+import { dragWindow } from '../../../page-kit/drag-window'
+import { element } from '../../../page-kit/element'
+import { fitText } from '../../../page-kit/fit-text'
+import { icon } from '../../../page-kit/icons'
+import { resizeWindow } from '../../../page-kit/resize-window'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { ClassTodoItem } from '../../shared/class-todo'
+import { readingTime, type TodoSlide, todoSlides } from '../../shared/todo-slides'
+
+let items: readonly ClassTodoItem[] = []
+let current = 0
+let turning = 0
+/** The to-do whose answer is on its way. */
+let answering: string | undefined
+/** Why the last answer did not arrive, as long as its to-do is shown. */
+let failure = ''
+
+listen('class-todo-items', (news) => {
+  items = news
+  show(0)
+})
+dragWindow(element('header'))
+resizeWindow()
+fitText(element('slide'))
+draw()
+
+function draw(): void {
+  const slides = todoSlides(items)
+  const slide = slides[current]
+  clearTimeout(turning)
+  render(headerOf(slide), element('header'))
+  render(slide ? wordsOf(slide) : html`<p class="empty">暂无需要显示的班级待办</p>`, element('words'))
+  render(slide ? footerOf(slide, slides) : nothing, element('footer'))
+  if (slide && slides.length > 1) turning = window.setTimeout(() => show((current + 1) % slides.length), readingTime(slide.text))
+}
+
+/** A press that was meant for another to-do must not answer this one. */
+function show(index: number): void {
+  takeNoPress()
+  failure = ''
+  current = index
+  draw()
+}
+
+function headerOf(slide?: TodoSlide) {
+  return html`
+    <h1 class="one-line">${slide ? html`<b>${slide.teacher}</b>发送的班级待办` : '班级待办'}</h1>
+    <span class="count">${items.length}条</span>
+    <button class="window-button" title="刷新" @click=${() => tell('refresh-class-todos')}>${icon('refresh')}</button>
+    <button class="window-button" title="关闭" @click=${() => tell('dismiss-class-todo-item', slide?.item.id ?? '')}>${icon('close')}</button>`
+}
+
+const wordsOf = ({ item, text, page, pages }: TodoSlide) => html`
+  <h2>${item.title || '待办事项'}${pages > 1 ? ` (${page}/${pages})` : nothing}</h2>
+  <p class="text">${text}</p>`
+
+function footerOf({ item }: TodoSlide, slides: readonly TodoSlide[]) {
+  const dot = (_: TodoSlide, index: number) => html`<i ?data-shown=${index === current}></i>`
+  return html`
+    ${failure ? html`<p class="failure" role="alert">${failure}</p>` : html`<p class="until">${item.until}</p>`}
+    ${slides.length > 1 ? html`<p class="dots" aria-hidden="true">${slides.map(dot)}</p>` : nothing}
+    ${item.feedbackRequired ? feedbackButton(item) : nothing}`
+}
+
+function feedbackButton({ id, feedbackDone }: ClassTodoItem) {
+  const label = feedbackDone ? '已反馈' : answering === id ? '反馈中...' : '反馈已收到'
+  return html`<button class="button" ?disabled=${feedbackDone || !!answering} @click=${() => acknowledge(id)}>${label}</button>`
+}
+
+async function acknowledge(id: string): Promise<void> {
+  if (answering) return
+  answering = id
+  failure = ''
+  draw()
+  const outcome = await ask('class-todo-feedback', id).catch((error) => ({ success: false, message: textForPeople(error) }))
+  answering = undefined
+  if (!outcome.success) failure = outcome.message || '反馈失败'
+  draw()
+}

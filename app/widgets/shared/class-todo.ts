@@ -1,0 +1,95 @@
+import { shortened } from '../../broadcast/shared/shortened'
+import { chinaClock, parseTime } from '../../desktop/shared/china-time'
+import { type Fields, first, firstText, isFields, isTrue, list, number, text } from '../../desktop/shared/read'
+
+/** Something that a teacher wants the class to do. */
+export interface ClassTodoItem {
+  /** Empty for one that the school gave no id. */
+  id: string
+  title: string
+  content: string
+  /** Empty where the school does not say who sent it. */
+  teacher: string
+  /** Epoch milliseconds; 0 while a teacher has to take it away. */
+  endsAt: number
+  /** How long it is shown, in words. */
+  until: string
+  /** When it was last changed, as the school wrote it. */
+  changedAt: string
+  feedbackRequired: boolean
+  feedbackDone: boolean
+  /** How it is read aloud, if it is to be. */
+  speech?: { voiceType: string; rate: number; volume: number; audioUrl: string }
+}
+
+/** Whether a row says that its to-do is taken away. */
+export const isWithdrawn = (row: unknown): boolean =>
+  ['deleted', 'inactive'].includes(firstText(row, 'status', 'todoStatus', 'todo_status').toLowerCase())
+
+export const todoId = (row: unknown): string => firstText(row, 'id', 'todoId', 'todo_id')
+
+/** What is to be shown now of the rows that the school sent. */
+export function normalizeClassTodoItems(rows: unknown, now: number): ClassTodoItem[] {
+  return list(rows)
+    .map((row) => (Array.isArray(row) ? { title: row[0], content: row[1] } : row))
+    .filter((row): row is Fields => isFields(row) && (firstText(row, 'status') || 'active') === 'active')
+    .map((row) => readTodo(shortened(row)))
+    .filter((item) => isCurrent(item, now))
+}
+
+export const isCurrent = ({ endsAt }: ClassTodoItem, now: number): boolean => !endsAt || endsAt > now
+
+function readTodo(row: Fields): ClassTodoItem {
+  const end = first(row, 'displayUntil', 'display_until')
+  const endsAt = parseTime(end) || 0
+  const feedback = first(row, 'feedbackRequired', 'feedback_required')
+  return {
+    id: todoId(row),
+    title: text(row.title),
+    content: text(row.content),
+    teacher: firstText(row, 'creatorName', 'createdByTeacherName', 'teacherName', 'teacher_name', 'creator'),
+    endsAt,
+    until: endsAt ? `显示至 ${chinaClock(endsAt)}` : end === undefined ? '直到手动停用' : '',
+    changedAt: firstText(row, 'updatedAt', 'updated_at', 'createdAt', 'created_at'),
+    feedbackRequired: feedback === true || feedback === 1,
+    feedbackDone: firstText(row, 'feedbackStatus', 'feedback_status') === 'confirmed',
+    ...(isSpoken(row) && {
+      speech: {
+        voiceType: firstText(row, 'ttsVoiceType', 'tts_voice_type', 'ttsVoiceKey', 'tts_voice_key'),
+        rate: number(first(row, 'ttsRate', 'tts_rate')) || 0,
+        volume: number(first(row, 'ttsVolume', 'tts_volume')) || 100,
+        audioUrl: firstText(row, 'ttsAudioUrl', 'tts_audio_url'),
+      },
+    }),
+  }
+}
+
+function isSpoken(row: Fields): boolean {
+  const flag = first(row, 'enableTTS', 'enableTts', 'enable_tts', 'ttsEnabled', 'tts_enabled')
+  return isTrue(typeof flag === 'string' ? flag.toLowerCase() : flag)
+}
+
+/** What the school says in one message: to-dos that are new or changed, or one that is taken away. */
+export function readTodoFrame(frame: Fields, now: number): { items: ClassTodoItem[]; withdrawn?: string } {
+  const item = [frame.item, frame.todo, frame.data].find(isFields)
+  if (text(frame.action).toLowerCase() === 'deleted' || isWithdrawn(item)) return { items: [], withdrawn: todoId(item) || todoId(frame) }
+  return { items: normalizeClassTodoItems(item ? [item] : (frame.items ?? frame.todos), now) }
+}
+
+/** The to-dos with what has come: the changed ones in their places, the new ones behind. */
+export function mergeClassTodoItems(current: readonly ClassTodoItem[], incoming: readonly ClassTodoItem[]): ClassTodoItem[] {
+  const merged = [...current]
+  for (const item of incoming) {
+    const place = item.id ? merged.findIndex(({ id }) => id === item.id) : -1
+    if (place < 0) merged.push(item)
+    else merged[place] = item
+  }
+  return merged
+}
+
+/** The same words of the same change are read aloud once. */
+export const speechKey = ({ id, changedAt, title, content }: ClassTodoItem): string => JSON.stringify([id, changedAt, title, content])
+
+export function speechText({ title, content }: ClassTodoItem): string {
+  return `班级待办：${title || '班级待办'}${content && `。${content}`}`
+}

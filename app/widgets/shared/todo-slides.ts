@@ -1,0 +1,65 @@
+import type { ClassTodoItem } from './class-todo'
+
+/** As much as the class reads at once. */
+const PAGE_LENGTH = 85
+/** As much as a page has room for, where a text has many short lines. */
+const ROWS = 7
+const ROW_LENGTH = 18
+/** A page is not cut shorter than this for the sake of a good place. */
+const LEAST_LENGTH = 52
+
+export interface TodoSlide {
+  item: ClassTodoItem
+  teacher: string
+  text: string
+  page: number
+  pages: number
+}
+
+/** Every page of every to-do, in their order. */
+export function todoSlides(items: readonly ClassTodoItem[]): TodoSlide[] {
+  return items.flatMap((item) => {
+    const { teacher, text } = signed(item)
+    return paginateContent(text).map((page, index, { length }) => ({ item, teacher, text: page, page: index + 1, pages: length }))
+  })
+}
+
+/** Without a name of its own a to-do may begin with one, on a line for itself. */
+function signed({ teacher, content }: ClassTodoItem): { teacher: string; text: string } {
+  if (teacher) return { teacher, text: content }
+  const [line = '', ...rest] = content.split('\n')
+  const name = line.trim()
+  if (!name || name.length > 4 || !rest.length || /[，。！？,.!;；]|\?/.test(name)) return { teacher: '教师', text: content }
+  return { teacher: name, text: rest.join('\n').trim() }
+}
+
+export function paginateContent(content: string): string[] {
+  const pages: string[] = []
+  let rest = content || '暂无详细说明'
+  do {
+    const page = firstPage(firstLines(rest))
+    pages.push(page)
+    rest = rest.slice(page.length).replace(/^\n/, '')
+  } while (rest)
+  return pages
+}
+
+function firstLines(text: string): string {
+  const lines = text.split('\n')
+  let rows = 0
+  const end = lines.findIndex((line) => (rows += Math.ceil(line.length / ROW_LENGTH) || 1) > ROWS)
+  return end > 0 ? lines.slice(0, end).join('\n') : text
+}
+
+/** Cut where a line or a sentence ends, if that is far enough. */
+function firstPage(text: string): string {
+  if (text.length <= PAGE_LENGTH) return text
+  const page = text.slice(0, PAGE_LENGTH)
+  const sentence = Math.max(...[...'，。！？；'].map((mark) => page.lastIndexOf(mark)))
+  const end = [page.lastIndexOf('\n'), sentence].find((place) => place >= LEAST_LENGTH)
+  // Half of an emoji would be drawn as a question mark.
+  return end === undefined ? page.replace(/[\ud800-\udbff]$/, '') : page.slice(0, end + 1)
+}
+
+/** How long a page is shown before the next one comes. */
+export const readingTime = (text: string): number => Math.min(15_000, Math.max(8000, text.length * 120))
