@@ -12,8 +12,8 @@ const DAY = 24 * 3_600_000
 
 test('to-dos leave one by one as their time runs out, though it be weeks away', async () => {
   const room = classroom()
-  room.push({ item: { id: 1, displayUntil: room.clock.now() + 30 * DAY } })
-  room.push({ item: { id: 2, displayUntil: room.clock.now() + 31 * DAY } })
+  await room.push({ item: { id: 1, displayUntil: room.clock.now() + 30 * DAY } })
+  await room.push({ item: { id: 2, displayUntil: room.clock.now() + 31 * DAY } })
   await room.clock.advance(30 * DAY)
   assert.deepEqual(room.shown(), ['1', '2'])
   await room.clock.advance(1000)
@@ -22,25 +22,25 @@ test('to-dos leave one by one as their time runs out, though it be weeks away', 
   assert.deepEqual([room.shown(), room.clock.waiting()], [[], 0])
 })
 
-test('what was taken off the screen stays away until the school sends it again', () => {
+test('what was taken off the screen stays away until the school sends it again', async () => {
   const room = classroom()
-  room.push({ items: [{ id: 1 }, { id: 2 }] })
+  await room.push({ items: [{ id: 1 }, { id: 2 }] })
   room.say('dismiss-class-todo-item', '1')
-  room.push({ item: { id: 3 } })
+  await room.push({ item: { id: 3 } })
   room.say('refresh-class-todos')
   assert.deepEqual(room.shown(), ['2', '3'])
-  room.push({ item: { id: 1 } })
-  room.push({ action: 'deleted', id: 2 })
-  room.push({ classId: 8, item: { id: 9 } })
+  await room.push({ item: { id: 1 } })
+  await room.push({ action: 'deleted', id: 2 })
+  await room.push({ classId: 8, item: { id: 9 } })
   assert.deepEqual(room.shown(), ['3', '1'])
-  room.push({ action: 'deleted' })
+  await room.push({ action: 'deleted' })
   assert.deepEqual(room.shown(), [])
 })
 
 test('each change is read aloud once, when it is seen and nobody else speaks, and silence is for all of them', async () => {
   const room = classroom({ seen: false })
   const spoken = { enableTTS: true, title: '一' }
-  room.push({
+  await room.push({
     items: [
       { id: 1, ...spoken },
       { id: 2, title: '二' },
@@ -55,13 +55,13 @@ test('each change is read aloud once, when it is seen and nobody else speaks, an
   assert.deepEqual(room.spoken, [])
   room.stage = []
   await room.clock.advance(1000)
-  room.push({ item: { id: 1, ...spoken } })
-  room.push({ item: { id: 1, ...spoken, updatedAt: '2026-03-02 10:00' } })
+  await room.push({ item: { id: 1, ...spoken } })
+  await room.push({ item: { id: 1, ...spoken, updatedAt: '2026-03-02 10:00' } })
   await room.clock.advance(1000)
   assert.deepEqual(room.spoken, ['班级待办：一', '班级待办：一'])
 
   room.endSpeech = () => {}
-  room.push({
+  await room.push({
     items: [
       { id: 3, ...spoken, title: '三' },
       { id: 4, ...spoken, title: '四' },
@@ -75,7 +75,7 @@ test('each change is read aloud once, when it is seen and nobody else speaks, an
 
 test('an acknowledged to-do says so, whether or not the school sends it back, and is not read again', async () => {
   const room = classroom()
-  room.push({ item: { id: 'a/b', title: '一', enableTTS: true, feedbackRequired: true } })
+  await room.push({ item: { id: 'a/b', title: '一', enableTTS: true, feedbackRequired: true } })
   await room.clock.advance(1000)
   room.answer = { success: false, message: '待办已删除', data: null, status: 404, cause: 'refused' }
   assert.deepEqual(await room.ask('a/b'), { success: false, message: '待办已删除' })
@@ -96,7 +96,7 @@ function classroom({ seen = true } = {}) {
   const clock = createFakeClock(Date.UTC(2026, 2, 2))
   const heard = new Map<string, (said: unknown) => unknown>()
   const stopped: (() => void)[] = []
-  let push: (frame: Fields) => void = () => {}
+  let push: (frame: Fields) => Promise<void> = async () => {}
   let widget: FloatingWidget | undefined
   let isOpen = false
   const room = {
@@ -141,7 +141,7 @@ function classroom({ seen = true } = {}) {
       },
     },
     connection: {
-      onFrame: (_kind: string, handler: (frame: Fields) => void) => void (push = handler),
+      onFrame: (_kind: string, handler: typeof push) => void (push = handler),
       classId: () => 7,
       readAuthData: () => ({ deviceId: 'pc-1' }),
       request: async ({ path }: { path: string }) => {
@@ -163,6 +163,6 @@ function classroom({ seen = true } = {}) {
       },
     },
   }
-  createClassTodos(needs as unknown as ClassTodosNeeds)
+  createClassTodos({ ...needs, teachingMode: { look: async () => false } } as unknown as ClassTodosNeeds)
   return room
 }

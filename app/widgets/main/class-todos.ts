@@ -15,6 +15,7 @@ import {
 } from '../shared/class-todo'
 import { positionSetting, sizeSetting } from '../shared/settings'
 import type { FloatingWindows } from './floating-windows'
+import type { TeachingMode } from './teaching-mode'
 
 const LONGEST_WAIT_MS = 24 * 3_600_000
 /** Before each speech. */
@@ -27,10 +28,11 @@ export interface ClassTodosNeeds {
   connection: Pick<Connection, 'onFrame' | 'request' | 'readAuthData' | 'classId'>
   classData: Pick<ClassData, 'accepts' | 'delta'>
   speech: Pick<Speech, 'on' | 'speak' | 'stop'>
+  teachingMode: Pick<TeachingMode, 'look'>
 }
 
 /** What teachers want the class to do: shown on the desktop until it is out of date, read aloud, and acknowledged. */
-export function createClassTodos({ core, floatingWindows, connection, classData, speech }: ClassTodosNeeds): void {
+export function createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode }: ClassTodosNeeds): void {
   const { clock, channels, senders, announcer, stage } = core
   let items: readonly ClassTodoItem[] = []
   let cancelExpiry = () => {}
@@ -76,8 +78,11 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     cancelExpiry = wait > LONGEST_WAIT_MS ? clock.after(LONGEST_WAIT_MS, waitForEnd) : clock.after(wait, show)
   }
 
-  connection.onFrame('class.todos.updated', (frame) => {
-    if (!classData.accepts(frame)) return
+  connection.onFrame('class.todos.updated', async (frame) => {
+    const classId = connection.classId()
+    // Not even for a moment does it come up over slides.
+    await teachingMode.look()
+    if (classId !== connection.classId() || !classData.accepts(frame)) return
     const { items: incoming, withdrawn } = readTodoFrame(frame, clock.now())
     if (withdrawn !== undefined) show(withdrawn ? items.filter(({ id }) => id !== withdrawn) : [])
     else if (incoming.length) show(mergeClassTodoItems(items, incoming))

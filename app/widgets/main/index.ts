@@ -74,7 +74,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   })
 
   createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
-  createClassTodos({ core, floatingWindows, connection, classData, speech })
+  createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode })
 
   mainWindow.on('away', () => {
     if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
