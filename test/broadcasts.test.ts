@@ -33,10 +33,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   const messages: Sending['messages'] = []
   const shown = new Map<string, number>()
   let lastShown = 0
-  await room.screen.context().exposeFunction('noteShown', (sender: string, messages: number) => {
-    shown.set(sender, (shown.get(sender) ?? 0) + messages)
-    lastShown = Date.now()
-  })
+  let read = 0
   await room.screen.context().addInitScript(watchDisplay)
   // What is small is soon painted.
   await room.screen.setViewportSize({ width: 640, height: 360 })
@@ -47,6 +44,16 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
     while (school.received.requests.slice(-50).some(({ status }) => !status) || (await room.screen.evaluate(hasEmptyDisplay))) await wait(5)
     await passTime(room.client.process, 1000)
     ahead += 1000
+    await readShown()
+  }
+
+  async function readShown() {
+    const all: [sender: string, messages: number][] = JSON.parse(await room.screen.evaluate(() => localStorage.getItem('shown') ?? '[]'))
+    for (const [sender, messages] of all.slice(read)) {
+      shown.set(sender, (shown.get(sender) ?? 0) + messages)
+      lastShown = Date.now()
+    }
+    read = all.length
   }
 
   const isWaiting = ({ sender, messages, expiresAt }: Sending) => (shown.get(sender) ?? 0) < messages.length && expiresAt > now()
@@ -175,8 +182,6 @@ function createSending(number: number, most: number, random: () => number, now: 
   return { sender, messages, expiresAt }
 }
 
-declare const noteShown: (sender: string, messages: number) => void
-
 /** Runs in every page: tells once whose message the class sees there, and how many of them. The home page lists notices too. */
 function watchDisplay() {
   if (!/\/(banner|popup|fullscreen|daily-safety-display)\.html/.test(location.pathname)) return
@@ -187,7 +192,9 @@ function watchDisplay() {
     observer.disconnect()
     const [, count, pages] = /(\d+) 张图片|1 \/ (\d+)/.exec(text) ?? []
     document.documentElement.dataset.shown = sender
-    noteShown(sender, Number(count ?? pages ?? 1))
+    // Kept at once: a window that closes takes along whatever its page was still about to tell.
+    const shown = JSON.parse(localStorage.getItem('shown') ?? '[]')
+    localStorage.setItem('shown', JSON.stringify([...shown, [sender, Number(count ?? pages ?? 1)]]))
   })
   observer.observe(document, { childList: true, subtree: true, characterData: true })
 }

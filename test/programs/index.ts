@@ -44,6 +44,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
     let call: ProgramCall | undefined
     const said = createInterface(socket)
     said.on('close', () => input.end())
+    said.on('error', () => {})
     said.on('line', (text) => {
       const message = JSON.parse(text)
       if (!call) {
