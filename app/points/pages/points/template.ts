@@ -1,0 +1,40 @@
+import { ask } from '../../../page-kit/channels'
+import type { PointsCategory } from '../../shared/points-categories'
+
+/** The teacher's own categories and reasons. `changed`: there are others, or none. */
+export function createTemplate(changed: () => void) {
+  let classId: string | undefined
+  let categories: readonly PointsCategory[] = []
+  let status = ''
+  let newest = 0
+
+  function take(found: readonly PointsCategory[], words: string) {
+    categories = found
+    status = words
+    changed()
+  }
+
+  return {
+    get categories() {
+      return categories
+    },
+    /** Stands where there are none. */
+    get status() {
+      return status
+    },
+    async of(next: string): Promise<void> {
+      if (next === classId) return
+      classId = next
+      const ticket = ++newest
+      take([], classId ? '正在加载自定义模板…' : '暂无可用的自定义模板')
+      if (!classId) return
+      const answer = await ask('get-classroom-points-template', { classId }).catch((error: Error) => {
+        console.warn('[points]', error)
+        return { success: false } as const
+      })
+      if (ticket !== newest) return
+      if (answer.success) take(answer.data?.categories ?? [], '暂无可用的自定义模板')
+      else take([], '自定义模板加载失败')
+    },
+  }
+}
