@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+
+async function openPoints() {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  return { room, school: room.school, page: await openClassTool(room, '学生积分') }
+}
+
+const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+/** What a teacher does at the board, up to the button that submits. */
+async function fillIn(page: Frame, names: string[], ...keys: string[]) {
+  for (const name of names) await page.locator('.pupil', { hasText: name }).click()
+  for (const key of [...keys, '7', '3']) await press(page, key)
+}
+
+test('three pupils get points, once each; the desk, the statistics and the ranking show them', async () => {
+  const { room, school, page } = await openPoints()
+  const totals = () => school.points.onDesk(school.classId).totals
+  const before = totals()
+
+  await fillIn(page, ['丁诺', '苏睿', '王一诺'], '+ 加分', '学习表现', '回答正确', '加 1', '加 1')
+  await page.getByRole('button', { name: '提交积分登记' }).dblclick()
+  await page.getByText('积分加分登记成功！已为3名学生登记\n分类：学习表现\n原因：回答正确').waitFor()
+  await press(page, '知道了')
+  assert.deepEqual(
+    school.points.onDesk(school.classId).fromClassroom.map(({ student_name, points, reason }) => [student_name, points, reason]),
+    ['丁诺', '苏睿', '王一诺'].map((name) => [name, 3, '回答正确']),
+  )
+
+  await press(page, '自定义')
+  await press(page, '语文课')
+  await fillIn(page, ['丁诺'], '- 扣分', '语文课')
+  await page.getByText('该分类暂无可选原因').waitFor()
+
+  await page.getByRole('tab', { name: '积分统计' }).click()
+  const row = page.getByRole('row', { name: '丁诺' })
+  await row.getByText(`${(before.丁诺 ?? 0) + 3}`, { exact: true }).waitFor()
+  school.points.give('丁诺', 50)
+  await row.getByText(`${(before.丁诺 ?? 0) + 53}`, { exact: true }).waitFor()
+
+  await press(page, '积分排行榜')
+  const ranking = await room.page('ranking')
+  await ranking.getByRole('listitem').first().getByText('丁诺').waitFor()
+  school.points.give('苏睿', 90)
+  await ranking.getByRole('listitem').first().getByText('苏睿').waitFor()
+  await press(ranking, '关闭')
+  await room.gone('ranking')
+})
+
+test('whom the school refuses stays chosen; after a cut line nothing is sent again, and the doubt is marked', async () => {
+  const { school, page } = await openPoints()
+  const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
+  const sent = () => school.received.requests.filter(({ path }) => path === '/api/v2/student-points').length
+
+  school.fail('student-points', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
+  await fillIn(page, ['丁诺', '苏睿'], '- 扣分', '纪律表现', '迟到早退')
+  await press(page, '提交积分登记')
+  await page.getByText('成功：1人，失败：1人\n失败原因：操作码错误\n未登记：丁诺').waitFor()
+  await press(page, '知道了')
+  assert.deepEqual([await chosen(), sent()], [['丁诺'], 2])
+
+  school.delay('student-points', 600_000)
+  await fillIn(page, ['王一诺'])
+  await press(page, '提交积分登记')
+  await school.waitFor(() => sent() === 3, 'the record')
+  await school.stop()
+  await page.getByText('没有收到学校的确认，请先核对记录').waitFor()
+  await press(page, '知道了')
+  assert.deepEqual((await chosen()).sort(), ['丁诺', '王一诺'])
+  assert.match(await page.locator('.pupil', { hasText: '丁诺' }).innerText(), /未确认/)
+
+  school.recover()
+  await school.start()
+  await page.getByRole('tab', { name: '积分统计' }).click()
+  await page.getByRole('row', { name: '丁诺' }).waitFor()
+  assert.equal(sent(), 3)
+})
+
+test('pets are fed, renamed and exchanged for others, and points for goods, each by one press', async () => {
+  const { school, page } = await openPoints()
+  await page.getByRole('tab', { name: '宠物积分' }).click()
+  const pet = (name: string) => page.getByRole('article', { name: `王一诺的${name}` })
+
+  await pet('团团').getByRole('button', { name: '喂养' }).dblclick()
+  await press(page, '加 1')
+  await page.getByRole('button', { name: '确认喂养' }).dblclick()
+  await pet('团团').getByText('2 喂养值').waitFor()
+  assert.equal(await pet('团团').getByRole('button', { name: '选择' }).isDisabled(), true)
+
+  await pet('团团').getByRole('button', { name: '改名' }).click()
+  await page.getByLabel('宠物名称').fill('  ')
+  await press(page, '保存名称')
+  await page.getByRole('alert').getByText('请输入宠物名称').waitFor()
+  await page.getByLabel('宠物名称').fill('小<b>虎')
+  await press(page, '保存名称')
+  await pet('小<b>虎').waitFor()
+
+  const grown = page.getByRole('article', { name: '卢可馨的' })
+  await grown.getByRole('button', { name: '选择' }).click()
+  await page.getByRole('button', { name: '熊猫' }).click()
+  await press(page, '确认选择')
+  await page.getByRole('article', { name: '卢可馨的熊猫的宠物' }).getByText('第 1 阶').waitFor()
+
+  await press(page, '宠物商店')
+  await page.getByRole('listitem').filter({ hasText: '同桌一天' }).getByRole('button').click()
+  await page.getByLabel('兑换学生').selectOption('丁诺')
+  school.fail('student-shop/exchange', { status: 409, body: { success: false, message: '积分不足' }, times: 1 })
+  await press(page, '确认兑换')
+  await page.getByRole('alert').getByText('积分不足').waitFor()
+  await press(page, '确认兑换')
+  await page.getByText('兑换成功，已扣除学生积分并生成兑换记录').waitFor()
+  assert.deepEqual(school.pets.onDesk(school.classId).exchanges, [{ name: '丁诺', item: '和好朋友同桌一天' }])
+})
