@@ -1,4 +1,4 @@
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { cameraMessage, closeStream, openCameraStream, readCameraLock } from '../../../page-kit/camera'
 import { ask } from '../../../page-kit/channels'
@@ -256,7 +256,7 @@ function drawList() {
       detectorPersonCount === undefined
         ? `头 ${headCount ?? '-'}，身体补漏 ${bodySupplementCount}`
         : `跟踪 ${personCount}，检测 ${detectorPersonCount}`
-    return html`<button aria-current=${index === shown || null} @click=${() => showFrame(index)}>
+    return html`<button aria-current=${index === shown || nothing} @click=${() => showFrame(index)}>
       <span class="grow"><b>${(timeMs / 1000).toFixed(1)} 秒</b>${found}，切片 ${tilesUsed}，帧 ${frameIndex}</span>
       <strong>${personCount}</strong>
     </button>`
