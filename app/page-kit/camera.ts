@@ -15,6 +15,8 @@ export interface CameraState {
   phase: 'off' | 'opening' | 'on' | 'error'
   /** How it came to this, for people; may be empty. */
   message: string
+  /** What failed, for those who look into it. */
+  cause?: unknown
   stream: MediaStream | undefined
   devices: readonly CameraDevice[]
   /** Empty while the choice is left to the page. */
@@ -26,7 +28,7 @@ export interface CameraState {
 export interface CameraOptions {
   /** Hears of every change. */
   show(state: CameraState): void
-  /** The size that is wanted; which device it is gets added. */
+  /** The size that is wanted, read at each start; which device it is gets added. */
   video: MediaTrackConstraints
   /** The mode of a classroom session, each of which may have a camera of its own. */
   mode?: () => string
@@ -112,17 +114,12 @@ export type Camera = ReturnType<typeof createCamera>
  * One page's camera: chosen, opened, watched over and given back. Whatever comes too late, because the camera was
  * closed or started anew meanwhile, is closed at once and not reported.
  */
-export function createCamera({
-  show,
-  video,
-  mode,
-  prefer = () => undefined,
-  opened = '摄像头已开启',
-  mediaDevices = navigator.mediaDevices,
-  readLock = () => readCameraLock(mode?.()),
-}: CameraOptions) {
+export function createCamera(options: CameraOptions) {
+  const { show, mode, prefer = () => undefined, opened = '摄像头已开启' } = options
+  const { mediaDevices = navigator.mediaDevices, readLock = () => readCameraLock(mode?.()) } = options
   let phase: CameraState['phase'] = 'off'
   let message = ''
+  let cause: unknown
   let stream: MediaStream | undefined
   let devices: readonly CameraDevice[] = []
   let chosen = ''
@@ -131,12 +128,13 @@ export function createCamera({
   let revision = 0
   let disposed = false
 
-  const state = (): CameraState => ({ phase, message, stream, devices, selectedDeviceId: lock?.deviceId ?? chosen, lock })
+  const state = (): CameraState => ({ phase, message, cause, stream, devices, selectedDeviceId: lock?.deviceId ?? chosen, lock })
   const isActive = () => phase === 'opening' || phase === 'on'
 
-  function become(next: CameraState['phase'], text: string, live?: MediaStream) {
+  function become(next: CameraState['phase'], text: string, live?: MediaStream, failure?: unknown) {
     phase = next
     message = text
+    cause = failure
     stream = live
     show(state())
   }
@@ -149,7 +147,7 @@ export function createCamera({
     let fresh: MediaStream | undefined
     const open = async (target: string) => {
       const device = target ? { deviceId: { exact: target } } : undefined
-      fresh = await openCameraStream({ audio: false, video: { ...video, ...device } }, lock, mediaDevices)
+      fresh = await openCameraStream({ audio: false, video: { ...options.video, ...device } }, lock, mediaDevices)
     }
     const isLate = () => ticket !== revision
     try {
@@ -172,7 +170,7 @@ export function createCamera({
       closeStream(fresh)
       if (isLate()) return
       console.warn('[camera] did not open:', error)
-      become('error', cameraMessage(error))
+      become('error', cameraMessage(error), undefined, error)
     }
   }
 

@@ -11,6 +11,7 @@ import { createImageViewer } from './image-viewer'
 import { createMainWindowFrames } from './main-window-frames'
 import { createOpenFile } from './open-file'
 import { createPrintFile } from './print-file'
+import { createQrTest } from './qr-test'
 import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
 
@@ -61,6 +62,7 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   connection.onFrame('camera.signal', mainWindowFrames.cameraSignal)
 
   registerCameraPreferences(core)
+  createQrTest(core)
   const cameraClaim = createCameraClaim(core)
   answerCameraClaims(core, cameraClaim)
 

@@ -62,6 +62,8 @@ declare module '../../desktop/shared/channels' {
     'open-file': (file: FileReference) => void
     'close-image-viewer': () => void
     'v2-camera-release': () => void
+    'open-qr-test-window': () => void
+    'close-qr-test-window': () => void
   }
 
   interface Pushes {
