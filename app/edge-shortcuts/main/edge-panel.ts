@@ -137,7 +137,10 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
   /** Looks again whether the handle may be there. */
   function refresh(): void {
     const visible = config().enabled && mayShow()
-    if (visible === isVisible) return void update()
+    if (visible === isVisible) {
+      if (isVisible) update()
+      return
+    }
     isVisible = visible
     turnTo('closed')
   }

@@ -7,15 +7,10 @@ import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { aiFloatEnabled, floatingIconEnabled, leaveAttendanceEnabled } from '../../desktop/shared/settings'
+import { edgeShortcutsEnabled } from '../../edge-shortcuts/shared/settings'
 import type { Speech } from '../../speech/main'
 import type { DisplaySettings } from '../../wallpaper/main'
-import {
-  aiFloatDisplayMode,
-  aiFloatingIconPosition,
-  courseDisplayPosition,
-  edgeShortcutsEnabled,
-  leaveAttendanceDisplayMode,
-} from '../shared/settings'
+import { aiFloatDisplayMode, aiFloatingIconPosition, courseDisplayPosition, leaveAttendanceDisplayMode } from '../shared/settings'
 import { createClassTodos } from './class-todos'
 import { createDisplayMode } from './display-mode'
 import { createExamCountdown } from './exam-countdown'

@@ -1,5 +1,5 @@
 import { fields } from '../../desktop/shared/read'
-import { setting, switchSetting } from '../../desktop/shared/setting'
+import { setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from './floating-display'
 
 const displayMode = (key: string) =>
@@ -27,6 +27,3 @@ export const sizeSetting = (key: string) =>
 export const courseDisplayPosition = positionSetting('courseDisplayPosition')
 export const leaveAttendancePosition = positionSetting('leaveAttendancePosition')
 export const aiFloatingIconPosition = positionSetting('aiFloatingIconPosition')
-
-/** The handle at the screen's edge, which opens the AI assistant too. */
-export const edgeShortcutsEnabled = switchSetting('edgeShortcuts.enabled', true)

@@ -49,7 +49,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
                 <button aria-label="关闭侧栏" title="关闭侧栏，可在客户端设置中重新开启" ?disabled=${busy} @click=${edge.close}>关闭</button>`
           }
           <p role="status">${statusOf(now)}</p>
-          <i style="scale: ${remaining === null ? 0 : remaining / autoHideSeconds} 1"></i>
+          ${remaining === null ? nothing : html`<i style="scale: ${remaining / autoHideSeconds} 1"></i>`}
         </footer>
       </main>`
   }
