@@ -24,7 +24,7 @@ interface PetDialog {
 /** A pet as it looks before it wears anything. */
 const PLAIN_STAGE = 3
 
-/** What can be done for a pet or with points: one dialog at a time. `done`: the school has done it. */
+/** What can be done for a pet or with points: one dialog at a time. `done`: the school has done it, for the pet of this pupil. */
 export function createPetDialogs({
   classId,
   pupils,
@@ -32,7 +32,7 @@ export function createPetDialogs({
 }: {
   classId: () => string
   pupils: () => readonly Pupil[]
-  done: () => unknown
+  done: (studentId: string) => unknown
 }) {
   const dialog = document.createElement('dialog')
   dialog.className = 'pet-dialog'
@@ -71,7 +71,7 @@ export function createPetDialogs({
     const answer = await ask('act-on-pet', { classId: classId(), ...action }).catch(failure)
     running = false
     // Even without its answer the school may have done it, and the pets behind the dialog show whether it has.
-    void done()
+    void done(answer.success && 'studentId' in action.body ? action.body.studentId : '')
     if (shown !== asked) return
     if (!answer.success) return say(answer.message)
     close()

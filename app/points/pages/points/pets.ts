@@ -1,6 +1,8 @@
 import { html, nothing, render } from 'lit-html'
 import { ask, textForPeople } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
+import { nameWidth } from '../../../page-kit/name-width'
 import type { Pupil } from '../../../page-kit/student-picker'
 import { type ClassPets, growthOf, type Pet, type PetRank } from '../../shared/pets'
 import { petPicture } from '../pet-picture'
@@ -13,13 +15,24 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
   let known: ClassPets | undefined
   /** What stands instead of the pets. */
   let status = ''
+  let hasFailed = false
   let showsRanking = false
+  /** Whose pet jumps for joy. */
+  let happy = ''
   let newest = 0
-  const dialogs = createPetDialogs({ classId: () => classId, pupils, done: load })
+  const dialogs = createPetDialogs({ classId: () => classId, pupils, done: celebrate })
+
+  async function celebrate(studentId: string) {
+    happy = ''
+    await load()
+    happy = studentId
+    draw()
+  }
 
   /** The pets that are known stay on view until the answer comes. */
   async function load(): Promise<void> {
     const ticket = ++newest
+    hasFailed = false
     status = classId ? '宠物积分同步中...' : '请先完成班级和登录信息初始化'
     draw()
     if (!classId) return
@@ -27,8 +40,10 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
       (error) => ({ success: false, message: textForPeople(error) || '宠物积分加载失败' }) as const,
     )
     if (ticket !== newest) return
-    known = answer.success ? answer.data : undefined
+    if (answer.success) known = answer.data
+    else if (known) showToast(answer.message, { danger: true })
     status = answer.success ? '当前班级还没有宠物档案' : answer.message
+    hasFailed = !answer.success
     draw()
   }
 
@@ -54,18 +69,24 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
           <button type="button" class="button soft" aria-expanded=${showsRanking} @click=${toggle}>${icon('trophy')}${showsRanking ? '收起排行榜' : '展开排行榜'}</button>
         </header>
         <div class="wall scroll" role="region" aria-label="宠物卡片墙" tabindex="0">
-          ${pets.length ? pets.map(drawPet) : html`<p class="empty card" role="status">${icon('star')}<b>${status}</b></p>`}
+          ${pets.length ? pets.map(drawPet) : drawEmpty()}
         </div>
         ${showsRanking ? drawRanking(ranking) : nothing}`,
       pane,
     )
   }
 
+  function drawEmpty() {
+    const again = html`<button type="button" class="button soft" @click=${load}>重新加载</button>`
+    return html`<p class="empty card" role="status">${icon(hasFailed ? 'offline' : 'star')}<b>${status}</b>${hasFailed ? again : nothing}</p>`
+  }
+
   function drawPet(pet: Pet) {
-    const { studentName, name, stage, food, feedings, pointsSpent, canChange } = pet
+    const { studentId, studentName, name, stage, food, feedings, pointsSpent, canChange } = pet
     const growth = growthOf(pet)
-    return html`<article class="pet card" aria-label="${studentName}的${name}">
-      <header><h3 title=${studentName}>${studentName}</h3><span class="pill">第 ${stage} 阶</span></header>
+    return html`<article class="pet card" ?data-happy=${studentId === happy} aria-label="${studentName}的${name}">
+      <h3 style="--width: ${nameWidth(studentName)}"><span>${studentName}</span></h3>
+      <span class="pill">第 ${stage} 阶</span>
       ${petPicture(pet)}
       <p class="pet-name"><b title=${name}>${name}</b><span>${food} 喂养值</span></p>
       <div class="growth" title="按累计喂养值显示总成长进度，满值 100%">
@@ -100,6 +121,7 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
   return {
     show(on: boolean) {
       isShown = on
+      happy = ''
       if (on) void load()
     },
     refresh: async () => void (isShown && (await load())),

@@ -6,6 +6,7 @@ import { element } from '../../../page-kit/element'
 import { createOperatorForm, registerEach } from '../../../page-kit/operator-form'
 import { followOwnClass } from '../../../page-kit/own-class'
 import { createPanes } from '../../../page-kit/panes'
+import { hearShell } from '../../../page-kit/shell-messages'
 import { createStudentPicker } from '../../../page-kit/student-picker'
 import { DEFAULT_POINTS_CATEGORIES, type PointsOperation, pointsValue } from '../../shared/points-categories'
 import { createPets } from './pets'
@@ -39,13 +40,15 @@ draw()
 
 followOwnClass((own) => {
   classId = own.classId
-  void template.of(classId)
+  template.of(classId)
   statistics.of(classId)
   pets.of(classId)
 })
 classToolData.subscribe(({ keys }) => {
   if (keys.includes('ranking')) followPoints()
 })
+
+hearShell('dashboard-tool-activated', followPoints)
 
 /** Somebody has more or less of them now. */
 function followPoints() {
@@ -89,6 +92,12 @@ function choose(next: { operation?: PointsOperation; source?: keyof typeof SOURC
   draw()
 }
 
+function chooseSource(next: keyof typeof SOURCES) {
+  if (next !== source) choose({ source: next, category: '' })
+  // The teacher may have written one meanwhile, or the school could not be reached.
+  if (next === 'custom' && !template.categories.length) void template.load()
+}
+
 function draw() {
   const categories = source === 'system' ? DEFAULT_POINTS_CATEGORIES : template.categories
   const columns = 3
@@ -100,7 +109,7 @@ function draw() {
           ${Object.entries(SOURCES).map(
             ([key, label]) =>
               html`<button type="button" aria-pressed=${key === source}
-                @click=${() => key === source || choose({ source: key as keyof typeof SOURCES, category: '' })}>${label}</button>`,
+                @click=${() => chooseSource(key as keyof typeof SOURCES)}>${label}</button>`,
           )}
         </div>
       </div>

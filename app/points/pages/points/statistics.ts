@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
 import {
   dateFault,
@@ -40,7 +41,8 @@ export function createStatistics(pane: HTMLElement) {
     )
     if (ticket !== newest) return
     loading = false
-    known = answer.success ? answer.data : undefined
+    if (answer.success) known = answer.data
+    else if (known) showToast(answer.message, { danger: true })
     status = answer.success ? '' : answer.message
     draw()
   }

@@ -22,19 +22,25 @@ export function createTemplate(changed: () => void) {
     get status() {
       return status
     },
-    async of(next: string): Promise<void> {
+    /** Says whose teacher's they are now. */
+    of(next: string) {
       if (next === classId) return
       classId = next
-      const ticket = ++newest
-      take([], classId ? '正在加载自定义模板…' : '暂无可用的自定义模板')
-      if (!classId) return
-      const answer = await ask('get-classroom-points-template', { classId }).catch((error: Error) => {
-        console.warn('[points]', error)
-        return { success: false } as const
-      })
-      if (ticket !== newest) return
-      if (answer.success) take(answer.data?.categories ?? [], '暂无可用的自定义模板')
-      else take([], '自定义模板加载失败')
+      void load()
     },
+    load,
+  }
+
+  async function load(): Promise<void> {
+    const ticket = ++newest
+    take([], classId ? '正在加载自定义模板…' : '暂无可用的自定义模板')
+    if (!classId) return
+    const answer = await ask('get-classroom-points-template', { classId }).catch((error: Error) => {
+      console.warn('[points]', error)
+      return { success: false } as const
+    })
+    if (ticket !== newest) return
+    if (answer.success) take(answer.data?.categories ?? [], '暂无可用的自定义模板')
+    else take([], '自定义模板加载失败')
   }
 }
