@@ -5,7 +5,7 @@ import { classData } from './bench/class-data'
 import { frames } from './bench/frames'
 import { homePage } from './bench/home-page'
 import { login } from './bench/login'
-import { memory } from './bench/memory'
+import { memory, widgetMemory } from './bench/memory'
 import { request } from './bench/request'
 import { start } from './bench/start'
 import { tool } from './bench/tool'
@@ -32,6 +32,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   request,
   frames,
   memory,
+  widgetMemory,
 ]
 
 /** Prints medians, one after another so that none disturbs the next. */

@@ -1,10 +1,14 @@
-/** What is now and what is next change by themselves. */
+/** What is now and what is next change by themselves. A page that was out of sight, where timers are slow, follows at once. */
 export function everyMinute(run: () => void): void {
-  setTimeout(
-    () => {
-      everyMinute(run)
-      run()
-    },
-    60_000 - (Date.now() % 60_000),
-  )
+  function wait() {
+    setTimeout(
+      () => {
+        wait()
+        run()
+      },
+      60_000 - (Date.now() % 60_000),
+    )
+  }
+  wait()
+  document.addEventListener('visibilitychange', () => document.hidden || run())
 }

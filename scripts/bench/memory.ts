@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { prepareRoom, type RoomOptions } from '../../test/room'
@@ -12,6 +12,55 @@ export const memory = async (browser: Browser): Promise<Row> => ({
   unit: 'MB',
   against: 'an empty window',
 })
+
+/** Everything that floats is a page that runs all day. */
+export async function widgetMemory(browser: Browser): Promise<Row> {
+  const classroom = await prepareRoom(browser, { loggedIn: true })
+  await classroom.show()
+  await classroom.school.connected()
+  const shell = await classroom.page('dashboard-shell')
+  const client = await grownMegabytes(async () => {
+    await shell.evaluate(() => desktop.tell('open-leave-attendance-floating'))
+    await shell.evaluate(() => desktop.tell('open-exam-countdown'))
+    await Promise.all([classroom.page('leave-attendance-floating'), classroom.page('exam-countdown-floating')])
+  })
+  await classroom.close()
+
+  const empty = await prepareRoom(browser, { main: 'scripts/bench/empty-banner.js' })
+  await empty.show()
+  const floor = await grownMegabytes(() => {
+    for (const _ of [1, 2]) empty.client.process.send('open')
+  })
+  await empty.close()
+  return {
+    name: 'Memory of a widget, all day on the desktop',
+    client: client / 2,
+    floor: floor / 2,
+    unit: 'MB',
+    against: 'an empty window',
+  }
+}
+
+/** How much more the pages take after something was opened. */
+async function grownMegabytes(open: () => unknown) {
+  await wait(5000)
+  const before = pagesMegabytes()
+  await open()
+  await wait(5000)
+  return pagesMegabytes() - before
+}
+
+/** Of all that this process has started, the client left aside. */
+function pagesMegabytes() {
+  const startedBy = (pid: number): number[] => {
+    const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>
+      readFileSync(`/proc/${pid}/task/${task}/children`, 'utf8').split(' '),
+    )
+    return children.filter(Boolean).flatMap((child) => [Number(child), ...startedBy(Number(child))])
+  }
+  const pages = startedBy(process.pid).filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type=renderer'))
+  return pages.reduce((sum, pid) => sum + residentMegabytes(pid), 0)
+}
 
 async function idleMegabytes(browser: Browser, options: RoomOptions) {
   const room = await prepareRoom(browser, options)

@@ -33,7 +33,6 @@ function openDesktop(context: TestContext, { show = false } = {}) {
       hideMainWindowAndRestoreFloating: () => log.push('floating widgets') > 0,
       scheduleMinimizeMainToFloatingAfterLoad: () => void log.push('up or away'),
       shouldShowWelcomeOnStartupSync: () => show,
-      balloon: () => log.push('balloon'),
     },
     takeLoginChoices: () => ({ wallpaper: null, courseDisplay: false }),
     closeLoginWindow: () => log.push('login window closed'),
@@ -65,16 +64,7 @@ test('a new login moves in while the login window still stands, and a logout cle
   assert.equal(login.classId(), 7)
   await clock.advance(1000)
   await finishLoading()
-  assert.deepEqual(log.splice(0), [
-    'left',
-    'entered',
-    'answered',
-    'gateway 7',
-    'main window',
-    'login window closed',
-    'balloon',
-    'up or away',
-  ])
+  assert.deepEqual(log.splice(0), ['left', 'entered', 'answered', 'gateway 7', 'main window', 'login window closed', 'up or away'])
 
   const current = authSession.capture()
   login.invalidateLoginWork({ fromCourseCard: false })

@@ -26,7 +26,6 @@ export interface LoginMainWindow {
   hideMainWindowAndRestoreFloating(): boolean
   scheduleMinimizeMainToFloatingAfterLoad(): void
   shouldShowWelcomeOnStartupSync(): boolean
-  balloon(text: string): void
 }
 
 /** Binds the client's work to the class that is logged in. */
@@ -89,8 +88,6 @@ export function createCurrentLogin({
       settleMainWindow()
       // Only now: with no window left, the client would quit.
       closeLoginWindow()
-      // Nothing else tells a newcomer that it went well, and where to go on.
-      if (!mainWindow.shouldShowWelcomeOnStartupSync()) mainWindow.balloon('登录成功。点这里的图标，可以打开主窗口。')
       return true
     },
 

@@ -165,7 +165,6 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   return {
     current: live,
     on: events.on,
-    balloon: needs.balloon,
     createMainWindow,
     shouldShowWelcomeOnStartupSync,
     reveal,

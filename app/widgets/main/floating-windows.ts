@@ -216,7 +216,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       widgets.forEach(refresh)
     },
     isSuppressed: () => suppressed,
-    isAnyUp: () => widgets.some(({ up }) => up),
+    isAnySeen: () => widgets.some(({ window }) => window?.isVisible()),
     /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
       for (const widget of widgets) {

@@ -46,7 +46,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   const aiMode = createDisplayMode({ settings, mode: aiFloatDisplayMode, enabled: aiFloatEnabled })
   const aiIcon = floatingWindows.add({
     page: 'ai-floating-icon',
-    size: { width: 72, height: 96 },
+    size: { width: 112, height: 133 },
     place: { right: 16, bottom: 16 },
     position: aiFloatingIconPosition,
     mode: () => aiMode.read().displayMode,
@@ -56,7 +56,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
 
   const courseCard = floatingWindows.add({
     page: 'course-display-unified',
-    size: { width: 260, height: 170 },
+    size: { width: 240, height: 170 },
     place: { right: 24, top: 24 },
     position: courseDisplayPosition,
     mode: () => (connection.classId() !== null && displaySettings.getWelcomeQuoteSettingsSync().enableCourseDisplay ? 'always' : 'never'),
@@ -72,11 +72,11 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode })
 
   mainWindow.on('away', () => {
-    if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
     courseCard.open()
     leaveBoard.openSoon()
     aiIcon.open()
     void teachingMode.look()
+    if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
   })
   mainWindow.on('entryUsed', courseCard.close)
   mainWindow.on('forward', () => {

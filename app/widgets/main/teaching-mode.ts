@@ -12,14 +12,14 @@ export type TeachingEvents = { changed: (isTaught: boolean) => void }
 
 export interface TeachingModeNeeds {
   core: Pick<Core, 'clock' | 'platform' | 'quit'>
-  floatingWindows: Pick<FloatingWindows, 'isAnyUp' | 'suppress'>
+  floatingWindows: Pick<FloatingWindows, 'isAnySeen' | 'suppress'>
   probe?: Pick<ForegroundWindowProbe, 'query' | 'stop'>
 }
 
 /** Keeps the desktop clear while a teacher shows slides, a page or a whiteboard over the whole screen. */
 export function createTeachingMode({ core, floatingWindows, probe = createForegroundWindowProbe(core) }: TeachingModeNeeds) {
   const events = createEvents<TeachingEvents>('teaching-mode')
-  const watchers = [floatingWindows.isAnyUp]
+  const watchers = [floatingWindows.isAnySeen]
   let isOn = false
 
   /** Looks now, and says whether somebody teaches with a program of their own. Where that cannot be seen, nothing changes. */

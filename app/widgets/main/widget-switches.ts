@@ -56,10 +56,15 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
     ['leave', () => choose('leave', false)],
     ['ai', () => choose('ai', false)],
   ])
-  channels.answer('disable-settings-floating-window', senders.page('settings'), (name) => {
-    const act = switchOff.get(name)
-    return act ? unlessItFails('悬浮窗关闭失败。', act) : { success: false, message: '找不到该悬浮窗。' }
-  })
+  channels.answer(
+    'disable-settings-floating-window',
+    senders.page('settings'),
+    (name) => {
+      const act = switchOff.get(name)
+      return act ? unlessItFails('悬浮窗关闭失败。', act) : { success: false, message: '找不到该悬浮窗。' }
+    },
+    () => ({ success: false, message: '请从设置中心关闭悬浮窗。' }),
+  )
 
   quickActions.offer({
     id: 'aiIcon',

@@ -11,6 +11,7 @@ interface SwitchedWidget extends Pick<SettingsPanel<Values>, 'id' | 'tabs' | 'ti
   /** What people call it on the buttons. */
   called: string
   saveLabel: string
+  help?: string
   modeId: string
   read: 'get-leave-attendance-settings' | 'get-ai-float-settings'
   save: 'save-leave-attendance-setting' | 'save-ai-float-setting'
@@ -31,6 +32,7 @@ export function displayModePanel(widget: SwitchedWidget): SettingsPanel<Values> 
       choice(form, 'displayMode', {
         id: widget.modeId,
         label: '显示方式',
+        help: widget.help,
         options: { always: '一直显示', break: '仅课间显示', never: '不显示' },
       }),
     drawButtons: (form) => html`

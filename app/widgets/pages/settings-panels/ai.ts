@@ -6,6 +6,7 @@ export default displayModePanel({
   tabs: ['desktop/ai'],
   title: 'AI 助手悬浮设置',
   note: '可设置为一直显示、仅课间显示或不显示。',
+  help: '侧边快捷入口开启时，由它打开 AI 助手，悬浮图标不显示。',
   called: '悬浮图标',
   saveLabel: '保存 AI 悬浮设置',
   saved: 'AI 助手悬浮设置已保存。',
