@@ -1,6 +1,7 @@
 import { homedir, tmpdir } from 'node:os'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { ClientStart } from '../../desktop/main/process'
 import { firstText, text } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
@@ -44,7 +45,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
     }
   }
   const reports = createSchoolReports({ ...core, connection })
-  const rollCalls = createRollCalls({ ...core, ...reports, own })
+  const rollCalls = createRollCalls({ ...core, ...reports, own, keepOneWindow: createFeatureWindow })
 
   remoteControl.onCommand('smart-attendance:start', rollCalls.start)
   remoteControl.onCommand('smart-attendance:snapshot', rollCalls.snapshot)

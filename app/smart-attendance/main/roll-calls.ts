@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
-import { createFeatureWindow } from '../../desktop/main/feature-window'
+import type { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { type OwnClass, parseSmartAttendancePayload, runsByItself, type SmartAttendanceSession, sessionOf } from '../shared/session'
@@ -20,7 +20,9 @@ export function createRollCalls({
   announcer,
   own,
   reportFailure,
+  keepOneWindow,
 }: Pick<Core, 'openPage' | 'placement' | 'announcer'> & {
+  keepOneWindow: typeof createFeatureWindow
   own: () => OwnClass
   reportFailure: (failure: FailureReport) => Promise<unknown>
 }) {
@@ -28,7 +30,7 @@ export function createRollCalls({
   const sessions = new WeakMap<BrowserWindow, SmartAttendanceSession>()
   const hidden = new Map<string, BrowserWindow>()
 
-  const visible = createFeatureWindow(() =>
+  const visible = keepOneWindow(() =>
     openPage({
       page: 'smart-attendance',
       options: {

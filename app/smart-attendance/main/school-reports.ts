@@ -25,8 +25,6 @@ export type SchoolReports = ReturnType<typeof createSchoolReports>
 
 /** Tells the school how a roll call goes and what came out of it. */
 export function createSchoolReports({ clock, connection }: { clock: Pick<Clock, 'now'>; connection: Connection }) {
-  const isOwnClass = (classId: unknown) => text(classId) === text(connection.readAuthData()?.classId)
-
   /** To the school's session; the page may have outlived its class's login, and its results with it. */
   async function tell(
     { sessionId, classId }: SessionReference,
@@ -34,38 +32,28 @@ export function createSchoolReports({ clock, connection }: { clock: Pick<Clock, 
     { missing = '缺少会话ID', ...request }: Omit<Parameters<Connection['request']>[0], 'path'> & { missing?: string },
   ): Promise<SchoolAnswer | { success: false; message: string }> {
     if (!text(sessionId)) return refuse(missing)
-    if (!isOwnClass(classId)) return refuse('班级已切换')
-    return connection.request({
-      method: 'POST',
-      path: `/smart-attendance/sessions/${encodeURIComponent(text(sessionId))}/${route}`,
-      ...request,
-    })
+    const path = `/smart-attendance/sessions/${encodeURIComponent(text(sessionId))}/${route}`
+    return connection.request({ method: 'POST', path, classId, ...request })
   }
 
   /** Without a session of the school, whoever was found gets an attendance record of today. */
   async function recordEach(submission: SmartAttendanceResultSubmission): Promise<Outcome<{ saved: number }>> {
-    if (!isOwnClass(submission.classId)) return refuse('班级已切换')
     const now = clock.now()
     const results = list(submission.results).map(fields)
     const confirmed = results.filter(({ studentId, status }) => text(studentId) && text(status) && status !== 'unknown')
     for (const entry of confirmed) {
-      const answer = await connection.request({
-        method: 'POST',
-        path: '/attendance/record',
-        failed: '提交智能考勤失败',
-        body: {
-          school_id: text(submission.schoolId),
-          class_id: text(submission.classId),
-          student_id: entry.studentId,
-          student_name: text(entry.studentName),
-          status: entry.status,
-          session_type: text(submission.sessionType) || 'manual',
-          operator_code: text(submission.operatorCode) || 'desktop',
-          remarks: text(entry.remarks) || null,
-          attendance_date: chinaDate(now),
-          attendance_time: chinaDateTime(now).slice(-8),
-        },
-      })
+      const record = {
+        class_id: text(submission.classId),
+        student_id: entry.studentId,
+        student_name: text(entry.studentName),
+        status: entry.status,
+        session_type: text(submission.sessionType) || 'manual',
+        operator_code: text(submission.operatorCode) || 'desktop',
+        remarks: text(entry.remarks) || null,
+        attendance_date: chinaDate(now),
+        attendance_time: chinaDateTime(now).slice(-8),
+      }
+      const answer = await connection.register('/attendance/record', record, '提交智能考勤失败')
       if (!answer.success) return refuse(answer.message)
     }
     const skipped = results.length - confirmed.length
