@@ -54,8 +54,15 @@ test('the handle makes room for what a teacher sends or shows, as set in 设置�
   await handle.waitFor()
   await settings.getByRole('button', { name: '展开查看' }).click()
   await panel.getByRole('button', { name: '座位表' }).waitFor()
-  await settings.getByRole('button', { name: '关闭快捷入口' }).click()
+  await panel.getByRole('button', { name: '固定展开' }).click()
+  await panel.getByText('已固定').waitFor()
+  await panel.getByRole('button', { name: '收起快捷面板' }).click()
+  await settingsButton.waitFor({ state: 'hidden' })
+  await handle.click()
+  await panel.getByRole('button', { name: '关闭侧栏' }).click()
   await handle.waitFor({ state: 'hidden' })
+  await settings.getByRole('tab', { name: '显示方式' }).click()
+  await settings.getByRole('switch', { name: '入口开关', checked: false }).waitFor()
 })
 
 /** Both windows show one page. */

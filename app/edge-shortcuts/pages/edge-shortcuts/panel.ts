@@ -33,8 +33,8 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
         <header>
           <button id="grip" aria-label="拖动侧栏" title="按住可拖动侧栏位置">${icon('grip')}</button>
           <button aria-label=${pinned ? '取消固定' : '固定展开'} title=${pinned ? '取消固定' : '固定展开'} aria-pressed=${pinned}
-            @click=${edge.pin}>${icon('pin')}</button>
-          <button aria-label="收起快捷面板" title="收起" @click=${edge.collapse}>${icon(side === 'right' ? 'next' : 'back')}</button>
+            @click=${() => edge.pin()}>${icon('pin')}</button>
+          <button aria-label="收起快捷面板" title="收起" @click=${() => edge.collapse()}>${icon(side === 'right' ? 'next' : 'back')}</button>
         </header>
         ${isCustomizing ? drawChooser(now) : drawMenu(now)}
         ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
@@ -46,7 +46,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
                 <button class="main" ?disabled=${!chosen(now).length} @click=${() => edge.saveItems(selection)}>保存</button>`
               : html`
                 <button title="快捷入口设置" ?disabled=${busy} @click=${() => edge.action('settings')}>设置</button>
-                <button aria-label="关闭侧栏" title="关闭侧栏，可在客户端设置中重新开启" ?disabled=${busy} @click=${edge.close}>关闭</button>`
+                <button aria-label="关闭侧栏" title="关闭侧栏，可在客户端设置中重新开启" ?disabled=${busy} @click=${() => edge.close()}>关闭</button>`
           }
           <p role="status">${statusOf(now)}</p>
           ${remaining === null ? nothing : html`<i style="scale: ${remaining / autoHideSeconds} 1"></i>`}
