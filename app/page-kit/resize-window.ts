@@ -1,4 +1,5 @@
 import { tell } from './channels'
+import { reportDrag } from './report-drag'
 
 /** Lets people pull a floating window to the size they want, by a handle at its lower right corner (`resize-window.css`). */
 export function resizeWindow(): void {
@@ -6,22 +7,12 @@ export function resizeWindow(): void {
   corner.className = 'resize-corner'
   corner.title = '拖动调整大小'
   document.body.append(corner)
-  let pull: { pointer: number; width: number; height: number } | undefined
 
-  corner.addEventListener('pointerdown', ({ button, pointerId, screenX, screenY }) => {
-    if (pull || button !== 0) return
-    pull = { pointer: pointerId, width: innerWidth - screenX, height: innerHeight - screenY }
-    corner.setPointerCapture(pointerId)
+  /** From the pointer to the size that the window is to have. */
+  let offset = { width: 0, height: 0 }
+  reportDrag(corner, (drag) => {
+    if (drag.phase === 'start') offset = { width: innerWidth - drag.screenX, height: innerHeight - drag.screenY }
+    else if (drag.phase === 'move') tell('resize-window', { width: offset.width + drag.screenX, height: offset.height + drag.screenY })
+    else tell('save-floating-window-position')
   })
-  corner.addEventListener('pointermove', ({ pointerId, screenX, screenY }) => {
-    if (pull?.pointer === pointerId) tell('resize-window', { width: pull.width + screenX, height: pull.height + screenY })
-  })
-  function end({ pointerId }: PointerEvent) {
-    if (pull?.pointer !== pointerId) return
-    pull = undefined
-    tell('save-floating-window-position')
-  }
-  corner.addEventListener('pointerup', end)
-  corner.addEventListener('pointercancel', end)
-  corner.style.touchAction = 'none'
 }

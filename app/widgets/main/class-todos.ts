@@ -2,7 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { Outcome } from '../../desktop/shared/outcome'
-import { type Fields, first, firstText, text } from '../../desktop/shared/read'
+import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { Speech } from '../../speech/main'
 import {
   type ClassTodoItem,
@@ -144,10 +144,10 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
       failed: '反馈失败',
     })
     if (!answer.success) return { success: false, message: answer.message }
-    const row = first(answer.data, 'item', 'todo') as Fields | undefined
-    const done = { ...row, id, feedbackStatus: 'confirmed', feedback_status: 'confirmed' }
+    const row = first(answer.data, 'item', 'todo')
+    const done = { ...fields(row), id, feedbackStatus: 'confirmed', feedback_status: 'confirmed' }
     classData.delta('todos', { classId, item: done })
-    const [changed] = row ? normalizeClassTodoItems([done], clock.now()) : []
+    const [changed] = isFields(row) ? normalizeClassTodoItems([done], clock.now()) : []
     // It is another version now, but the class has heard it.
     if (changed) remember(changed)
     show(items.map((item) => (item.id === id ? { ...item, ...changed, feedbackDone: true } : item)))
@@ -157,8 +157,9 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
   const page = senders.page('class-todo-floating')
   channels.answer('class-todo-feedback', page, acknowledge)
   channels.hear('refresh-class-todos', page, () => show())
-  channels.hear('dismiss-class-todo-item', page, (id) => {
+  channels.hear('dismiss-class-todo-item', page, (said) => {
+    const dismissed = text(said)
     hush()
-    show(id ? items.filter((item) => item.id !== id) : [])
+    show(dismissed ? items.filter(({ id }) => id !== dismissed) : [])
   })
 }

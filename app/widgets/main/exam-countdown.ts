@@ -87,7 +87,7 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
   channels.answer('disable-exam-countdown-floating', senders.anyPage, () =>
     unlessItFails('悬浮倒计时关闭失败。', () => {
       settings.set(examCountdownEnabled, false)
-      board.close()
+      show()
       return { success: true, message: '悬浮倒计时已关闭。' }
     }),
   )

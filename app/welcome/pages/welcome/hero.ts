@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html'
-import { ask } from '../../../page-kit/channels'
+import { ask, listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { type IconName, icon } from '../../../page-kit/icons'
 import type { ExamCountdownSettings } from '../../../widgets/shared/countdown-settings-model'
@@ -42,6 +42,13 @@ export function startHero(): () => void {
     return html`<b class="large">${days}<small>天</small></b><p>${label}</p><p class="small">${examNote || note}</p>`
   }
 
+  function showExam(settings: ExamCountdownSettings) {
+    exam = settings
+    examNote = ''
+    draw()
+  }
+  listen('exam-countdown-settings-updated', showExam)
+
   function tick() {
     draw()
     setTimeout(tick, 1000 - (Date.now() % 1000))
@@ -57,11 +64,7 @@ export function startHero(): () => void {
       })
       .catch(failed)
     ask('get-exam-countdown-settings')
-      .then((settings) => {
-        exam = settings
-        examNote = ''
-        draw()
-      })
+      .then(showExam)
       .catch((error) => {
         examNote = '倒计时加载失败'
         failed(error)
