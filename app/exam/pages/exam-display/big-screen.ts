@@ -17,6 +17,9 @@ const CONTROLS_MS = 3500
 /** From the lower edge; who points there looks for the buttons. */
 const CONTROLS_REACH = 90
 
+/** Widths of the camera's panel, as parts of the screen's: a larger screen is looked at from farther away. */
+const [SMALL, LARGE] = [0.22, 0.41]
+
 /** The exam over the whole screen, with buttons that come when somebody touches it, and the camera's picture. */
 export function createBigScreen({ camera, back, toggleFullScreen, extend, end }: BigScreenNeeds) {
   let place: Place | undefined
@@ -51,8 +54,7 @@ export function createBigScreen({ camera, back, toggleFullScreen, extend, end }:
 
   function resize(): void {
     isLarge = !isLarge
-    const width = isLarge ? Math.min(560, innerWidth * 0.48) : Math.min(300, innerWidth * 0.3)
-    moveTo({ ...boxOfPanel(), width })
+    moveTo({ ...boxOfPanel(), width: innerWidth * (isLarge ? LARGE : SMALL) })
     showControls()
   }
 
