@@ -181,7 +181,8 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
       at: cursor,
       kind: kindOf(frame),
       title: text(frame.title),
-      content: text(frame.content) || text(frame.fileName),
+      // A command's content is for the PC alone.
+      content: frame.messageType === 'command' ? '' : text(frame.content) || text(frame.fileName),
       asksAnswer: frame.needsConfirmation === true,
       /** What the classroom's PC did with it last. */
       outcome: acknowledgements.filter(aboutIt).at(-1),

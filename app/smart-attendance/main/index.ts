@@ -5,8 +5,7 @@ import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { ClientStart } from '../../desktop/main/process'
 import { firstText, text } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
-import type { OwnClass } from '../shared/session'
-import { sessionOf } from '../shared/session'
+import { type OwnClass, sessionOf } from '../shared/session'
 import { createInferenceLease } from './inference-lease'
 import { createPersonCountTest } from './person-count-test'
 import { askingOf, createPersonCounter } from './person-counter'
@@ -50,6 +49,8 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
   remoteControl.onCommand('smart-attendance:start', rollCalls.start)
   remoteControl.onCommand('smart-attendance:snapshot', rollCalls.snapshot)
   remoteControl.onCommand('smart-attendance:stop', rollCalls.closeSmartAttendanceWindow)
+  // The next class must see neither names nor pictures of this one.
+  connection.onLogin('left', rollCalls.closeSmartAttendanceWindow)
   channels.answer('open-smart-attendance-manual', senders.anyPage, rollCalls.openSmartAttendanceManualWindow)
 
   const attendance = senders.page('smart-attendance')
