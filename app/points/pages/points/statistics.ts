@@ -23,6 +23,8 @@ export function createStatistics(pane: HTMLElement) {
   /** The one whose choices are on view. */
   let open: Filter | undefined
   let known: PointPeriodStatistics | undefined
+  /** What the last answer offered to choose from. */
+  let offered: Pick<PointPeriodStatistics, 'categories' | 'periods'> = NOTHING_OFFERED
   let status = ''
   let loading = false
   let newest = 0
@@ -50,9 +52,16 @@ export function createStatistics(pane: HTMLElement) {
   function choose(next: Partial<PointPeriodFilters>) {
     filters = { ...filters, ...next }
     // Weeks, months and days of one's own still want their dates.
-    if (!('view' in next && next.view !== 'period') && !Object.keys(next).some(isDate)) open = undefined
+    if (!('view' in next && next.view !== 'period') && !Object.keys(next).some(isDate)) leave()
     known = undefined
     void load()
+  }
+
+  /** The focus does not go with the choices. */
+  function leave() {
+    if (!open) return
+    pane.querySelector<HTMLElement>('[aria-expanded="true"]')?.focus()
+    toggle()
   }
 
   function toggle(filter?: Filter) {
@@ -67,14 +76,12 @@ export function createStatistics(pane: HTMLElement) {
     const ended = offered.periods.map(({ id, name }): [string, string] => [id, `${name}（已结束）`])
     return [['current', '当前周期'], ['all', '全部历史'], ...ended]
   }
-  /** What the last answer offered to choose from. */
-  let offered: Pick<PointPeriodStatistics, 'categories' | 'periods'> = { categories: [], periods: [] }
 
   function draw() {
     if (known) offered = known
     render(
       html`
-        <header @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && toggle()}>
+        <header @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && leave()}>
           ${(Object.keys(FILTERS) as Filter[]).map(drawFilter)}
           <span class="grow"></span>
           <button type="button" class="button soft icon-only" aria-label="刷新" title="刷新" ?disabled=${loading} @click=${load}>${icon('refresh')}</button>
@@ -170,10 +177,12 @@ export function createStatistics(pane: HTMLElement) {
       classId = next
       filters = START_FILTERS
       known = undefined
-      offered = { categories: [], periods: [] }
+      offered = NOTHING_OFFERED
       if (isShown) void load()
     },
   }
 }
+
+const NOTHING_OFFERED = { categories: [], periods: [] }
 
 const isDate = (name: string) => ['anchor', 'startDate', 'endDate'].includes(name)
