@@ -74,6 +74,8 @@ test('a save that the disk refuses is told as one, and works when pressed again'
 
 test('the arrow keys go through the categories, and round again at the end', async () => {
   const settings = await openSettings(room, '内容与提醒', '名言警句')
+  const heading = settings.getByRole('heading', { name: '名言警句设置' })
+  await heading.waitFor()
   const chosen = settings.getByRole('tab', { selected: true })
   const category = await chosen.innerText()
   await chosen.press('End')
@@ -83,5 +85,5 @@ test('the arrow keys go through the categories, and round again at the end', asy
   assert.notEqual(last, category)
   assert.equal(await chosen.innerText(), last)
   await settings.getByRole('tab', { name: category }).click()
-  await settings.getByRole('heading', { name: '名言警句设置' }).waitFor()
+  await heading.waitFor()
 })
