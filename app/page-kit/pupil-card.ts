@@ -6,6 +6,8 @@ export interface PupilNote {
   /** A word or two: `迟到`. */
   note?: string
   tone?: 'good' | 'warn' | 'danger' | 'info'
+  /** It has just changed: the card beats once. */
+  isNew?: boolean
 }
 
 export interface PupilCard extends PupilNote {
@@ -22,17 +24,17 @@ export interface PupilCard extends PupilNote {
  * A pupil among the class, with a name as large as its card lets it be: a long one gets smaller and takes two
  * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
  */
-export function pupilCard({ name, number = '', note = '', tone, title = name, chosen, press }: PupilCard) {
+export function pupilCard({ name, number = '', note = '', tone, title = name, isNew, chosen, press }: PupilCard) {
   const lines = linesOf(name)
   // Names of two and three characters are of one size.
   const widest = Math.max(3, ...lines.map(nameWidth))
   const content = html`<b style="--width: ${widest}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>${
     note || number ? html`<small>${number}${note ? html`<i>${note}</i>` : nothing}</small>` : nothing
   }`
-  if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing}>${content}</div>`
+  if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}>${content}</div>`
   // A press that trembles is one press.
   const once = ({ detail }: MouseEvent) => detail > 1 || press()
-  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} aria-pressed=${Boolean(chosen)}
+  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew} aria-pressed=${Boolean(chosen)}
     @click=${once}>${content}</button>`
 }
 

@@ -7,7 +7,8 @@ export type PicturePoint = { x: number; y: number }
 /** A seat, counted from 1, and where the camera sees it. */
 export type SeatAnchor = PicturePoint & { row: number; col: number }
 
-const CORNERS = ['topLeft', 'topRight', 'bottomRight', 'bottomLeft'] as const
+/** From the back left clockwise, as the room is marked. */
+export const CORNERS = ['topLeft', 'topRight', 'bottomRight', 'bottomLeft'] as const
 export type SeatCorner = (typeof CORNERS)[number]
 
 /** Where the seats of a class lie in the camera's picture: four corners of them all, or at least four single ones. */
@@ -41,7 +42,7 @@ export interface CalibrationPlace {
 /** What the page knows of a calibration; everything else has a value that suits. */
 export type CalibrationInput = Partial<Pick<SmartAttendanceCalibration, 'corners' | 'anchors' | 'frontRowAtBottom' | 'cameraMirrored'>>
 
-const FEWEST_ANCHORS = 4
+export const FEWEST_ANCHORS = 4
 
 /** By `smartAttendanceCalibrationKey`. */
 export const cameraCalibrations = setting<Readonly<Record<string, unknown>>>('smartAttendanceCameraCalibrationsV1', fields)

@@ -1,0 +1,40 @@
+import type { Outcome } from '../../../desktop/shared/outcome'
+import { ask } from '../../../page-kit/channels'
+import { submissionOf } from '../../shared/roll-call'
+import type { PicturedRollCall } from './detection'
+import type { PictureSource } from './picture-source'
+import { dataUrlOf, EVIDENCE_QUALITY } from './pictures'
+import { uploadPortraits } from './portraits'
+
+/** Hands the roll over to the school, with the picture that proves it when the school has a session for it. */
+export async function submitResults(
+  call: PicturedRollCall,
+  { source, say, review }: { source: PictureSource; say: (text: string) => void; review: boolean },
+): Promise<Outcome> {
+  if (call.session.sessionId) {
+    if (call.testMedia && call.crops) await uploadPortraits(call, call.crops, say)
+    call.crops = undefined
+    await uploadSnapshot(call, source, say)
+  }
+  const answer = await ask('smart-attendance-submit-results', submissionOf(call, { review }))
+  if (!answer.success) say(answer.message || '提交失败')
+  else say(review ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : `提交成功，已写入 ${answer.saved} 条考勤结果。`)
+  return answer
+}
+
+/** Without it, the results count all the same. */
+async function uploadSnapshot(call: PicturedRollCall, source: PictureSource, say: (text: string) => void): Promise<void> {
+  const isWatched = !call.session.autoMode && !call.testMedia && source.state().phase === 'on'
+  const picture = call.evidence ?? (isWatched ? (await source.usableFrame(5000, EVIDENCE_QUALITY))?.picture : undefined)
+  if (!picture) return
+  const { sessionId, classId } = call.session
+  const answer = await ask('smart-attendance-upload-snapshot', {
+    sessionId,
+    classId,
+    imageBase64: await dataUrlOf(picture),
+    capturedAt: call.detectedAt || new Date().toISOString(),
+    evidenceFrame: true,
+  })
+  if (answer.success) call.snapshot = answer
+  else say(answer.message || '快照上传失败')
+}
