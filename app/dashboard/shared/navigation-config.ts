@@ -7,7 +7,7 @@ export type ToolEntry = {
   tool: ToolId
   /** A tab of the inbox. */
   broadcastTab?: string
-  /** What the classroom launcher shows. */
+  /** What the classroom launcher shows, or which tab of the attendance tool. */
   mode?: string
   /** A category of the settings, and a group within it. */
   category?: string
@@ -74,7 +74,7 @@ export const V3NavigationConfig: readonly NavigationArea[] = [
     items: [
       tool('homework', '收作业'),
       tool('attendance', '考勤记录'),
-      classroom('attendance', '智能考勤', 'smart-attendance'),
+      { id: 'smart-attendance', label: '智能考勤', tool: 'attendance', mode: 'smart' },
       tool('violations', '违纪登记'),
       tool('points', '学生积分'),
       tool('dataCollection', '数据收集'),

@@ -105,5 +105,6 @@ const refuse = (message: string): Outcome => ({ success: false, message })
 export function answerCameraClaims({ channels, senders }: { channels: Channels; senders: Senders }, { claim, release }: CameraClaim): void {
   const claimants = senders.page('smart-attendance')
   channels.answer('v2-camera-claim', claimants, (_nothing, { contents }) => claim(contents))
-  channels.hear('v2-camera-release', claimants, (_nothing, { contents }) => release(contents))
+  // A page that is being left may have the next one's address by now, and only who has the camera can give it back.
+  channels.hear('v2-camera-release', senders.anyPage, (_nothing, { contents }) => release(contents))
 }

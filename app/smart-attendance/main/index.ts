@@ -52,6 +52,8 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
   // The next class must see neither names nor pictures of this one.
   connection.onLogin('left', rollCalls.closeSmartAttendanceWindow)
   channels.answer('open-smart-attendance-manual', senders.anyPage, rollCalls.openSmartAttendanceManualWindow)
+  const pageAddress = () => pathToFileURL(core.rendererPackFile('smart-attendance.html')).href
+  channels.answer('get-smart-attendance-page', senders.page('attendance'), pageAddress)
 
   const attendance = senders.page('smart-attendance')
   const observers = senders.page('classroom-mode')

@@ -71,6 +71,8 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     /** Opens 智能考勤 in a window of its own, or brings it forward. */
     'open-smart-attendance-manual': () => Outcome
+    /** Where the page lies that the attendance tool frames, with `?embedded=1`. */
+    'get-smart-attendance-page': () => string
     /** A session opened by hand, of the class that is logged in. */
     'smart-attendance-get-context': () => SmartAttendanceSession
 

@@ -7,9 +7,11 @@ import { element } from '../../../page-kit/element'
 import { createOperatorForm, registerEach } from '../../../page-kit/operator-form'
 import { followOwnClass } from '../../../page-kit/own-class'
 import { createPanes } from '../../../page-kit/panes'
+import { hearShell } from '../../../page-kit/shell-messages'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../page-kit/student-picker'
 import { type AttendanceScope, key, record, SCOPES } from '../../shared/attendance-entry-scope'
 import type { AttendanceStatus } from '../../shared/attendance-roster'
+import { createCameraTab } from './camera-tab'
 import { createPeriods } from './periods'
 import { createRecords } from './records'
 
@@ -44,7 +46,12 @@ const picker = createStudentPicker({
   changed: draw,
 })
 const form = createOperatorForm({ form: element('form'), label: '提交考勤', isComplete, submit })
-createPanes(element('panes'), (pane) => records.show(pane === 'records'))
+const showCamera = createCameraTab(element('smart-frame') as HTMLIFrameElement)
+const panes = createPanes(element('panes'), (pane) => {
+  records.show(pane === 'records')
+  showCamera(pane === 'smart')
+})
+hearShell('dashboard-tool-activated', ({ entry }) => panes.show(entry.mode === 'smart' ? 'smart' : 'regular'))
 draw()
 
 followOwnClass((own) => {

@@ -86,7 +86,9 @@ export function createPictureSource({
     if (!lock && settings.deviceId) localStorage.setItem(REMEMBERED, settings.deviceId)
     const ready = await isReady()
     profile = cameraProfile(settings)
-    if (!ready) camera.stop('摄像头已启动，但画面尚未就绪。')
+    // The picture speaks for itself.
+    if (ready) setStatus('')
+    else camera.stop('摄像头已启动，但画面尚未就绪。')
     say(ready ? '摄像头启动成功，画面已就绪。' : '摄像头启动成功，但暂未拿到有效画面。')
     return ready
   }

@@ -15,6 +15,7 @@ import { createStudentPicker, type Pupil, type PupilNote } from '../../../page-k
 import { tileGrid } from '../../shared/camera-profile'
 import {
   type AttendanceStatus,
+  type Attendee,
   beginRollCall,
   changePupils,
   correct,
@@ -225,13 +226,15 @@ async function confirmAndSubmitResults(): Promise<void> {
   await submit(call, { review: false })
 }
 
-/** How the roll call has a pupil. While the seats light up, those whose turn has not come do not tell yet. */
+/** While the seats light up, those whose turn has not come do not tell yet. */
+const isHeldBack = ({ pupil, status }: Attendee) => status !== 'unknown' && call.lit?.ids.has(studentIdOf(pupil)) === false
+
 function noteOf(pupil: Pupil): PupilNote {
   const id = studentIdOf(pupil)
-  const status = call.attendees.find((attendee) => studentIdOf(attendee.pupil) === id)?.status ?? 'unknown'
-  if (status === 'unknown') return {}
-  if (call.lit && !call.lit.ids.has(id)) return { note: '待点亮' }
-  return { note: statusText[status], tone: TONES[status], isNew: call.lit?.last === id }
+  const attendee = call.attendees.find((one) => studentIdOf(one.pupil) === id)
+  if (!attendee || attendee.status === 'unknown') return {}
+  if (isHeldBack(attendee)) return { note: '待点亮' }
+  return { note: statusText[attendee.status], tone: TONES[attendee.status], isNew: call.lit?.last === id }
 }
 
 function draw() {
@@ -243,6 +246,7 @@ function draw() {
 function drawPanel() {
   const { media } = source.state()
   render(drawView(), element('view'))
+  element('test').hidden = !call.testMedia
   video.hidden = media?.kind === 'image'
   video.controls = media?.kind === 'video'
   render([drawActions(), drawSummary(), drawCorrection(), drawSettings()], element('fields'))
@@ -255,11 +259,12 @@ function drawView() {
     ${media?.kind === 'image' ? html`<img src=${media.url} alt="导入测试图片">` : nothing}
     ${!media && phase !== 'on' ? html`<span class="off">${icon('camera')}</span>` : nothing}
     <span class="private">视频仅本机处理，不上传服务器</span>
-    <p role="status">${status}</p>`
+    <p role="status" ?hidden=${!status}>${status}</p>`
 }
 
-const action = (name: string, run: () => Promise<unknown>, { main = false, disabled = false } = {}) => html`
-  <button type="button" class=${main ? 'button' : 'button soft'} ?disabled=${disabled || working !== ''} @click=${() => work(name, run)}>${name}</button>`
+function action(name: string, run: () => Promise<unknown>, disabled = false) {
+  return html`<button type="button" class="button soft" ?disabled=${disabled || working !== ''} @click=${() => work(name, run)}>${name}</button>`
+}
 
 function drawActions() {
   const { phase } = source.state()
@@ -269,17 +274,15 @@ function drawActions() {
   }
   const importing = html`<button type="button" class="button soft" ?disabled=${working !== ''} @click=${choose}>导入图片/视频</button>`
   if (!call.testMedia) {
-    const first =
-      phase === 'on' ? action('AI检测一次', detect) : action('启动摄像头', () => startCamera(), { disabled: phase === 'opening' })
+    const first = phase === 'on' ? action('AI检测一次', detect) : action('启动摄像头', () => startCamera(), phase === 'opening')
     return html`<div class="actions">${first}${importing}</div>`
   }
-  return html`
-    <p class="notice warn">本地导入测试模式：检测、座位点亮和切片均在本机完成。只有点击“确认并上传服务器”并再次确认后，才会把人工修正后的状态写入当天正式考勤。</p>
-    <div class="actions">${action('开始模拟检测', detect)}${action('恢复摄像头', () => startCamera())}</div>`
+  return html`<div class="actions">${action('开始模拟检测', detect)}${action('恢复摄像头', () => startCamera())}</div>`
 }
 
 function drawSummary() {
-  const { total, present, late, absent } = summarize(call)
+  const attendees = call.attendees.map((attendee) => (isHeldBack(attendee) ? { ...attendee, status: 'unknown' as const } : attendee))
+  const { total, present, late, absent } = summarize({ attendees })
   const tile = (label: string, count: number, tone = '') => html`<div data-tone=${tone}><b class="numbers">${count}</b>${label}</div>`
   return html`<div class="tiles">
     ${tile('学生', total)}${tile('出勤', present, 'good')}${tile('迟到', late, 'warn')}${tile('缺勤', absent, 'danger')}
@@ -330,7 +333,7 @@ function drawSettings() {
     <summary class="button quiet">摄像头与座位标定</summary>
     <div class="more">
       ${cameraChoice(source.state(), (deviceId) => void work('摄像头', () => startCamera(deviceId)))}
-      ${action('刷新摄像头', source.refreshDevices, { disabled: !!media })}
+      ${action('刷新摄像头', source.refreshDevices, !!media)}
       <select class="input" aria-label="AI切片精度" title="AI切片精度" .value=${live(grid)} @change=${pick((value) => {
         grid = value
       })}>${options(GRIDS, grid)}</select>
@@ -348,7 +351,7 @@ function drawFoot() {
   const label = manualMode ? '桌面手动打开' : `会话 ${sessionId || '-'}`
   const isSending = working === 'submit'
   return html`
-    <p class="about">${hasSession ? `${schoolName} ${className || classId} · ${label}` : '等待智能考勤会话...'}</p>
+    <p class="about own-heading">${hasSession ? `${schoolName} ${className || classId} · ${label}` : '等待智能考勤会话...'}</p>
     <p class="line" role="status">${line}</p>
     <div class="buttons">
       ${isEmbedded ? nothing : html`<button type="button" class="button quiet" @click=${() => window.close()}>关闭</button>`}
