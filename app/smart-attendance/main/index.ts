@@ -1,4 +1,5 @@
 import { homedir, tmpdir } from 'node:os'
+import { pathToFileURL } from 'node:url'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'

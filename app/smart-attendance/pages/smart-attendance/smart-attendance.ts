@@ -142,8 +142,10 @@ async function loadStudents(): Promise<void> {
     const answer = await classToolData.read('students', { classId })
     if (mine !== call) return
     if (!answer.success) return say(text(answer.message) || '加载学生失败')
+    const isFirst = !call.attendees.length
     changePupils(call, readPupils(answer.data))
-    say(`已加载 ${call.attendees.length} 名学生。`)
+    // Later changes come by themselves, perhaps just when the page has to say something else.
+    if (isFirst) say(`已加载 ${call.attendees.length} 名学生。`)
     draw()
   } catch (error) {
     say(textForPeople(error) || '加载学生失败')
