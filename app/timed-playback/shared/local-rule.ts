@@ -66,8 +66,8 @@ function withoutLists({ contentPool, content_pool, mediaItems, media_items, ...r
   return rest
 }
 
-/** The texts that a rule goes through; a plain text will do for one. */
-export function normalizeContentPool(value: unknown): ContentPoolEntry[] {
+/** The texts that a rule goes through; a plain text will do for one. `nameless` begins the keys of those that have none. */
+export function normalizeContentPool(value: unknown, nameless = 'item'): ContentPoolEntry[] {
   return list(value)
     .slice(0, MAX_POOL)
     .flatMap((given, index) => {
@@ -75,7 +75,7 @@ export function normalizeContentPool(value: unknown): ContentPoolEntry[] {
       const content = filledText(entry, 'content', 'text')
       if (!content) return []
       return {
-        key: filledText(entry, 'key', 'templateKey', 'template_key') || `item-${index + 1}`,
+        key: filledText(entry, 'key', 'templateKey', 'template_key') || `${nameless}-${index + 1}`,
         title: filledText(entry, 'title') || '每日安全提醒',
         content,
         category: filledText(entry, 'category', 'safetyCategory', 'safety_category') || 'other',
