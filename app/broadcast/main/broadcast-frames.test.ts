@@ -11,7 +11,6 @@ test('a teacher’s command runs once, and its sender hears how it ended', async
     ['refused', 'no', {}, ['run no', 'failed: Command execution failed', 'run no', 'failed: Command execution failed']],
     ['broken', 'throw', {}, ['run throw', 'failed: 坏了', 'run throw', 'failed: 坏了']],
     ['without an action', undefined, {}, ['shown', 'shown']],
-    ['a reminder that already played here', undefined, { localRule: true }, ['received', 'received']],
   ]
   for (const [what, action, more, expected] of cases) {
     const { log, command } = openCommands(context, async (name) => {
@@ -25,13 +24,11 @@ test('a teacher’s command runs once, and its sender hears how it ended', async
 })
 
 test('what came with an id at its top alone is known again by it', async (context) => {
-  const { log, handle, memory } = openCommands(context, async () => ({ success: true }))
+  const { log, handle } = openCommands(context, async () => ({ success: true }))
   const frame = { type: 'broadcast.message', id: 12, messageType: 'command', metadata: { command: 'lock_system' } }
   await handle(frame)
   await handle(frame)
-  await handle({ type: 'broadcast.message', id: 13, localRule: true })
-  assert.deepEqual(log, ['run lock_system', 'received', 'received', 'received'])
-  assert.equal(memory.wasBroadcastProcessed(7, 13), true)
+  assert.deepEqual(log, ['run lock_system', 'received', 'received'])
 })
 
 test('a command that is sent again while it runs is neither run nor answered twice', async (context) => {
@@ -57,7 +54,6 @@ function openCommands(context: TestContext, execute: (action: string) => Promise
       sendBroadcastDisplayedAck: (_, status, reason) => void log.push([status, reason].filter(Boolean).join(': ')),
     },
     memory,
-    localReminders: { shouldSuppressRemoteBroadcast: ({ localRule }) => localRule === true, noteRemoteBroadcastProcessed() {} },
     executeRemoteSystemControlAction(action) {
       log.push(`run ${action}`)
       return execute(action)

@@ -14,17 +14,12 @@ export interface BroadcastFrameNeeds {
   connection: Pick<Connection, 'readAuthData'>
   intake: Pick<BroadcastIntake, 'processGatewayBroadcast' | 'sendBroadcastDisplayedAck'>
   memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
-  /** Reminders that the PC plays by itself; the server sends each of them as well. */
-  localReminders: {
-    shouldSuppressRemoteBroadcast(frame: Fields): boolean
-    noteRemoteBroadcastProcessed(frame: Fields): void
-  }
   executeRemoteSystemControlAction: (action: string, message: BroadcastMessage) => Promise<SystemControlResult>
 }
 
 /** Takes the frames of kind `broadcast.message`: teachers' commands, and messages to the class. */
 export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
-  const { clock, connection, memory, localReminders } = needs
+  const { clock, connection, memory } = needs
   const { processGatewayBroadcast, sendBroadcastDisplayedAck } = needs.intake
   // A command may take seconds, and its sender repeats it when no answer comes.
   const running = new Set<string>()
@@ -59,14 +54,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
     const action = message.message_type === 'command' && firstText(message, 'command', 'action', 'title')
     if (action) return runCommand(frame, action, message)
 
-    if (localReminders.shouldSuppressRemoteBroadcast(frame)) {
-      const messageId = idOf(frame, message)
-      await memory.rememberBroadcastProcessed(savedClass() || message.classId, messageId)
-      sendBroadcastDisplayedAck(frame, 'received')
-      console.info('[gateway] reminder already played here:', messageId)
-      return
-    }
-    if (await processGatewayBroadcast(frame)) localReminders.noteRemoteBroadcastProcessed(frame)
+    await processGatewayBroadcast(frame)
   }
 }
 

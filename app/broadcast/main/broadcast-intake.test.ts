@@ -55,6 +55,15 @@ test('the school’s copy of a reminder waits its turn like any message', async 
   assert.deepEqual(messages.map(isLocalRecurringMessage), [false, false])
 })
 
+test('a reminder that this PC has played is answered, but not shown again', async (context) => {
+  const { intake, shown, acks } = openIntake(context)
+  const missed = broadcast(1, { scheduledBroadcastId: Date.parse(`${EARLIER}+08:00`), createdAt: EARLIER })
+  assert.equal(await intake.processGatewayBroadcast(missed, { replayed: true }), false)
+  assert.equal(await intake.processGatewayBroadcast({ ...missed, messageId: 2 }), true)
+  assert.deepEqual(shown, ['1'])
+  assert.deepEqual(acks(), ['1 received', '2 received'])
+})
+
 test('what could not be shown is tried again with the next delivery', async (context) => {
   const { intake, shown, acks, breakScreen, finishWallpaper } = openIntake(context)
   breakScreen('no window')
@@ -200,6 +209,10 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
       sync: async () => {},
     },
     memory,
+    localReminders: {
+      shouldSuppressRemoteBroadcast: ({ scheduledBroadcastId }, at) => scheduledBroadcastId === at,
+      noteRemoteBroadcastProcessed: () => {},
+    },
     setWallpaper: () => new Promise((resolve) => (finishWallpaper = resolve)),
     processMessageData(message) {
       if (broken) throw new Error(broken)

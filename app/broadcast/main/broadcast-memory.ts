@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
+import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, isFields, list, text } from '../../desktop/shared/read'
 import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 
@@ -37,7 +37,7 @@ export function createBroadcastMemory({
     const id = text(classId) || 'unknown'
     const known = classes.get(id)
     if (known) return known
-    const path = join(userData, 'broadcasts', `${createHash('sha256').update(id).digest('hex').slice(0, 16)}.json`)
+    const path = join(userData, 'broadcasts', `${shortStableHash(id)}.json`)
     const { processed, waiting } = fields(readJson(path))
     // Where earlier versions kept them, newest first.
     const earlier = () => [...list(settings.getSync(`realtime.broadcastProcessed.${id}`))].reverse()

@@ -25,8 +25,7 @@ type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
 /** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
 export interface BroadcastSinks
-  extends Pick<BroadcastIntakeNeeds, 'setWallpaper'>,
-    Pick<BroadcastFrameNeeds, 'localReminders'>,
+  extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
 
@@ -52,8 +51,8 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const delivery: BroadcastSinks = {
     setWallpaper: (message) => sinks.setWallpaper(message),
     localReminders: {
-      shouldSuppressRemoteBroadcast: (frame) => sinks.localReminders.shouldSuppressRemoteBroadcast(frame),
-      noteRemoteBroadcastProcessed: (frame) => sinks.localReminders.noteRemoteBroadcastProcessed(frame),
+      shouldSuppressRemoteBroadcast: (...copy) => sinks.localReminders.shouldSuppressRemoteBroadcast(...copy),
+      noteRemoteBroadcastProcessed: (...copy) => sinks.localReminders.noteRemoteBroadcastProcessed(...copy),
     },
     showStudentPointsReward: (message) => sinks.showStudentPointsReward(message),
     markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),

@@ -1,9 +1,10 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
+import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { AuthSession } from './auth-session'
-import { resolveInstallationDeviceUid, shortStableHash } from './device-registration-policy'
+import { resolveInstallationDeviceUid } from './device-registration-policy'
 
 export interface DeviceIdentityNeeds {
   clock: Clock

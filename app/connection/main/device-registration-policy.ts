@@ -1,4 +1,5 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
+import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, first, firstText, isTrue, text } from '../../desktop/shared/read'
 
 const MODERN_UID = /^desktop-v3-[0-9a-f]{36}(--scope-[0-9a-f]{24})?$/i
@@ -54,10 +55,6 @@ export function getDeviceRegistrationAuthTokens(auth: unknown): string[] {
 
 export function getDeviceRegistrationAuthFingerprint(tokens: readonly unknown[]): string {
   return shortStableHash(uniqueNonEmptyStrings(tokens).join('\0'))
-}
-
-export function shortStableHash(value: string): string {
-  return createHash('sha256').update(value).digest('hex').slice(0, 16)
 }
 
 /** Whether the server no longer knows the device, so that it must register anew. */

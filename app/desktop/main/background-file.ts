@@ -1,5 +1,5 @@
 import { renameSync, rmSync } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { mkdir, open, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { whenFree, writeWhole } from './files'
 
@@ -7,9 +7,9 @@ export type BackgroundFile = ReturnType<typeof createBackgroundFile>
 
 /**
  * A file that changes often and is written whole each time, while everything else goes on. What changes while the disk
- * is busy is written together next.
+ * is busy is written together next. A long content is best given in pieces, which are made as the disk takes them.
  */
-export function createBackgroundFile(path: string, content: () => string, mode?: number) {
+export function createBackgroundFile(path: string, content: () => string | Iterable<string>, mode?: number) {
   // Not the name that `close` uses, which does not wait for a write under way.
   const temporary = `${path}.new`
   let last: Promise<void> = Promise.resolve()
@@ -24,7 +24,7 @@ export function createBackgroundFile(path: string, content: () => string, mode?:
       await mkdir(dirname(path), { recursive: true })
       const file = await open(temporary, 'w', mode)
       try {
-        await file.writeFile(content())
+        await writeFile(file, content())
         await file.sync()
       } finally {
         await file.close()
@@ -51,7 +51,7 @@ export function createBackgroundFile(path: string, content: () => string, mode?:
       if (isClosed) return
       isClosed = true
       try {
-        if (!isWritten) writeWhole(path, content(), mode)
+        if (!isWritten) writeWhole(path, [...content()].join(''), mode)
         rmSync(temporary, { force: true })
       } catch (error) {
         console.error('[files] the last changes are lost:', error)

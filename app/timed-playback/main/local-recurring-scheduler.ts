@@ -1,0 +1,235 @@
+import type { Clock } from '../../desktop/main/clock'
+import { createEvents } from '../../desktop/main/events'
+import type { Settings } from '../../desktop/main/settings'
+import { inTurns } from '../../desktop/main/turns'
+import { type Fields, fields, firstText } from '../../desktop/shared/read'
+import type { RecurringAnswer } from '../shared/channels'
+import type { LocalRecurringOccurrence, LocalRecurringRule, LocalRecurringStateView, RecurringModule } from '../shared/local-recurring-rule'
+import { nextOccurrences, occurrenceKey, occurrencesOn } from '../shared/occurrences'
+import { type LocalRecurringSnapshot, serverRows } from '../shared/server-rules'
+import { openRecurringFile, type RecurringFile } from './recurring-file'
+import {
+  deleteRule,
+  disableSystemPreset,
+  type PresetRules,
+  type RecurringState,
+  readRecurringState,
+  replaceServerRules,
+  replaceSystemPresetRules,
+  resetOverrides,
+  rulesOf,
+  runnable,
+  type StateChange,
+  saveLocalRule,
+  setModuleEnabled,
+  setRuleDisabled,
+  setRuleLocalMediaUrl,
+} from './recurring-state'
+
+/** How late a reminder still plays, after a restart or when the PC slept. */
+const DEFAULT_CATCH_UP_MS = 120_000
+/** "Class begins in a minute" is wrong after that minute. */
+export const VOICE_REMINDER_MAX_LATENESS_MS = 60_000
+/** How far the school's own copy of a reminder may lie from its minute. */
+const DEFAULT_REMOTE_MATCH_MS = 600_000
+
+const MINUTE_MS = 60_000
+/** A clock that is set tells nobody: looked at so often, it costs no reminder. */
+const LONGEST_WAIT_MS = 1000
+
+export interface SchedulerNeeds {
+  clock: Clock
+  settings: Settings
+  userData: string
+  /** Plays an occurrence, or throws. */
+  execute: (rule: LocalRecurringRule, occurrence: LocalRecurringOccurrence) => void
+}
+
+type SchedulerEvents = {
+  /** Something that `getState` tells is different now. */
+  changed: () => void
+}
+
+interface OpenClass {
+  classId: string
+  file: RecurringFile
+  /** The rules that play, of a class with thousands too. */
+  runnable: readonly LocalRecurringRule[]
+}
+
+const NOTHING = readRecurringState({}, [])
+
+/** Plays the reminders of one class at their minutes, each once, whether or not the school can be reached. */
+export function createLocalRecurringScheduler({ clock, settings, userData, execute }: SchedulerNeeds) {
+  const events = createEvents<SchedulerEvents>('local-recurring')
+  let open: OpenClass | undefined
+  let wantedClass = ''
+  let opening = Promise.resolve()
+  let checkedMinute = 0
+  let cancelWait = () => {}
+
+  /** Takes up a class's reminders, and leaves those of the one before. Settles once they are known. */
+  function start(classId: string): Promise<void> {
+    if (!classId || classId === wantedClass) return opening
+    stop()
+    wantedClass = classId
+    opening = openRecurringFile({ userData, settings, classId }).then((file) => {
+      if (wantedClass !== classId) return
+      open = { classId, file, runnable: runnableOf(file.state()) }
+      events.tell('changed')
+      tick()
+    })
+    return opening
+  }
+
+  function stop(): void {
+    cancelWait()
+    open?.file.close()
+    open = undefined
+    wantedClass = ''
+  }
+
+  const runnableOf = (state: RecurringState) => rulesOf(state).filter(runnable(state))
+
+  /** Plays what is due, and waits for the next minute. Harmless at any moment. */
+  function tick(): void {
+    cancelWait()
+    checkedMinute = Math.floor(clock.now() / MINUTE_MS)
+    startDue()
+    wait()
+  }
+
+  function wait(): void {
+    const toNextMinute = MINUTE_MS - (clock.now() % MINUTE_MS)
+    cancelWait = clock.after(Math.min(toNextMinute, LONGEST_WAIT_MS), () => {
+      if (Math.floor(clock.now() / MINUTE_MS) === checkedMinute) wait()
+      else tick()
+    })
+  }
+
+  function startDue(): void {
+    if (!open) return
+    const { file } = open
+    const now = clock.now()
+    const occurrenceOf = occurrencesOn(now)
+    const due = open.runnable.flatMap((rule) => {
+      const scheduledAt = occurrenceOf(rule) ?? Number.NaN
+      const latest = rule.module === 'voiceReminders' ? VOICE_REMINDER_MAX_LATENESS_MS : DEFAULT_CATCH_UP_MS
+      if (!(scheduledAt <= now && now - scheduledAt <= latest)) return []
+      const key = occurrenceKey(rule, scheduledAt)
+      return file.execution(key) ? [] : { rule, occurrence: { key, scheduledAt } }
+    })
+    // Before they play: what then ends the client must not bring them again.
+    file.record(due.map(({ occurrence: { key } }) => ({ key, source: 'local', status: 'started', at: now })))
+    for (const { rule, occurrence } of due) {
+      try {
+        execute(rule, occurrence)
+      } catch (error) {
+        console.error('[local-recurring] execution failed:', occurrence.key, error)
+        file.record([{ key: occurrence.key, source: 'local', status: 'failed', at: now }])
+      }
+    }
+  }
+
+  async function keep(state: RecurringState): Promise<void> {
+    if (!open) return
+    const saved = open.file.save(state)
+    open.runnable = runnableOf(state)
+    tick()
+    events.tell('changed')
+    await saved
+  }
+
+  /** Answers once the disk has the change. */
+  async function change(make: (state: RecurringState, now: number) => RecurringState): Promise<RecurringAnswer> {
+    return attempt((state, now) => ({ success: true, state: make(state, now) }))
+  }
+
+  async function attempt(make: (state: RecurringState, now: number) => StateChange): Promise<RecurringAnswer> {
+    await opening
+    if (!open) return { success: false, message: '请先登录班级' }
+    const changed = make(open.file.state(), clock.now())
+    if (!changed.success) return changed
+    await keep(changed.state)
+    return { success: true, state: getState() }
+  }
+
+  function getState(): LocalRecurringStateView {
+    const state = open?.file.state() ?? NOTHING
+    const { enabled, disabledRuleIds, deletedRuleIds, localRules, systemPresets, syncedAt, version } = state
+    const disabled = new Set(disabledRuleIds)
+    const deleted = new Set(deletedRuleIds)
+    const next = nextOccurrences(clock.now() - 1000)
+    return {
+      classId: open?.classId ?? '',
+      enabled,
+      rules: rulesOf(state)
+        .filter(({ id }) => !deleted.has(id))
+        .map((rule) => ({
+          ...rule,
+          locallyDisabled: disabled.has(rule.id),
+          moduleEnabled: enabled[rule.module],
+          nextRunAt: next(rule) ?? null,
+        })),
+      localRuleCount: localRules.length,
+      systemPresets,
+      deletedCount: deletedRuleIds.length,
+      syncedAt,
+      version,
+    }
+  }
+
+  /** The occurrence that a broadcast of the school is the copy of, if this PC plays it. */
+  function copiedOccurrence(frame: Fields, at: number): string {
+    const ruleId = [frame, fields(frame.metadata)]
+      .map((one) => firstText(one, 'scheduledBroadcastId', 'scheduled_broadcast_id'))
+      .find(Boolean)
+    const rule = ruleId && open?.runnable.find(({ id }) => id === `scheduled-broadcast:${ruleId}`)
+    const scheduledAt = rule ? occurrencesOn(at)(rule) : undefined
+    if (!rule || scheduledAt === undefined || Math.abs(scheduledAt - at) > DEFAULT_REMOTE_MATCH_MS) return ''
+    return occurrenceKey(rule, scheduledAt)
+  }
+
+  return {
+    on: events.on,
+    start,
+    stop,
+    tick,
+    getState,
+    /** The class whose reminders play; empty before the first login. */
+    classId: () => open?.classId ?? '',
+
+    /** Takes over the school's rules, unless another class has come meanwhile. */
+    async replaceSnapshot(classId: string, snapshot: LocalRecurringSnapshot & { version: string }): Promise<void> {
+      const rules = await inTurns(serverRows(snapshot), ({ row, normalize }) => normalize(row))
+      if (open?.classId !== classId) return
+      await keep(replaceServerRules(open.file.state(), { rules: rules.flat(), version: snapshot.version, now: clock.now() }))
+    },
+    setModuleEnabled: (module: RecurringModule, enabled: boolean) => change((state) => setModuleEnabled(state, module, enabled)),
+    setRuleDisabled: (ruleId: string, disabled: boolean) => change((state) => setRuleDisabled(state, ruleId, disabled)),
+    saveLocalRule: (rule: Fields) => attempt((state, now) => saveLocalRule(state, rule, now)),
+    deleteRule: (ruleId: string) => change((state, now) => deleteRule(state, ruleId, now)),
+    resetOverrides: () => change(resetOverrides),
+    replaceSystemPresetRules: (preset: PresetRules) => attempt((state, now) => replaceSystemPresetRules(state, preset, now)),
+    disableSystemPreset: (key: string) => change((state, now) => disableSystemPreset(state, key, now)),
+    /** Says where this PC has a rule's picture or sound. */
+    async setRuleLocalMediaUrl(media: Parameters<typeof setRuleLocalMediaUrl>[1]): Promise<void> {
+      const changed = open && setRuleLocalMediaUrl(open.file.state(), media)
+      if (changed) await keep(changed)
+    },
+
+    /** Whether the class has had this broadcast of the school already, from this PC. */
+    shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean {
+      const played = open?.file.execution(copiedOccurrence(frame, at))
+      return played?.source === 'local' && played.status !== 'failed'
+    },
+
+    /** The class has had a broadcast of the school, so that this PC need not play it too. */
+    noteRemoteBroadcastProcessed(frame: Fields, at: number): void {
+      const key = copiedOccurrence(frame, at)
+      if (key && !open?.file.execution(key)) open?.file.record([{ key, source: 'remote', status: 'received', at: clock.now() }])
+    },
+  }
+}
+
+export type LocalRecurringScheduler = ReturnType<typeof createLocalRecurringScheduler>

@@ -1,0 +1,116 @@
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { createBackgroundFile } from '../../desktop/main/background-file'
+import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
+import type { Settings } from '../../desktop/main/settings'
+import { shortStableHash } from '../../desktop/main/stable-hash'
+import { inTurns } from '../../desktop/main/turns'
+import { fields, isFields, list, text } from '../../desktop/shared/read'
+import { type RecurringState, readRecurringState } from './recurring-state'
+
+/** An occurrence that was played: here, or from the school, which sends some of them too. */
+export interface Execution {
+  key: string
+  source: 'local' | 'remote'
+  status: 'started' | 'failed' | 'received'
+  at: number
+}
+
+/** More than a day has with ten thousand rules. */
+const MAX_EXECUTIONS = 20_000
+const LINES_AT_ONCE = 200
+
+export type RecurringFile = Awaited<ReturnType<typeof openRecurringFile>>
+
+/**
+ * Keeps one class's reminders. Its rules have a line each, written whole while everything else goes on; what was played
+ * is appended to a second file before the class hears it, so that no restart plays it again.
+ */
+export async function openRecurringFile({ userData, settings, classId }: { userData: string; settings: Settings; classId: string }) {
+  const name = join(userData, 'local-recurring', shortStableHash(classId))
+  const rulesPath = `${name}.rules`
+  const playedPath = `${name}.played`
+
+  const [kept, played = []] = await Promise.all([readLines(rulesPath), readLines(playedPath)])
+  let state = readRecurringState(kept?.[0], kept?.slice(1) ?? [])
+  const file = createBackgroundFile(rulesPath, () => linesOf(state))
+  const executions = new Map<string, Execution>()
+  remember(played)
+  if (played.length > MAX_EXECUTIONS) attempt(() => writeWhole(playedPath, asLines([...executions.values()])))
+  if (!kept) takeOver()
+
+  /** Earlier versions kept all of it in the settings, which were written whole with each reminder that was played. */
+  function takeOver() {
+    const key = `localRecurringRuntime.v1.${classId}`
+    const earlier = fields(settings.getSync(key))
+    if (!Object.keys(earlier).length) return
+    const isOfTheSchool = (rule: unknown) => fields(rule).locallyCreated !== true
+    state = readRecurringState(earlier, [...list(earlier.rules).filter(isOfTheSchool), ...list(earlier.localRules)])
+    record(list(earlier.executions).filter(isExecution))
+    void file.save().then(() => attempt(() => fileState(rulesPath) && settings.unsetSync(key)))
+  }
+
+  function remember(lines: readonly unknown[]) {
+    for (const execution of lines.filter(isExecution)) {
+      executions.delete(execution.key)
+      executions.set(execution.key, execution)
+      const [oldest = ''] = executions.size > MAX_EXECUTIONS ? executions.keys() : []
+      executions.delete(oldest)
+    }
+  }
+
+  function record(settled: readonly Execution[]): void {
+    if (!settled.length) return
+    remember(settled)
+    attempt(() => {
+      mkdirSync(dirname(playedPath), { recursive: true })
+      whenFree(() => appendFileSync(playedPath, asLines(settled)))
+    })
+  }
+
+  return {
+    state: () => state,
+    /** Settles once the disk has it, or has refused it. */
+    save(next: RecurringState): Promise<void> {
+      state = next
+      return file.save()
+    },
+    execution: (key: string) => executions.get(key),
+    record,
+    close: file.close,
+  }
+}
+
+/** Undefined when there is no such file. A line that a bad disk has damaged is undefined too; the others count. */
+async function readLines(path: string): Promise<unknown[] | undefined> {
+  if (!fileState(path)) return undefined
+  const content = await readFile(path, 'utf8').catch((error) => console.error('[local-recurring] failed to read local state:', error))
+  return inTurns((content ?? '').split('\n').slice(0, -1), (line) => {
+    try {
+      return JSON.parse(line) as unknown
+    } catch {
+      return undefined
+    }
+  })
+}
+
+function* linesOf(state: RecurringState): Generator<string> {
+  const { serverRules, localRules, ...rest } = state
+  yield asLines([rest])
+  const rules = [...serverRules, ...localRules]
+  for (let index = 0; index < rules.length; index += LINES_AT_ONCE) yield asLines(rules.slice(index, index + LINES_AT_ONCE))
+}
+
+const asLines = (values: readonly unknown[]) => values.map((value) => `${JSON.stringify(value)}\n`).join('')
+
+const isExecution = (value: unknown): value is Execution => isFields(value) && !!text(value.key)
+
+/** A full disk must not keep the class from its reminders. */
+function attempt(run: () => unknown) {
+  try {
+    run()
+  } catch (error) {
+    console.error('[local-recurring] failed to save local state:', error)
+  }
+}

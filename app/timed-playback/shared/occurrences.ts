@@ -1,0 +1,62 @@
+import { chinaDate, chinaMoment, chinaWeekday, minutes } from '../../desktop/shared/china-time'
+import type { ContentPoolEntry, LocalRecurringRule } from './local-recurring-rule'
+
+const DAY_MS = 86_400_000
+/** As far ahead as a rule's next time is looked for. */
+const DAYS_AHEAD = 8
+
+interface Day {
+  date: string
+  weekday: number
+  startsAt: number
+}
+
+const dayOf = (at: number): Day => ({ date: chinaDate(at), weekday: chinaWeekday(at), startsAt: chinaMoment(chinaDate(at)) })
+
+function occurrenceOn({ scheduleType, scheduleTime, specificDate, weekdays }: LocalRecurringRule, day: Day): number | undefined {
+  const isDue = { daily: true, weekly: weekdays.includes(day.weekday), once: specificDate === day.date }[scheduleType]
+  return isDue ? day.startsAt + (minutes(scheduleTime) ?? Number.NaN) * 60_000 : undefined
+}
+
+/** Tells when rules play on the day of `at`; the day is worked out once for all of them. */
+export function occurrencesOn(at: number): (rule: LocalRecurringRule) => number | undefined {
+  const day = dayOf(at)
+  return (rule) => occurrenceOn(rule, day)
+}
+
+/** The same for one occurrence after any restart. */
+export const occurrenceKey = ({ id, scheduleTime }: LocalRecurringRule, scheduledAt: number) =>
+  `${id}:${chinaDate(scheduledAt)}:${scheduleTime}`
+
+/** Tells when rules play for the first time after `at`. */
+export function nextOccurrences(at: number): (rule: LocalRecurringRule) => number | undefined {
+  const days = Array.from({ length: DAYS_AHEAD + 1 }, (_, ahead) => dayOf(at + ahead * DAY_MS))
+  return (rule) => {
+    for (const day of days) {
+      const next = occurrenceOn(rule, day)
+      if (next !== undefined && next > at) return next
+    }
+    return undefined
+  }
+}
+
+/** What a rule plays on the day of `at`: its own text, or the next one of its pool. Every PC comes to the same one. */
+export function resolveRuleContent(rule: LocalRecurringRule, at: number): ContentPoolEntry {
+  const { id, scheduleTime, contentStrategy, contentPool = [] } = rule
+  if (!contentPool.length || (contentStrategy !== 'selected' && contentStrategy !== 'random')) {
+    const { title, content, templateKey = '', safetyCategory = '', safetyCategoryLabel = '' } = rule
+    return { key: templateKey, title, content, category: safetyCategory, categoryLabel: safetyCategoryLabel }
+  }
+  const seed = `${id}:${scheduleTime}`
+  const hashed = contentPool.map((entry) => ({ entry, hash: stableHashNumber(`${seed}:${entry.key}`) }))
+  const entries = contentStrategy === 'random' ? hashed.sort((one, other) => one.hash - other.hash) : hashed
+  const day = Date.parse(chinaDate(at)) / DAY_MS
+  return entries[(day + stableHashNumber(seed)) % entries.length]?.entry as ContentPoolEntry
+}
+
+/** FNV-1a over the text's characters as they are kept in memory. */
+function stableHashNumber(value: string): number {
+  let hash = 2166136261
+  for (let index = 0; index < value.length; index++) hash = Math.imul(hash ^ value.charCodeAt(index), 16777619)
+  return hash >>> 0
+}
