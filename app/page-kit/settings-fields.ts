@@ -1,5 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { WEEKDAYS } from '../desktop/shared/china-time'
+import { between } from '../desktop/shared/read'
 import { chooseByKey } from './arrow-keys'
 import type { SettingsForm } from './settings-panel'
 
@@ -88,6 +90,76 @@ export function linesEntry<Values extends object>(
       <textarea id=${id} class="input" rows="5" maxlength=${field.longest ?? 20_000} placeholder=${field.placeholder ?? ''}
         .value=${live(form.values[key] as string)} ?disabled=${field.disabled} @input=${typeInto(form, key)}></textarea>
     </div>`
+}
+
+/** One out of many, in a list that opens. */
+export function selection<Values extends object, Key extends KeysOf<Values, string>>(
+  form: SettingsForm<Values>,
+  key: Key,
+  field: Field & { options: Readonly<Record<string, string>> },
+): TemplateResult {
+  const id = field.id ?? key
+  const option = ([value, label]: [string, string]) =>
+    html`<option value=${value} ?selected=${value === form.values[key]}>${label}</option>`
+  return row(
+    { ...field, id },
+    html`<select id=${id} class="input" ?disabled=${field.disabled} @change=${typeInto(form, key)}>${Object.entries(field.options).map(option)}</select>`,
+  )
+}
+
+/** A number that fingers can set without a keyboard. One beyond its limits is taken back to them. */
+export function numberEntry<Values extends object>(
+  form: SettingsForm<Values>,
+  key: KeysOf<Values, number>,
+  field: Field & { least: number; most: number; step?: number },
+): TemplateResult {
+  const { least, most, step = 1, disabled } = field
+  const id = field.id ?? key
+  const value = form.values[key] as number
+  const set = (wanted: number) => edit(form, key, between(wanted, least, most))
+  const type = ({ target }: Event) => {
+    const input = target as HTMLInputElement
+    const wanted = Math.round(input.valueAsNumber)
+    input.value = String(value)
+    if (!Number.isNaN(wanted)) set(wanted)
+  }
+  return row(
+    { ...field, id },
+    html`<span class="stepper">
+      <button class="button soft icon-only" aria-label="减少${field.label}" ?disabled=${disabled || value <= least} @click=${() => set(value - step)}>−</button>
+      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${live(String(value))} ?disabled=${disabled} @change=${type}>
+      <button class="button soft icon-only" aria-label="增加${field.label}" ?disabled=${disabled || value >= most} @click=${() => set(value + step)}>＋</button>
+    </span>`,
+  )
+}
+
+/** A time of day, `HH:MM`; empty until it is entered whole. */
+export function timeEntry<Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, string>, field: Field): TemplateResult {
+  const id = field.id ?? key
+  return row(
+    { ...field, id },
+    html`<input id=${id} class="input" type="time" .value=${live(form.values[key] as string)} ?disabled=${field.disabled} @change=${typeInto(form, key)}>`,
+  )
+}
+
+/** Any days of the week, from 1 = Monday to 7 = Sunday. */
+export function weekdayEntry<Values extends object>(
+  form: SettingsForm<Values>,
+  key: KeysOf<Values, number[]>,
+  field: Field,
+): TemplateResult {
+  const id = field.id ?? key
+  const chosen = form.values[key] as number[]
+  const button = (label: string, index: number) => {
+    const day = index + 1
+    const others = chosen.filter((other) => other !== day)
+    return html`<button aria-pressed=${chosen.includes(day)} ?disabled=${field.disabled}
+      @click=${() => edit(form, key, chosen.includes(day) ? others : [...others, day].sort())}>${label}</button>`
+  }
+  return row(
+    { ...field, id },
+    html`<div id=${id} class="weekdays" role="group" aria-labelledby="${id}-label">${WEEKDAYS.map(button)}</div>`,
+  )
 }
 
 /** Puts the form, and nothing else, back to how the client comes. */
