@@ -139,6 +139,8 @@ export interface PresetRules {
   mergeGeneratedWithSaved?: boolean
   /** Nothing of what a teacher has edited stays. */
   forceReplace?: boolean
+  /** Only a new timetable asked for them: what a teacher has switched off stays off. */
+  isRefresh?: boolean
   summary?: string
   configuration?: Fields
 }
@@ -187,7 +189,11 @@ export function replaceSystemPresetRules(state: RecurringState, preset: PresetRu
   if (!rules.length) return { success: false, message: '没有找到可用于该模块的本地作息时间' }
 
   const localRules = [...state.localRules.filter((rule) => !isOf(key)(rule)), ...rules]
-  const changed = setModuleEnabled({ ...state, localRules }, 'scheduledBroadcasts', true)
+  const changed = setModuleEnabled(
+    { ...state, localRules },
+    'scheduledBroadcasts',
+    preset.isRefresh ? state.enabled.scheduledBroadcasts : true,
+  )
   return {
     success: true,
     state: withPreset(changed, key, {

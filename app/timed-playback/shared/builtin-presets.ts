@@ -15,7 +15,7 @@ export type BuiltinPreset = (typeof LOCAL_BUILTIN_PRESETS)[number]
 export type BuiltinPresetKey = BuiltinPreset['key']
 
 /** A rule as a preset makes it. */
-export interface PresetRule {
+export type PresetRule = {
   /** Its name within the preset: what a teacher changed in it outlives a new timetable. */
   ruleKey: string
   title: string

@@ -8,7 +8,7 @@ import { normalizeContentPool } from './local-rule'
 import { bounded } from './rule-reading'
 
 /** How the class hears its daily reminders of safety, with all texts that this needs. */
-export interface DailySafetyPresetConfiguration {
+export type DailySafetyPresetConfiguration = {
   strategy: ContentStrategy
   /** What `recommended` means: a theme for each weekday, or a text after each break. */
   recommendationMode: 'weekday' | 'break'
@@ -91,8 +91,10 @@ function weekdayPlan(given: unknown): DailySafetyPresetConfiguration['weekdayPla
 }
 
 /** Only a text after each break needs to know when the breaks are. */
-export const needsTimetable = ({ strategy, recommendationMode }: DailySafetyPresetConfiguration) =>
-  strategy === 'recommended' && recommendationMode === 'break'
+export function needsTimetable(plan: unknown): boolean {
+  const { strategy, recommendationMode } = fields(plan)
+  return strategy === 'recommended' && recommendationMode === 'break'
+}
 
 /** The rules that play a plan, and what it comes to in a few words. */
 export function buildConfiguredDailySafetyRules(

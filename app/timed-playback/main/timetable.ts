@@ -1,0 +1,19 @@
+import type { ClassData } from '../../class-data/main'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { rows } from '../../desktop/shared/read'
+
+/** The class's courses and the school's bells, as the school has them. */
+export type Timetable = { courseRows: readonly unknown[]; schoolRows: readonly unknown[] }
+
+export type FetchTimetable = () => Promise<Outcome<Timetable>>
+
+/** Reads them from the class's data, which asks the school only when it has to. */
+export const createTimetable =
+  (classData: Pick<ClassData, 'ensure' | 'read'>): FetchTimetable =>
+  async () => {
+    const isSameClass = await classData.ensure(['courses', 'periods'])
+    const { data: courses } = classData.read('courses')
+    const { data: periods } = classData.read('periods')
+    if (!isSameClass || !courses || !periods) return { success: false, message: '课表暂未同步' }
+    return { success: true, courseRows: rows(courses), schoolRows: rows(periods) }
+  }
