@@ -6,6 +6,7 @@ import { createSavedLogin } from '../app/connection/main/saved-login'
 import { createRegister, createSchoolRequest } from '../app/connection/main/school-request'
 import { createSchoolServer } from '../app/connection/main/server-config'
 import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
+import { createStorageKey } from '../app/connection/main/storage-key'
 import type { AuthData } from '../app/connection/shared/auth'
 import { createCompactSettings, settingsFile } from '../app/desktop/main/settings'
 import { createFakeClock } from './fake-clock'
@@ -45,7 +46,9 @@ export function createFakeConnection(
   const { http, requests } = createFakeHttp(answer)
   const request = createSchoolRequest({ http, server, authSession, readAuthData })
   const register = createRegister({ request, readAuthData })
-  return { userData, clock, protectedText, savedLogin, readAuthData, server, authSession, settings, http, requests, request, register }
+  const storageKey = createStorageKey(server)
+  const school = { http, requests, request, register, server, storageKey }
+  return { userData, clock, protectedText, savedLogin, readAuthData, authSession, settings, ...school }
 }
 
 /** What a server may say: a status, a reply in the school's envelope, or no answer at all. */

@@ -10,6 +10,7 @@ import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
 import type { AskSchool, createRegister } from './school-request'
 import type { SchoolServer } from './server-config'
+import type { createStorageKey } from './storage-key'
 
 /** What the features use of the school's connection. */
 export interface Connection {
@@ -28,6 +29,8 @@ export interface Connection {
   persistAuthPatch(patch: Partial<AuthData>, scope?: AuthScope): Promise<AuthData | null>
   /** The class that is logged in now, or null. */
   classId(): string | number | null
+  /** Names the file or setting in which a feature keeps something of a class. */
+  storageKey: ReturnType<typeof createStorageKey>
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
   /** Where the PC's way to the internet begins. */
   getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>>

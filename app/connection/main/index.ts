@@ -33,6 +33,7 @@ import { createRegister, createSchoolRequest } from './school-request'
 import { createSchoolServer } from './server-config'
 import { SERVICE_ENDPOINTS } from './service-endpoints'
 import { createSingleRoute } from './service-routes'
+import { createStorageKey } from './storage-key'
 import { createSystemInfo } from './system-info'
 import { createTrustingAgent, systemRoots } from './trusted-roots'
 
@@ -173,6 +174,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     readAuthData,
     persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
     classId,
+    storageKey: createStorageKey(server),
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     getIpLocationInfo,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
