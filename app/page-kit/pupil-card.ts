@@ -5,7 +5,8 @@ import { nameWidth } from './name-width'
 export interface PupilNote {
   /** A word or two: `迟到`. */
   note?: string
-  tone?: 'good' | 'warn' | 'danger' | 'info'
+  /** `now`: this is the one that it is about. */
+  tone?: 'good' | 'warn' | 'danger' | 'info' | 'now'
   /** It has just changed: the card beats once. */
   isNew?: boolean
 }

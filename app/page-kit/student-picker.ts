@@ -1,13 +1,13 @@
 import { html, nothing, render } from 'lit-html'
-import { fitCards } from '../class-data/shared/card-grid'
 import type { ClassDataModule } from '../class-data/shared/class-data'
-import { inNumberOrder, type Pupil, readPupils } from '../class-data/shared/pupils'
+import { type Pupil, readPupils } from '../class-data/shared/pupils'
 import { seatNumber } from '../class-data/shared/seat-grid-layout'
 import { seatPupils } from '../class-data/shared/seat-plan'
 import { type GroupScheme, groupPupils, readGroupSchemes } from '../class-data/shared/student-groups'
 import { text } from '../desktop/shared/read'
 import { chooseByKey } from './arrow-keys'
 import { type Box, boxOf, fillBox } from './box'
+import { cardSections } from './card-sections'
 import { classToolData } from './class-tool-data'
 import { showToast } from './dialogs'
 import { icon } from './icons'
@@ -128,20 +128,8 @@ export function createStudentPicker({
     return pupilCard({ ...said, name: pupil.name, number, title, chosen: chosen.has(pupil.id), press: () => press(pupil) })
   }
 
-  /** Cards under their titles; without a title, all of them together. */
-  function drawSections(sections: { name?: string; pupils: readonly Pupil[] }[], box: Box) {
-    const headings = sections.some(({ name }) => name)
-    const sizes = sections.map((section) => section.pupils.length)
-    const { across, columns, cardHeight } = fitCards(box, sizes, { headings })
-    return html`<div class="card-sections" style="--across: ${across}; --columns: ${columns}; --card-height: ${cardHeight}">
-      ${sections.map(
-        (section) => html`<section>
-          ${section.name ? html`<h3>${section.name}<small>${section.pupils.length}人</small></h3>` : nothing}
-          <div class="cards">${inNumberOrder(section.pupils).map((pupil) => drawPupil(pupil))}</div>
-        </section>`,
-      )}
-    </div>`
-  }
+  const drawSections = (sections: { name?: string; pupils: readonly Pupil[] }[], box: Box) =>
+    cardSections(sections, box, (pupil) => drawPupil(pupil))
 
   function drawSeats(box: Box) {
     const plan = seatPupils(pupils, seatLayout)

@@ -33,7 +33,8 @@ export function createBackgroundFile(path: string, content: () => string | Itera
       whenFree(() => renameSync(temporary, path))
       isWritten = !isQueued
     } catch (error) {
-      console.error('[files] not written, and tried again with the next change:', error)
+      // At the end `close` has written all of it itself.
+      if (!isClosed) console.error('[files] not written, and tried again with the next change:', error)
     }
   }
 

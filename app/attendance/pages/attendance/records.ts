@@ -124,7 +124,7 @@ export function createRecords(pane: HTMLElement) {
 const today = () => chinaDate(Date.now())
 const yesterday = () => chinaDate(Date.now() - DAY_MINUTES * 60_000)
 
-const drawTable = (records: readonly AttendanceHistoryRecord[]) => html`<table>
+const drawTable = (records: readonly AttendanceHistoryRecord[]) => html`<table class="log">
   <thead>
     <tr><th>学生</th><th>状态</th><th>时段</th><th>时长 / 范围</th><th>登记时间</th><th>登记人</th></tr>
   </thead>
