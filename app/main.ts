@@ -8,6 +8,7 @@ import { createDashboard } from './dashboard/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
+import { createHomework } from './homework/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
 import { createRemoteControl } from './remote-control/main'
@@ -39,6 +40,7 @@ function startClient(start: ClientStart) {
   createClassTools(core, { connection, classData })
   createAttendance(core, { connection, classData })
   createPoints(core, { connection })
+  createHomework(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   const speech = createSpeech(core, { connection, broadcast })

@@ -26,7 +26,11 @@ export function homework(rows: unknown, at: number): TodayHomework[] {
 export function missingHomework(rows: unknown, students: unknown, classId: unknown, at: number): MissingHomework[] {
   const today = chinaDate(at)
   const owed = list(rows).filter(
-    (row) => isRegistered(row) && dueDate(row) === today && firstText(row, 'class_id', 'classId') === text(classId),
+    (row) =>
+      isRegisteredByHand(row) &&
+      firstText(row, 'status') === 'overdue' &&
+      dueDate(row) === today &&
+      firstText(row, 'class_id', 'classId') === text(classId),
   )
   if (!owed.length) return []
 
@@ -43,10 +47,10 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
     .map(([subject, owing]) => ({ date: today, subject, count: owing.size, students: [...owing].map(([id, name]) => ({ id, name })) }))
 }
 
-function isRegistered(row: unknown): boolean {
-  const byHand =
-    firstText(row, 'description').startsWith('手工登记欠交') || firstText(row, 'title') === `${firstText(row, 'subject')}作业未交`
-  return byHand && firstText(row, 'status') === 'overdue'
+/** Whether a record of a pupil's homework says that a teacher missed it. */
+export function isRegisteredByHand(row: unknown): boolean {
+  const subject = firstText(row, 'subject')
+  return firstText(row, 'description').startsWith('手工登记欠交') || (subject !== '' && firstText(row, 'title') === `${subject}作业未交`)
 }
 
 function isIn(student: unknown, classId: string): boolean {
@@ -54,6 +58,6 @@ function isIn(student: unknown, classId: string): boolean {
   return (!owner || owner === classId) && firstText(student, 'status') !== 'deleted'
 }
 
-function dueDate(row: unknown): string {
+export function dueDate(row: unknown): string {
   return recordDate(first(row, 'due_date', 'dueDate'))
 }

@@ -1,0 +1,181 @@
+import { join } from 'node:path'
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import type { Core } from '../../desktop/main/core'
+import { readJson, writeWhole } from '../../desktop/main/files'
+import { chinaDate } from '../../desktop/shared/china-time'
+import { fields, list, number, rows, text } from '../../desktop/shared/read'
+import {
+  type HomeworkContext,
+  isOf,
+  type MissingHomework,
+  type MissingHomeworkStatus,
+  readMissingHomework,
+} from '../shared/missing-homework'
+
+const KEPT_DAYS = 365
+const DAY_MS = 86_400_000
+
+interface History {
+  classId: string
+  /** By their keys; what was registered last comes last. */
+  records: Map<string, MissingHomework>
+  lastSyncedAt: number
+  file: BackgroundFile
+}
+
+export type HomeworkMissingHistory = ReturnType<typeof createHomeworkMissingHistoryStore>
+
+/**
+ * What this PC remembers of missing homework: a year of it for each class, to look things up in, and all there is while the
+ * school cannot be reached. It always speaks of the class that is logged in.
+ */
+export function createHomeworkMissingHistoryStore({
+  userData,
+  settings,
+  clock,
+  connection,
+  classData,
+}: Pick<Core, 'userData' | 'settings' | 'clock'> & {
+  connection: Pick<Connection, 'classId' | 'storageKey'>
+  classData: Pick<ClassData, 'read'>
+}) {
+  const histories = new Map<string, History>()
+
+  function own(): History | undefined {
+    const classId = text(connection.classId())
+    if (!classId) return undefined
+    const key = connection.storageKey(classId)
+    const known = histories.get(key) ?? open(classId, key)
+    histories.set(key, known)
+    return known
+  }
+
+  function open(classId: string, key: string): History {
+    const path = join(userData, 'missing-homework', `${key}.json`)
+    const stored = fields(readJson(path) ?? moveFromSettings(`v2.homeworkMissingHistory.${key}`, path))
+    const isOwn = text(stored.classId) === classId
+    const history: History = {
+      classId,
+      records: new Map(),
+      lastSyncedAt: (isOwn && number(stored.lastSyncedAt)) || 0,
+      file: createBackgroundFile(path, () => {
+        const { lastSyncedAt, records } = history
+        return JSON.stringify({ classId, lastSyncedAt, records: [...records.values()] })
+      }),
+    }
+    for (const record of read(history, isOwn ? list(stored.records) : [])) put(history, record)
+    fillGaps(history, read(history, rows(classData.read('studentHomework').data)))
+    forgetOld(history)
+    return history
+  }
+
+  /** The class's data may be older than what is known here: they change none of it. */
+  function fillGaps(history: History, owed: readonly MissingHomework[]): void {
+    if (!owed.length) return
+    const known = new Set([...history.records.values()].flatMap((record) => [keyOf(record), pupilKeyOf(record)]))
+    for (const record of owed) {
+      if (!known.has(keyOf(record)) && !known.has(pupilKeyOf(record))) put(history, { ...record, status: 'overdue' })
+    }
+  }
+
+  /** Where earlier versions kept it. The settings are written whole at each change: a year of homework has no place there. */
+  function moveFromSettings(place: string, path: string): unknown {
+    const stored = settings.getSync(place)
+    if (stored === undefined) return undefined
+    try {
+      writeWhole(path, JSON.stringify(stored))
+      settings.unsetSync(place)
+    } catch (error) {
+      console.warn('[homework-missing-history] stays in the settings for now:', error)
+    }
+    return stored
+  }
+
+  const read = ({ classId }: History, found: readonly unknown[]) =>
+    found.flatMap((row) => readMissingHomework(row, classId, clock.now()) ?? [])
+
+  function save(history: History): void {
+    forgetOld(history)
+    void history.file.save()
+  }
+
+  function forgetOld({ records }: History): void {
+    const oldest = chinaDate(clock.now() - KEPT_DAYS * DAY_MS)
+    for (const [key, { due_date }] of records) if (due_date < oldest) records.delete(key)
+  }
+
+  function setStatus(record: MissingHomework, status: MissingHomeworkStatus, resolved_remotely?: true): MissingHomework {
+    const { resolved_remotely: _before, ...rest } = record
+    return { ...rest, status, updated_at: clock.now(), ...(resolved_remotely && { resolved_remotely }) }
+  }
+
+  return {
+    /** Takes in all that the class owes the school now. What is owed no more was made up for. */
+    syncOverdueSnapshot(found: readonly unknown[]): void {
+      const history = own()
+      if (!history) return
+      const owed = read(history, found).map(({ resolved_remotely: _no, ...record }): MissingHomework => ({ ...record, status: 'overdue' }))
+      const ids = new Set(owed.map(({ id }) => id))
+      for (const record of owed) put(history, record)
+      for (const [key, record] of history.records) {
+        const isOver = record.status === 'overdue' && record.id && !ids.has(record.id)
+        if (isOver) history.records.set(key, setStatus(record, 'submitted', true))
+      }
+      history.lastSyncedAt = clock.now()
+      save(history)
+    },
+
+    /** The school has taken a new record. */
+    recordSubmitted(body: object, id: string): void {
+      const history = own()
+      const [record] = history ? read(history, [{ ...body, id }]) : []
+      if (!history || !record) return
+      put(history, record)
+      save(history)
+    },
+
+    /** The school has changed a record. */
+    updateStatus(id: string, status: MissingHomeworkStatus): void {
+      const history = own()
+      const key = `id:${id}`
+      const record = history?.records.get(key)
+      if (!history || !record) return
+      history.records.set(key, setStatus(record, status))
+      save(history)
+    },
+
+    /** Takes in all that the school has of one day and subject. */
+    reconcileContext(context: HomeworkContext, found: readonly MissingHomework[]): void {
+      const history = own()
+      if (!history) return
+      const ids = new Set(found.map(({ id }) => id))
+      for (const record of found) put(history, record)
+      for (const [key, record] of history.records) {
+        const isGone = isOf(record, context) && record.id && record.status !== 'deleted' && !ids.has(record.id)
+        if (isGone) history.records.set(key, setStatus(record, 'deleted'))
+      }
+      history.lastSyncedAt = clock.now()
+      save(history)
+    },
+
+    /** All that counts still. */
+    records: (): MissingHomework[] => [...(own()?.records.values() ?? [])].filter(({ status }) => status !== 'deleted'),
+
+    close(): void {
+      for (const { file } of histories.values()) file.close()
+    },
+  }
+}
+
+const pupilKeyOf = ({ student_id, due_date, subject }: MissingHomework) => JSON.stringify([student_id, due_date, subject])
+const keyOf = (record: MissingHomework) => (record.id ? `id:${record.id}` : pupilKeyOf(record))
+
+/** In place of what was known of it, also from before the school gave it an id. */
+function put({ records }: History, record: MissingHomework): void {
+  const known = records.get(keyOf(record)) ?? records.get(pupilKeyOf(record))
+  records.delete(keyOf(record))
+  records.delete(pupilKeyOf(record))
+  records.set(keyOf(record), { ...record, student_name: record.student_name || known?.student_name || '' })
+}

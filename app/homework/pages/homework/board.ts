@@ -1,0 +1,203 @@
+import { html, nothing, render } from 'lit-html'
+import { boxOf, fillBox } from '../../../page-kit/box'
+import { cardSections } from '../../../page-kit/card-sections'
+import { ask, textForPeople } from '../../../page-kit/channels'
+import { icon } from '../../../page-kit/icons'
+import { pupilCard } from '../../../page-kit/pupil-card'
+import type { Pupil } from '../../../page-kit/student-picker'
+import type { MissingHomeworkAction } from '../../shared/channels'
+import { type HomeworkContext, type MissingHomework, pupilKey } from '../../shared/missing-homework'
+import { COMMON_SUBJECTS, OTHER_SUBJECTS } from '../../shared/subjects'
+import { askOperator } from './operator-dialog'
+
+const GROUPS = { missing: '未交', received: '已交' } as const
+type GroupName = keyof typeof GROUPS
+const TONES = { missing: 'warn', received: 'good' } as const
+
+const ACTIONS: Record<MissingHomeworkAction, string> = { supplement: '标记补交', cancel: '撤销误登记' }
+
+/** The class by one day's homework of a subject: who owes it, and who does not. */
+export function createBoard(
+  part: HTMLElement,
+  {
+    pupils,
+    register,
+    tabs,
+  }: {
+    pupils: () => readonly Pupil[]
+    register: (context: HomeworkContext, pupils: readonly Pupil[]) => void
+    tabs: () => unknown
+  },
+) {
+  let classId = ''
+  let context: HomeworkContext = { date: '', subject: '' }
+  /** Nothing while they are not known. */
+  let records: MissingHomework[] | undefined
+  let chosen = new Set<string>()
+  let status = { words: '请选择日期和科目', isFault: false }
+  let newest = 0
+  let closeDialog = () => {}
+  const boxes = { missing: document.createElement('div'), received: document.createElement('div') }
+
+  const keyOf = ({ record }: Pupil) => pupilKey(record)
+  const openOf = (key: string) => (records ?? []).filter((record) => record.student_id === key && record.status === 'overdue')
+  const owes = (pupil: Pupil) => openOf(keyOf(pupil)).length > 0
+
+  /** Returns what went wrong. */
+  async function load(): Promise<string> {
+    const ticket = ++newest
+    records = undefined
+    chosen = new Set()
+    say('正在读取已登记的作业记录…')
+    const answer = await ask('homework-missing-records', { classId, ...context }).catch(
+      (error) => ({ success: false, message: textForPeople(error) || '操作失败' }) as const,
+    )
+    if (ticket !== newest) return ''
+    if (!answer.success) {
+      say(answer.message, true)
+      return answer.message
+    }
+    records = answer.records
+    const isEmpty = !records.length
+    if (answer.fromLocal) {
+      say(isEmpty ? '当前离线，该日期和科目暂无本地保存记录' : '当前离线，已显示客户端本地记录（不可在线修改时请联网后操作）')
+    } else say(isEmpty ? '该日期和科目尚未登记' : '点击学生后，在下方选择操作')
+    return ''
+  }
+
+  function say(words: string, isFault = false) {
+    status = { words, isFault }
+    draw()
+  }
+
+  function choose(next: Partial<HomeworkContext>) {
+    context = { ...context, ...next }
+    void load()
+  }
+
+  function press(pupil: Pupil) {
+    const key = keyOf(pupil)
+    if (!chosen.delete(key)) chosen.add(key)
+    draw()
+  }
+
+  function act(action: MissingHomeworkAction) {
+    const about = pupils().filter((pupil) => chosen.has(keyOf(pupil)))
+    const open = about.flatMap((pupil) => openOf(keyOf(pupil)))
+    if (!open.length) return
+    const own = { classId, ...context }
+    closeDialog = askOperator({
+      title: ACTIONS[action],
+      context: `${own.date} · ${own.subject} · ${about.length} 人`,
+      names: about.map(({ name }) => name).join('、'),
+      async run(operatorCode) {
+        let count = 0
+        let fault = ''
+        let isUncertain = false
+        for (const { id } of open) {
+          const answer = await ask('change-missing-homework', { ...own, action, id, operatorCode }).catch(
+            (error) => ({ success: false, message: textForPeople(error) || '操作失败，请刷新后重试', cause: 'unconfirmed' }) as const,
+          )
+          if (!answer.success) {
+            fault = answer.message
+            isUncertain = answer.cause === 'unconfirmed'
+            break
+          }
+          count += 1
+        }
+        if (own.classId !== classId) return ''
+        if (fault && !count && !isUncertain) return fault
+        const unread = await load()
+        const words = `${count ? `已${ACTIONS[action]} ${count} 条记录。` : ''}${fault || unread}`
+        if (words) say(words, Boolean(fault || unread))
+        return ''
+      },
+    })
+  }
+
+  function draw() {
+    const { missing, received } = groups()
+    const share = Math.min(0.74, Math.max(0.28, missing.length / Math.max(1, pupils().length)))
+    const about = pupils().filter((pupil) => chosen.has(keyOf(pupil)))
+    const owing = about.filter(owes)
+    const canAct = about.length > 0 && owing.length === about.length
+    const { date, subject } = context
+    const group = (name: GroupName, { length }: readonly Pupil[]) =>
+      html`<section aria-label=${GROUPS[name]} class=${name}><h3>${GROUPS[name]}<b>${records ? `${length} 人` : '—'}</b></h3>${boxes[name]}</section>`
+    const action = (each: MissingHomeworkAction, kind: string) =>
+      html`<button type="button" class="button ${kind}" ?disabled=${!canAct} @click=${() => act(each)}>${ACTIONS[each]}</button>`
+    render(
+      html`
+        <header>
+          ${tabs()}
+          <input class="input" type="date" aria-label="日期" .value=${date}
+            @change=${({ target }: Event) => choose({ date: (target as HTMLInputElement).value })}>
+          <select class="input" aria-label="科目" @change=${({ target }: Event) => choose({ subject: (target as HTMLSelectElement).value })}>
+            ${[...COMMON_SUBJECTS, ...OTHER_SUBJECTS].map((each) => html`<option .selected=${each === subject}>${each}</option>`)}
+          </select>
+          <button type="button" class="button soft icon-only" aria-label="刷新" title="刷新" @click=${load}>${icon('refresh')}</button>
+          <p class="status" role=${status.isFault ? 'alert' : 'status'}>${status.words}</p>
+        </header>
+        <div class="groups" style="--missing: ${share}fr; --received: ${1 - share}fr">${group('missing', missing)}${group('received', received)}</div>
+        <footer>
+          <p role="status">${
+            about.length
+              ? `已选 ${about.length} 人${owing.length < about.length ? '（已交同学可继续添加欠交）' : ''}`
+              : '点击未交同学，可标记补交或撤销误登记'
+          }</p>
+          <button type="button" class="button quiet" @click=${() => register(context, [])}>返回登记</button>
+          <button type="button" class="button soft" @click=${() => register(context, without(about, owing))}>继续添加</button>
+          ${action('cancel', 'soft danger')} ${action('supplement', '')}
+        </footer>`,
+      part,
+    )
+    drawCards()
+  }
+
+  /** Nobody is in either while nothing was registered: that homework may not have been collected at all. */
+  function groups(): Record<GroupName, Pupil[]> {
+    const placed = records?.length ? pupils() : []
+    const missing = placed.filter(owes)
+    return { missing, received: without(placed, missing) }
+  }
+
+  function drawCards() {
+    for (const [name, group] of Object.entries(groups()) as [GroupName, Pupil[]][]) {
+      const box = boxOf(boxes[name])
+      const none = records?.length ? `暂无${GROUPS[name] === '未交' ? '欠交' : '已交'}同学` : '该日期和科目暂无手动登记记录'
+      const card = (pupil: Pupil) =>
+        pupilCard({ ...pupil, note: GROUPS[name], tone: TONES[name], chosen: chosen.has(keyOf(pupil)), press: () => press(pupil) })
+      if (!(box.width > 0 && box.height > 0)) continue
+      const instead = records ? html`<p class="empty"><b>${none}</b></p>` : nothing
+      render(group.length ? cardSections([{ pupils: group }], box, card) : instead, boxes[name])
+    }
+  }
+
+  for (const box of Object.values(boxes)) {
+    box.className = 'scroll'
+    fillBox(box, drawCards)
+  }
+
+  return {
+    load,
+    begin(next: HomeworkContext) {
+      if (!context.date) context = { date: next.date, subject: next.subject || COMMON_SUBJECTS[0] }
+    },
+    choose(next: HomeworkContext) {
+      context = next
+    },
+    /** The class list is another one. */
+    draw,
+    of(next: string) {
+      if (next === classId) return
+      classId = next
+      newest += 1
+      context = { date: '', subject: '' }
+      records = undefined
+      chosen = new Set()
+      closeDialog()
+    },
+  }
+}
+
+const without = (pupils: readonly Pupil[], others: readonly Pupil[]) => pupils.filter((pupil) => !others.includes(pupil))

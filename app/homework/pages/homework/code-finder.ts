@@ -1,0 +1,45 @@
+import { readQr } from '../../../page-kit/read-qr'
+
+/** Smaller than cameras send it: quicker to read, and their noise is gone. */
+const WIDEST = 960
+/** Between two looks, for the rest of the page. */
+const PAUSE_MS = 60
+/** How much of the picture is looked at, in turn: in its middle a code has less around it that looks like one. */
+const PARTS = [1, 0.8, 0.6]
+/** Looks between two words about them. */
+const REPORT_EVERY = 10
+
+const canvas = document.createElement('canvas')
+const picture = canvas.getContext('2d', { willReadFrequently: true }) as CanvasRenderingContext2D
+
+/** Looks for codes in a live picture, as long as `isWanted` says. `report` hears now and then how it goes, for those who help from afar. */
+export async function findCodes(
+  video: HTMLVideoElement,
+  { isWanted, found, report }: { isWanted: () => boolean; found: (code: string) => void; report: (text: string) => void },
+): Promise<void> {
+  for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))) {
+    if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
+    take(video)
+    const code = look(PARTS[looks % PARTS.length] ?? 1)
+    looks += 1
+    if (looks % REPORT_EVERY === 0) {
+      const seen = code === undefined ? 'QR:未检测到' : `QR已解析（${code.length}字节）：${code.slice(0, 60)}`
+      report(`Tick:${looks} Video readyState:${video.readyState}/4 Canvas:${canvas.width}x${canvas.height} ${seen}`)
+    }
+    if (code !== undefined) found(code)
+  }
+}
+
+function take(video: HTMLVideoElement): void {
+  const scale = Math.min(1, WIDEST / video.videoWidth)
+  const [width, height] = [Math.round(video.videoWidth * scale), Math.round(video.videoHeight * scale)]
+  if (canvas.width !== width) canvas.width = width
+  if (canvas.height !== height) canvas.height = height
+  picture.drawImage(video, 0, 0, width, height)
+}
+
+function look(part: number): string | undefined {
+  const [width, height] = [Math.floor(canvas.width * part), Math.floor(canvas.height * part)]
+  const [left, top] = [Math.floor((canvas.width - width) / 2), Math.floor((canvas.height - height) / 2)]
+  return readQr(picture.getImageData(left, top, width, height))
+}

@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createCodeGate } from './code-gate'
+
+const [ONE, OTHER] = ['HW222222222222', 'HW333333333333']
+
+test('one code at a time goes to the school; one that stays before the camera comes again only after a while', async ({ mock }) => {
+  mock.timers.enable({ apis: ['setTimeout'] })
+  mock.method(console, 'info', () => {})
+  const sent: string[] = []
+  let answer = () => {}
+  const rested = mock.fn()
+  const take = createCodeGate({
+    rested,
+    send(code) {
+      sent.push(code)
+      return new Promise<void>((resolve) => {
+        answer = resolve
+      })
+    },
+  })
+  const taken = take(ONE)
+  await take(OTHER)
+  await take(ONE)
+  assert.deepEqual(sent, [ONE])
+
+  answer()
+  await taken
+  await take(OTHER)
+  mock.timers.tick(1000)
+  assert.equal(rested.mock.callCount(), 1)
+  await take(ONE)
+  assert.deepEqual(sent, [ONE])
+  mock.timers.tick(2000)
+  void take(ONE)
+  assert.deepEqual(sent, [ONE, ONE])
+})
+
+test('a code that is none of homework goes nowhere and holds up nothing', async ({ mock }) => {
+  mock.timers.enable({ apis: ['setTimeout'] })
+  const noted = mock.method(console, 'info', () => {})
+  const send = mock.fn(async () => {})
+  const take = createCodeGate({ send, rested: () => {} })
+  await take('https://school.test')
+  await take('https://school.test')
+  await take(ONE)
+  assert.deepEqual([noted.mock.callCount(), send.mock.callCount()], [1, 1])
+})

@@ -1,0 +1,36 @@
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { HomeworkHistoryFilters, HomeworkHistoryResult } from './missing-history'
+import type { HomeworkContext, MissingHomework } from './missing-homework'
+import type { ReceiptPoints, ReceiptProgress, ReceiptScan, ReceiptSession } from './receipts'
+
+/** The class that the page shows: it must be the one that is logged in. */
+type ForClass<Question> = Question & { classId: string }
+
+/** Homework that a pupil has not handed in, as a teacher registers it. */
+export type MissingHomeworkEntry = ForClass<HomeworkContext> & { studentId: string; name: string; operatorCode: string }
+
+/** `supplement`: handed in late. `cancel`: registered by mistake. */
+export type MissingHomeworkAction = 'supplement' | 'cancel'
+
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'submit-homework': (entry: MissingHomeworkEntry) => SchoolAnswer
+    /** What was registered for a day and subject; from this PC's memory while the school cannot be reached. */
+    'homework-missing-records': (wanted: ForClass<HomeworkContext>) => Outcome<{ records: MissingHomework[]; fromLocal: boolean }>
+    'change-missing-homework': (
+      change: ForClass<HomeworkContext> & { action: MissingHomeworkAction; id: string; operatorCode: string },
+    ) => SchoolAnswer
+    /** From this PC's memory. */
+    'get-homework-history': (filters: ForClass<HomeworkHistoryFilters>) => Outcome<HomeworkHistoryResult>
+
+    /** The first of today's, if there is one. */
+    'fetch-homework-receipt-sessions': (wanted: ForClass<{ subject: string }>) => Outcome<{ session?: ReceiptSession }>
+    'create-homework-receipt-session': (wanted: ForClass<{ subject: string; points: ReceiptPoints }>) => Outcome<{ id: string }>
+    'fetch-homework-receipt-session-detail': (wanted: ForClass<{ sessionId: string }>) => Outcome<ReceiptProgress>
+    'scan-homework-receipt': (scan: ForClass<{ sessionId: string; code: string; points: ReceiptPoints }>) => Outcome<ReceiptScan>
+    'close-homework-receipt-session': (wanted: ForClass<{ sessionId: string }>) => Outcome
+    /** What the teachers have set as points for the homework of a subject. */
+    'fetch-homework-missing-list': (wanted: ForClass<{ subject: string }>) => Outcome<{ points?: ReceiptPoints }>
+  }
+}

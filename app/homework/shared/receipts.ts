@@ -1,0 +1,87 @@
+import { fields, firstText, isTrue, list, number } from '../../desktop/shared/read'
+
+/** Homework of one subject that is being collected. */
+export interface ReceiptSession {
+  id: string
+  submitted: number
+  expected: number
+}
+
+/** One pupil's homework. */
+export interface Receipt {
+  /** Empty when the school only names the pupil. */
+  studentId: string
+  name: string
+}
+
+/** What a session has by now. */
+export interface ReceiptProgress {
+  submitted: number
+  expected: number
+  received: Receipt[]
+}
+
+/** What the school knows of a code that was held before the camera. */
+export interface ReceiptScan extends ReceiptProgress {
+  /** Whose homework it is; nobody's when the school does not know the code. */
+  pupil?: Receipt
+  /** It was handed in before. */
+  isRepeated: boolean
+  points: number
+}
+
+/** What pupils get for homework that they hand in. */
+export type ReceiptPoints = { isOn: boolean; value: number }
+
+export const readSession = (row: unknown): ReceiptSession => ({
+  id: firstText(row, 'id'),
+  submitted: count(row, 'submitted_count', 'submittedCount') ?? 0,
+  expected: count(row, 'expected_count', 'expectedCount') ?? 0,
+})
+
+export function readProgress(data: unknown): ReceiptProgress {
+  const { session, records } = fields(data)
+  const received = readReceived(records)
+  return {
+    submitted: count(session, 'submitted_count', 'submittedCount') ?? received.length,
+    expected: count(session, 'expected_count', 'expectedCount') ?? list(records).length,
+    received,
+  }
+}
+
+export function readScan(data: unknown): ReceiptScan {
+  const { records, matched, alreadySubmitted, pointsAdded } = fields(data)
+  const [fresh] = list(matched)
+  const found = fresh ?? list(alreadySubmitted)[0]
+  const pupil = found === undefined ? undefined : readReceipt(found)
+  return {
+    submitted: count(data, 'submittedCount') ?? 0,
+    expected: count(data, 'totalCount') ?? 0,
+    received: [...readReceived(records), ...(pupil ? [pupil] : [])],
+    pupil,
+    isRepeated: !fresh,
+    points: fresh ? (count(list(pointsAdded)[0], 'points') ?? 0) : 0,
+  }
+}
+
+/** Nothing when the teachers have set no homework of the subject. */
+export function readPoints(data: unknown): ReceiptPoints | undefined {
+  const { assignment } = fields(data)
+  if (!assignment) return undefined
+  return { isOn: isTrue(fields(assignment).enable_points), value: count(assignment, 'points_value') || 1 }
+}
+
+const readReceived = (records: unknown) =>
+  list(records)
+    .filter((record) => firstText(record, 'receipt_status', 'receiptStatus').toLowerCase() === 'submitted')
+    .map(readReceipt)
+
+const readReceipt = (record: unknown): Receipt => ({
+  studentId: firstText(record, 'student_id', 'studentId'),
+  name: firstText(record, 'student_name', 'studentName') || '未知学生',
+})
+
+function count(record: unknown, ...names: string[]): number | undefined {
+  const value = number(firstText(record, ...names))
+  return Number.isFinite(value) ? value : undefined
+}

@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { startSchool } from '../school/school'
+import { openClassroom } from './classroom'
+import { filmOf, sheetWithCode } from './film'
+import { openClassTool } from './main-window'
+import type { RoomOptions } from './room'
+import type { Devices } from './screen-browser'
+import { createTestFolder } from './test-folder'
+
+async function openHomework(options: RoomOptions & Devices = {}) {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], ...options })
+  await room.school.connected()
+  return { school: room.school, page: await openClassTool(room, '收作业') }
+}
+
+const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+async function confirm(page: Frame, ...code: string[]) {
+  const dialog = page.locator('dialog')
+  for (const digit of code) await dialog.getByRole('button', { name: digit, exact: true }).click()
+  await dialog.getByRole('button', { name: /^确认/ }).dblclick()
+}
+
+test('missing homework is registered once, made up for, and found again with the school switched off', async () => {
+  const { school, page } = await openHomework()
+  const written = () => school.received.requests.filter(({ method, path }) => method !== 'GET' && path.includes('student-homework')).length
+  const owing = () => page.getByRole('region', { name: '未交' }).locator('.pupil b').allTextContents()
+
+  await page.getByRole('tab', { name: '手动收作业' }).click()
+  const submit = async (...names: string[]) => {
+    for (const name of names) await page.locator('#pupils .pupil', { hasText: name }).click()
+    for (const digit of '42') await press(page, digit)
+    await page.getByRole('button', { name: '确认以上同学未交作业' }).dblclick()
+  }
+  await press(page, '更多')
+  await press(page, '科学')
+  await page.getByText('请选择欠交学生和科目').waitFor()
+
+  // The line is cut after the question has come in: the school keeps the record, and its answer gets lost.
+  school.delay('student-homework', 500)
+  await submit('丁诺')
+  await school.waitFor(written, 'the record')
+  await school.stop()
+  await page.getByText('提交结果尚未确认，请先核对记录，避免重复提交').waitFor()
+  await press(page, '知道了')
+  await page.locator('#pupils .pupil', { hasText: '丁诺' }).getByText('未确认').waitFor()
+  school.recover()
+  await school.start()
+
+  await submit('苏睿', '王一诺')
+  await page.getByText('登记成功。').waitFor()
+  await press(page, '知道了')
+  await page.getByRole('region', { name: '未交' }).getByText('3 人').waitFor()
+  assert.deepEqual([await owing(), written()], [['王一诺', '苏睿', '丁诺'], 3])
+
+  await page.locator('.pupil', { hasText: '丁诺' }).locator('visible=true').click()
+  await press(page, '标记补交')
+  school.fail('student-homework/', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
+  await confirm(page, '9')
+  await page.getByRole('alert').getByText('操作码错误').waitFor()
+  await confirm(page, '4', '2')
+  await page.getByText('已标记补交 1 条记录。').waitFor()
+  assert.deepEqual([await owing(), written()], [['王一诺', '苏睿'], 4])
+
+  await school.stop()
+  await press(page, '刷新')
+  await page.getByText('当前离线，已显示客户端本地记录').waitFor()
+  assert.deepEqual(await owing(), ['王一诺', '苏睿'])
+  await press(page, '本地历史查询')
+  await page.getByLabel('范围').selectOption('全部本地记录')
+  await page.getByLabel('科目').locator('visible=true').selectOption('科学')
+  await page.getByText('共查到 3 条记录：未补交 2 条，已补交 1 条').waitFor()
+  await page.getByRole('row', { name: '丁诺' }).getByText('已补交').waitFor()
+})
+
+test('a code held before the camera lights its pupil; an answer that gets lost does not end the scanning', async (context) => {
+  const school = await startSchool()
+  context.after(() => school.stop())
+  const camera = join(createTestFolder(context), 'homework.y4m')
+  writeFileSync(camera, filmOf(sheetWithCode(school.homework.codeOf('丁诺'))))
+  const { page } = await openHomework({ school, camera })
+  const start = () => page.getByRole('button', { name: '开始扫码收作业' }).dblclick()
+  const isIn = page.locator('#received .pupil', { hasText: '丁诺' }).getByText('已收')
+
+  await press(page, '数学')
+  await page.getByLabel('自动加积分').and(page.locator(':checked')).waitFor()
+  await start()
+  await page.getByText('已收 丁诺').waitFor()
+  await isIn.waitFor()
+  await page.getByLabel('当前会话进度').getByText('1 / 46').waitFor()
+
+  school.delay('homework-receipts', 600_000)
+  const waiting = () => school.received.requests.some(({ path, status }) => path.endsWith('scan-with-points') && !status)
+  await school.waitFor(waiting, 'the same code once more')
+  await school.stop()
+  await page.getByText('提示 没有收到学校的确认').first().waitFor()
+  school.recover()
+  await school.start()
+  await page.locator('.latest').getByText('重复 丁诺').waitFor()
+
+  await press(page, '结束本次收作业')
+  await press(page, '确定')
+  await page.getByText('已成功结束并登记').waitFor()
+  await press(page, '知道了')
+  const [session, ...others] = school.homework.onDesk(school.classId).sessions
+  assert.deepEqual([session?.subject, session?.isOpen, session?.received, others.length], ['数学', false, ['丁诺'], 0])
+
+  await press(page, '语文')
+  await page.getByText('摄像头', { exact: true }).waitFor()
+  await press(page, '数学')
+  await start()
+  await page.getByText('发现今日已有该科目收作业记录').waitFor()
+  await press(page, '确定')
+  await page.getByText('重复 丁诺').waitFor()
+})
