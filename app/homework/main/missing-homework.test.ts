@@ -209,13 +209,13 @@ test('five thousand records are there at once', (context) => {
   })
   mkdirSync(join(userData, 'missing-homework'))
   writeFileSync(join(userData, 'missing-homework', `${storageKey(7)}.json`), JSON.stringify({ classId: '7', records }))
-  const begun = performance.now()
+  const before = process.cpuUsage()
   const found = queryHistory(remember().records(), {}, TODAY)
-  const took = performance.now() - begun
+  // Not by the clock: other tests run beside this one.
+  const { user, system } = process.cpuUsage(before)
   assert.ok(typeof found !== 'string')
   assert.deepEqual([found.records.length, found.summary.total], [500, 4983])
-  assert.ok(took < 1000, `${took} ms`)
-  context.diagnostic(`${Math.round(took)} ms`)
+  assert.ok(user + system < 1_000_000, `${(user + system) / 1000} ms`)
 })
 
 test('the history is filtered by day, subject, state and pupil, the latest first', () => {

@@ -218,8 +218,8 @@ export function createReceipts(picker: () => StudentPicker) {
     const card = ({ name, number, record }: Pupil) => {
       const key = pupilKey(record)
       const isIn = received.has(key)
-      const state = isIn && key === latest ? 'now' : isIn ? 'good' : undefined
-      return pupilCard({ name, number, note: isIn ? '已收' : '', tone: state })
+      const isNew = isIn && key === latest
+      return pupilCard({ name, number, note: isIn ? '已收' : '', tone: isNew ? 'now' : isIn ? 'good' : undefined, isNew })
     }
     render(
       pupils.length ? cardSections([{ pupils }], box, card) : html`<p class="empty">${icon('people')}<b>暂无班级名单数据</b></p>`,
