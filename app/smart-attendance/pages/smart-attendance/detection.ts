@@ -67,8 +67,6 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
         times.push(now())
       }
       say(`自适应多帧：已采集第 ${index}/${SERIES} 帧。`)
-      // Without a camera, the others would only keep everybody waiting.
-      if (!frame && source.state().phase !== 'on') break
     }
     if (pictures.length < SHORTEST_SERIES) return fail('有效画面不足 3 帧，无法进行自适应多帧考勤。')
     say(`已采集 ${pictures.length} 帧，模型将根据稳定度使用 3、5 或 7 帧。`)

@@ -113,7 +113,8 @@ export function createPictureSource({
   /** A picture on which people can be found; after that time, the brightest that came. */
   async function usableFrame(patienceMs: number, quality = profile.quality): Promise<Frame | undefined> {
     let best: Capture | undefined
-    for (const end = performance.now() + patienceMs; performance.now() < end; await pause(300)) {
+    const canShow = () => (media ? media.kind === 'video' : camera.state().phase !== 'off' && camera.state().phase !== 'error')
+    for (const end = performance.now() + patienceMs; canShow() && performance.now() < end; await pause(300)) {
       const next = capture(video, profile.widest)
       if (next && next.brightness > (best?.brightness ?? 0)) best = next
       if (next && next.brightness >= BRIGHT_ENOUGH) break

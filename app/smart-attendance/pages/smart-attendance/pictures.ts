@@ -81,12 +81,13 @@ export async function annotate(picture: Blob, result: PersonDetectionResult): Pr
     const words = label.slice(0, LABEL.characters)
     context.font = LABEL.font
     const width = Math.min(LABEL.widest, context.measureText(words).width + 10)
+    const x = Math.max(0, Math.min(left, bitmap.width - width))
     // Above the head, or below the box where there is no room.
     const y = top >= 36 ? top - 34 : Math.min(bitmap.height - 20, bottom + 16)
     context.fillStyle = colour
-    context.fillRect(left, y, width, LABEL.height)
+    context.fillRect(x, y, width, LABEL.height)
     context.fillStyle = LABEL.ink
-    context.fillText(words, left + 5, y + 14)
+    context.fillText(words, x + 5, y + 14)
   }
   bitmap.close()
   return jpeg(canvas, 0.82)

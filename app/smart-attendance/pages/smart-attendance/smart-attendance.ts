@@ -116,7 +116,8 @@ async function applySession(session: SmartAttendanceSession): Promise<void> {
     await loadStudents()
     await seating.read()
   }
-  if (mine !== call) return
+  // Nobody is logged in, or another roll call has begun meanwhile.
+  if (mine !== call || !session.classId) return
   if (!runsByItself(session)) await source.start(session.deviceId || undefined)
   else if (!hasFlowRun) {
     hasFlowRun = true
@@ -234,7 +235,8 @@ const isHeldBack = ({ pupil, status }: Attendee) => status !== 'unknown' && call
 function noteOf(pupil: Pupil): PupilNote {
   const id = studentIdOf(pupil)
   const attendee = call.attendees.find((one) => studentIdOf(one.pupil) === id)
-  if (!attendee || attendee.status === 'unknown') return {}
+  // Once the camera has looked, whoever is left needs a second look.
+  if (!attendee || attendee.status === 'unknown') return call.found.size ? { note: statusText.unknown } : {}
   if (isHeldBack(attendee)) return { note: '待点亮' }
   return { note: statusText[attendee.status], tone: TONES[attendee.status], isNew: call.lit?.last === id }
 }
