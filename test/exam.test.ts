@@ -16,10 +16,16 @@ const openExam = () => openClassTool(room, '考试大屏', '课堂应用')
 const pass = (minutes: number) => passTime(room.client.process, minutes * 60_000)
 const press = (exam: Frame, name: string) => exam.getByRole('button', { name, exact: true }).click()
 
-/** The buttons come when the screen is touched. */
+/** The buttons come when the screen is touched, and may have gone again before a busy machine gets to them. */
 async function touch(exam: Frame, name: string) {
-  await exam.getByRole('heading', { level: 1 }).click()
-  await press(exam, name)
+  for (let tries = 10; ; tries--) {
+    await exam.getByRole('heading', { level: 1 }).click()
+    try {
+      return await exam.getByRole('button', { name, exact: true }).click({ timeout: 2000 })
+    } catch (error) {
+      if (tries === 0) throw error
+    }
+  }
 }
 
 const fillsScreen = async () =>

@@ -54,6 +54,23 @@ test('what is edited in one tab waits there, and no other one saves it', async (
   assert.equal(await settings.getByText('有未保存的更改').count(), 0)
 })
 
+test('the arrow keys go through the categories, and round again at the end', async () => {
+  const settings = await openSettings(room, '内容与提醒', '名言警句')
+  const heading = settings.getByRole('heading', { name: '名言警句设置' })
+  await heading.waitFor()
+  const chosen = settings.getByRole('tab', { selected: true })
+  const category = await chosen.innerText()
+  await chosen.press('End')
+  const last = await chosen.innerText()
+  await chosen.press('ArrowDown')
+  await chosen.press('ArrowUp')
+  assert.notEqual(last, category)
+  assert.equal(await chosen.innerText(), last)
+  await settings.getByRole('tab', { name: category }).click()
+  await heading.waitFor()
+})
+
+// Last: from then on, the lessons of the day decide whether the main window is up.
 test('a save that the disk refuses is told as one, and works when pressed again', async () => {
   const settings = await openSettings(room, '通用设置', '启动与托盘')
   await settings.getByRole('switch', { name: '系统模式' }).uncheck()
@@ -70,20 +87,4 @@ test('a save that the disk refuses is told as one, and works when pressed again'
   await save.click()
   await settings.getByText('显示设置已保存。').waitFor()
   assert.equal(stored().mainWindowManualExpandOnly, false)
-})
-
-test('the arrow keys go through the categories, and round again at the end', async () => {
-  const settings = await openSettings(room, '内容与提醒', '名言警句')
-  const heading = settings.getByRole('heading', { name: '名言警句设置' })
-  await heading.waitFor()
-  const chosen = settings.getByRole('tab', { selected: true })
-  const category = await chosen.innerText()
-  await chosen.press('End')
-  const last = await chosen.innerText()
-  await chosen.press('ArrowDown')
-  await chosen.press('ArrowUp')
-  assert.notEqual(last, category)
-  assert.equal(await chosen.innerText(), last)
-  await settings.getByRole('tab', { name: category }).click()
-  await heading.waitFor()
 })

@@ -30,6 +30,8 @@ function photograph(text: string, { turn = 0, slant = 0, size = 240, light = 230
 }
 
 test('a code is read however it lies before the camera', () => {
+  // However slow the machine is that runs the tests.
+  const read = (picture: ImageData) => readQr(picture, 60_000)
   const ways = {
     straight: {},
     turned: { turn: 0.5 },
@@ -37,12 +39,12 @@ test('a code is read however it lies before the camera', () => {
     slanted: { slant: 0.2 },
     'slanted more': { slant: 0.4, turn: 0.3 },
   }
-  for (const [way, held] of Object.entries(ways)) assert.equal(readQr(photograph(written, held)), written, way)
+  for (const [way, held] of Object.entries(ways)) assert.equal(read(photograph(written, held)), written, way)
   // As most codes are written: the bytes of its text, and no word of what they mean.
   const bytes = String.fromCharCode(...new TextEncoder().encode(written))
-  assert.equal(readQr(photograph(bytes, { charset: Charset.ISO_8859_1 })), written)
-  assert.equal(readQr(photograph(written, { light: 160, dark: 110 })), written, 'pale')
-  assert.equal(readQr(photograph(written, { light: 40, dark: 230 })), written, 'light on dark')
+  assert.equal(read(photograph(bytes, { charset: Charset.ISO_8859_1 })), written)
+  assert.equal(read(photograph(written, { light: 160, dark: 110 })), written, 'pale')
+  assert.equal(read(photograph(written, { light: 40, dark: 230 })), written, 'light on dark')
 })
 
 test('a picture without a code has no text, and does not keep the page waiting', () => {

@@ -16,9 +16,9 @@ const decoder = new Decoder({
 })
 
 /** The text of a QR code somewhere in a picture, however it lies; dark on light or light on dark. */
-export function readQr(picture: ImageData): string | undefined {
+export function readQr(picture: ImageData, patienceMs = PATIENCE_MS): string | undefined {
   const bits = binarize(grayscale(picture), picture.width, picture.height)
-  const end = performance.now() + PATIENCE_MS
+  const end = performance.now() + patienceMs
   const read = () => {
     const places = new Detector().detect(bits)
     for (let place = places.next(); !place.done && performance.now() < end; place = places.next(false)) {
