@@ -3,12 +3,14 @@ import { createAttendance } from './attendance/main'
 import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
+import { createConfirmations } from './confirmations/main'
 import { createConnection } from './connection/main'
 import { createDashboard } from './dashboard/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createHomework } from './homework/main'
+import { createHygiene } from './hygiene/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
 import { createRemoteControl } from './remote-control/main'
@@ -38,7 +40,9 @@ function startClient(start: ClientStart) {
   const remoteControl = createRemoteControl(core, { connection })
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
-  createAttendance(core, { connection, classData })
+  const confirmations = createConfirmations(core, { connection })
+  createAttendance(core, { connection, classData, confirmations })
+  createHygiene(core, { connection, classData, confirmations })
   createPoints(core, { connection })
   createHomework(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })

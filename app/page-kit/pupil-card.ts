@@ -15,6 +15,8 @@ export interface PupilCard extends PupilNote {
   name: string
   number?: string
   title?: string
+  /** What is read aloud instead, where the card alone does not say who it is. */
+  label?: string
   /** Solid green. */
   chosen?: boolean
   /** Without it the card cannot be pressed. */
@@ -25,7 +27,7 @@ export interface PupilCard extends PupilNote {
  * A pupil among the class, with a name as large as its card lets it be: a long one gets smaller and takes two
  * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
  */
-export function pupilCard({ name, number = '', note = '', tone, title = name, isNew, chosen, press }: PupilCard) {
+export function pupilCard({ name, number = '', note = '', tone, title = name, label, isNew, chosen, press }: PupilCard) {
   const lines = linesOf(name)
   // Names of two and three characters are of one size.
   const widest = Math.max(3, ...lines.map(nameWidth))
@@ -35,8 +37,8 @@ export function pupilCard({ name, number = '', note = '', tone, title = name, is
   if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}>${content}</div>`
   // A press that trembles is one press.
   const once = ({ detail }: MouseEvent) => detail > 1 || press()
-  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew} aria-pressed=${Boolean(chosen)}
-    @click=${once}>${content}</button>`
+  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}
+    aria-label=${label ?? nothing} aria-pressed=${Boolean(chosen)} @click=${once}>${content}</button>`
 }
 
 /** Up to four characters stay together. A longer name is parted in its middle, or at a joint close by. */

@@ -150,17 +150,22 @@ export function weekdayEntry<Values extends object>(
 ): TemplateResult {
   const id = field.id ?? key
   const chosen = form.values[key] as number[]
-  const button = (label: string, index: number) => {
-    const day = index + 1
-    const others = chosen.filter((other) => other !== day)
-    return html`<button aria-pressed=${chosen.includes(day)} ?disabled=${field.disabled}
-      @click=${() => edit(form, key, chosen.includes(day) ? others : [...others, day].sort())}>${label}</button>`
-  }
   return row(
     { ...field, id },
-    html`<div id=${id} class="weekdays" role="group" aria-labelledby="${id}-label">${WEEKDAYS.map(button)}</div>`,
+    weekdays(chosen, (days) => edit(form, key, days), { ...field, id }),
   )
 }
+
+/** The buttons alone, for days that are no value of their own. */
+export const weekdays = (chosen: readonly number[], change: (days: number[]) => void, { id, label, disabled }: Field) => html`
+  <div id=${id ?? nothing} class="weekdays" role="group" aria-label=${label}>
+    ${WEEKDAYS.map((name, index) => {
+      const day = index + 1
+      const others = chosen.filter((other) => other !== day)
+      return html`<button aria-pressed=${chosen.includes(day)} ?disabled=${disabled}
+        @click=${() => change(chosen.includes(day) ? others : [...others, day].sort())}>${name}</button>`
+    })}
+  </div>`
 
 /** Puts the form, and nothing else, back to how the client comes. */
 export const restoreDefaults = <Values extends object>(form: SettingsForm<Values>, defaults: Values) => html`

@@ -95,6 +95,8 @@ export function attendance({ now, next, findClass, byClass, pupils, routes, snap
         state: status,
         operatorCode: text(operator_code),
       })),
+    /** Today's records. */
+    today: (classId: number) => onDay(today(), classId),
     /** What the class list says of a pupil: the latest record of today. */
     stateOf: (pupilId: number, classId: number) => onDay(today(), classId).find(({ student_id }) => student_id === pupilId)?.status,
     /** The whole day, unless the record's details say otherwise: `{ attendance_unit: 'period', period_count: 2 }`. */

@@ -25,6 +25,11 @@ export function duty({ now, byClass, pupils, routes, snapshots, announce, pushSn
       duty_area: area,
     }))
 
+  const today = (classId: number) =>
+    week(classId)
+      .filter(({ day_of_week }) => day_of_week === chinaWeekday(now()))
+      .map((row) => ({ ...row, duty_area_name: row.duty_area }))
+
   routes({
     'GET /api/v2/duty-students/weekly-schedule/:classId': ({ classId }) => ok(week(classId)),
     'GET /api/v2/duty-students/display-config/:classId': () =>
@@ -41,14 +46,14 @@ export function duty({ now, byClass, pupils, routes, snapshots, announce, pushSn
       data: {
         date: chinaDate(now()),
         leader_name: pupils.at(15, classId).name,
-        items: week(classId)
-          .filter(({ day_of_week }) => day_of_week === chinaWeekday(now()))
-          .map((row) => ({ ...row, duty_area_name: row.duty_area })),
+        items: today(classId),
       },
     }),
   })
 
   return {
+    /** Who cleans today, one row for each area. */
+    today,
     onDesk: (classId: number) => postsOf(classId).map(({ day, area, pupil }) => ({ day, area, name: pupil.name })),
     change(day: number, area: string, name: string, classId?: ClassId) {
       const posts = postsOf(classId)

@@ -1,13 +1,17 @@
 import type { ClassData } from '../../class-data/main'
+import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createAttendanceHistory } from './attendance-history'
+import { createScheduledAttendance } from './scheduled-attendance'
 
 /** Who is here: registered by a teacher at the board, and what the school has on record. */
 export function createAttendance(
-  { channels, senders }: Core,
-  { connection, classData }: { connection: Connection; classData: Pick<ClassData, 'on'> },
+  core: Core,
+  needs: { connection: Connection; classData: Pick<ClassData, 'on' | 'read' | 'ensure'>; confirmations: Confirmations },
 ): void {
+  const { channels, senders } = core
+  const { connection, classData } = needs
   const history = createAttendanceHistory({ connection })
   const isAttendancePage = senders.page('attendance')
 
@@ -22,4 +26,6 @@ export function createAttendance(
     if (modules.includes('attendanceToday')) history.invalidate()
   })
   connection.onLogin('left', history.invalidate)
+
+  createScheduledAttendance(core, needs)
 }

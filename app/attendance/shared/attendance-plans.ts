@@ -1,5 +1,6 @@
-import { chinaClock, chinaDate, chinaMinutes, chinaMoment, chinaWeekday } from '../../desktop/shared/china-time'
-import { fields, list, number, text, word } from '../../desktop/shared/read'
+import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
+import { chinaClock, chinaDate, chinaMinutes, chinaWeekday } from '../../desktop/shared/china-time'
+import { fields, number, text, word } from '../../desktop/shared/read'
 
 /** When attendance is taken, in the order of the day. */
 export const SESSIONS = ['morning', 'afternoon', 'evening'] as const
@@ -17,7 +18,7 @@ export type SchoolStage = keyof typeof DEFAULTS
 /** How the class's attendance is asked for at its times. */
 export interface AttendancePlanConfig {
   schoolStage: SchoolStage
-  plans: Record<AttendanceSession, AttendancePlan>
+  plans: Record<AttendanceSession, DailyPlan>
   /** How long an untouched question waits for an answer. */
   timeoutMinutes: 2 | 3 | 5
   /** Everybody counts as present when none has come. */
@@ -26,24 +27,8 @@ export interface AttendancePlanConfig {
   displayMode: 'numbers' | 'seats'
 }
 
-export interface AttendancePlan {
-  enabled: boolean
-  /** `HH:MM`. */
-  time: string
-  /** 1 = Monday to 7 = Sunday, in this order. */
-  days: number[]
-}
-
-export interface DueAttendanceTask {
-  session: AttendanceSession
-  date: string
-  startAt: number
-  /** The same for all of one session of one day: `2025-03-04:morning`. */
-  key: string
-}
-
 const DUE_MS = 5 * 60_000
-const SCHOOL_DAYS = [1, 2, 3, 4, 5]
+const WRONG = { time: '考勤时间无效', days: '启用的计划至少选择一个执行星期' }
 
 /** A moment as the classroom's clock and calendar show it: `YYYY-MM-DD`, `HH:MM`, and 1 = Monday to 7 = Sunday. */
 export const chinaParts = (at = Date.now()) => ({ date: chinaDate(at), time: chinaClock(at), day: chinaWeekday(at) })
@@ -58,7 +43,7 @@ export function timeMinutes(value: unknown): number | undefined {
 export function normalizeConfig(raw: unknown = {}): AttendancePlanConfig {
   const given = fields(raw)
   const schoolStage = word(given.schoolStage, 'secondary', 'primary')
-  const plan = (session: AttendanceSession) => normalizePlan(fields(given.plans)[session], DEFAULTS[schoolStage][session])
+  const plan = (session: AttendanceSession) => normalizePlan(fields(given.plans)[session], DEFAULTS[schoolStage][session], WRONG)
   const timeoutMinutes = number(given.timeoutMinutes)
   return {
     schoolStage,
@@ -69,26 +54,9 @@ export function normalizeConfig(raw: unknown = {}): AttendancePlanConfig {
   }
 }
 
-function normalizePlan(raw: unknown, usualTime: string): AttendancePlan {
-  const given = fields(raw)
-  const time = text(given.time ?? usualTime)
-  if (time.length !== 5 || timeMinutes(time) === undefined) throw new Error('考勤时间无效')
-  const days = [...new Set(list(given.days ?? SCHOOL_DAYS).map(number))]
-    .filter((day) => Number.isInteger(day) && day >= 1 && day <= 7)
-    .sort((one, other) => one - other)
-  const enabled = given.enabled === true
-  if (enabled && !days.length) throw new Error('启用的计划至少选择一个执行星期')
-  return { enabled, time, days }
-}
-
 /** The plans whose time has come: each is due for five minutes. */
-export function due(config: unknown, at = Date.now()): DueAttendanceTask[] {
-  const { date, day } = chinaParts(at)
-  const { plans } = normalizeConfig(config)
-  return SESSIONS.filter((session) => plans[session].enabled && plans[session].days.includes(day))
-    .map((session) => ({ session, date, startAt: chinaMoment(date, plans[session].time), key: `${date}:${session}` }))
-    .filter(({ startAt }) => startAt <= at && at < startAt + DUE_MS)
-}
+export const due = (config: unknown, at = Date.now()) =>
+  startedSessions(normalizeConfig(config).plans, at).filter(({ startAt }) => at < startAt + DUE_MS)
 
 export const sessionForTime = (at = Date.now()) => sessionAt(chinaMinutes(at))
 

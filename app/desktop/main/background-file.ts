@@ -12,14 +12,14 @@ export type BackgroundFile = ReturnType<typeof createBackgroundFile>
 export function createBackgroundFile(path: string, content: () => string | Iterable<string>, mode?: number) {
   // Not the name that `close` uses, which does not wait for a write under way.
   const temporary = `${path}.new`
-  let last: Promise<void> = Promise.resolve()
+  let last = Promise.resolve(true)
   let isQueued = false
   let isWritten = true
   let isClosed = false
 
-  async function write(): Promise<void> {
+  async function write(): Promise<boolean> {
     isQueued = false
-    if (isClosed) return
+    if (isClosed) return false
     try {
       await mkdir(dirname(path), { recursive: true })
       const file = await open(temporary, 'w', mode)
@@ -29,18 +29,20 @@ export function createBackgroundFile(path: string, content: () => string | Itera
       } finally {
         await file.close()
       }
-      if (isClosed) return
+      if (isClosed) return false
       whenFree(() => renameSync(temporary, path))
       isWritten = !isQueued
+      return true
     } catch (error) {
       // At the end `close` has written all of it itself.
       if (!isClosed) console.error('[files] not written, and tried again with the next change:', error)
+      return false
     }
   }
 
   return {
-    /** Call after a change. Settles once the disk has it, or has refused it. */
-    save(): Promise<void> {
+    /** Call after a change. Says whether the disk has it or has refused it. */
+    save(): Promise<boolean> {
       isWritten = false
       if (!isQueued) last = last.then(write)
       isQueued = true

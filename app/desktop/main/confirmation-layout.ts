@@ -81,3 +81,5 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
     },
   }
 }
+
+export type ConfirmationWindowLayout = ReturnType<typeof createConfirmationWindowLayout>

@@ -1,0 +1,306 @@
+import { randomUUID } from 'node:crypto'
+import { type Rectangle, screen } from 'electron'
+import type { ClassData } from '../../class-data/main'
+import { type Confirmations, CREDENTIALS, type Popup, refuse, TICK_MS, told } from '../../confirmations/main'
+import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { chinaDate } from '../../desktop/shared/china-time'
+import { type Fields, firstText, text } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
+import {
+  type AttendancePlanConfig,
+  type AttendanceSession,
+  due,
+  normalizeConfig,
+  SESSIONS,
+  sessionForTime,
+} from '../shared/attendance-plans'
+import { readExceptions, readSheet } from '../shared/attendance-sheet'
+import type {
+  AttendanceConfirmationCommit,
+  AttendanceConfirmationResult,
+  AttendanceConfirmationTask,
+  AttendanceDraft,
+  AttendanceOverview,
+  AttendanceSnapshot,
+  AttendanceSource,
+} from '../shared/confirmation-channels'
+
+const MINUTE_MS = 60_000
+const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
+
+type AttendancePopup = Popup<
+  AttendanceConfirmationTask,
+  KeptConfirmations<AttendancePlanConfig, AttendanceConfirmationTask, AttendanceConfirmationCommit>
+>
+
+export interface ScheduledAttendanceNeeds {
+  confirmations: Confirmations
+  connection: Pick<Connection, 'request' | 'readAuthData'>
+  classData: Pick<ClassData, 'ensure' | 'read'>
+}
+
+/** Asks the class at its times whether all are there. When nobody answers, all count as present. */
+export function createScheduledAttendance(core: Core, { confirmations, connection, classData }: ScheduledAttendanceNeeds) {
+  const { clock, channels, announcer } = core
+  let isSelecting = false
+
+  const confirmation = confirmations.add<
+    AttendanceSession,
+    AttendancePlanConfig,
+    AttendanceConfirmationTask,
+    AttendanceConfirmationCommit,
+    object
+  >({
+    kind: 'attendance',
+    page: 'scheduled-attendance',
+    words: {
+      busy: '考勤窗口正在打开',
+      notShown: '考勤窗口未成功展示',
+      foreign: '不允许访问考勤接口',
+      full: '待同步考勤较多，请先联网同步',
+      unreleased: '配套考勤接口尚未发布，请先使用预览；正式启用需发布服务器更新',
+      unread: '考勤接口未确认',
+    },
+    normalizeConfig,
+    readMore: () => ({}),
+    due,
+    open: (session, preview) => open({ session, preview }),
+    overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }) satisfies AttendanceOverview,
+    check: ({ classId, attendanceDate, sessionType }, asked) =>
+      text(classId) === asked.classId && attendanceDate === asked.date && sessionType === asked.session
+        ? ''
+        : '考勤数据不属于当前班级或时段',
+    dateOf: ({ attendanceDate }) => attendanceDate,
+    async previewContext({ classId, session, date }) {
+      const students = await known('students')
+      return { classId, className: className(), attendanceDate: date, sessionType: session, students, records: [] }
+    },
+    explain: (answer, session) =>
+      session === 'evening' && !answer.success && answer.status === 400 && answer.message.includes('请选择上午或下午')
+        ? '当前服务器尚未支持晚间考勤，请待服务器更新后重试'
+        : undefined,
+    send: (commit) =>
+      connection.request({
+        method: 'POST',
+        path: `/attendance-confirmation/${commit.exceptions.some(({ leave }) => leave) ? 'commit-with-leave-details' : 'commit'}`,
+        body: commit,
+        classId: commit.classId,
+        credentials: CREDENTIALS,
+        explicit: true,
+        timeoutMs: 12_000,
+        failed: '考勤尚未得到服务器确认',
+      }),
+    windowOptions: ({ paused }) => ({ ...bounds(paused ? 'large' : 'compact'), resizable: paused, backgroundColor: '#ffffff' }),
+    shown({ task }) {
+      const { defaultOnTimeout, timeoutMinutes } = task.config
+      if (!task.paused && !task.left && defaultOnTimeout) task.left = timeoutMinutes * MINUTE_MS
+    },
+    everySecond(popup) {
+      const { task, isSubmitting } = popup
+      if (task.paused || isSubmitting || !task.left) return
+      // Counted, not read from a clock: people set that one.
+      task.left = Math.max(0, task.left - TICK_MS)
+      if (task.left) return
+      if (!confirmation.isUp(popup)) return pause(popup)
+      void told(() => submit('timeout_default'))(undefined).then((outcome) => outcome.success || pause(popup))
+    },
+    restore: (task) => ({ ...task, paused: true, left: 0 }),
+  })
+
+  const className = () => firstText(connection.readAuthData(), 'className')
+  const currentPopup = (otherwise = '班级已切换') => confirmation.current() ?? refuse(otherwise)
+
+  /** What was read once is good enough: the popup must not wait for a school that is away. */
+  async function known(module: 'students' | 'periods'): Promise<unknown> {
+    if (!classData.read(module).data) await classData.ensure([module])
+    return classData.read(module).data
+  }
+
+  async function sheetOf(context: Fields, date: string) {
+    const seats = classData.read('seatLayout').data
+    const sheet = readSheet(context, { date, periods: await known('periods'), seatLayout: seats?.data ?? seats })
+    return sheet.roster.length ? sheet : refuse('班级名单为空，不能登记考勤')
+  }
+
+  /** Without a session, people choose it in the popup. */
+  const open = ({ session, preview = false }: { session?: AttendanceSession; preview?: boolean }): Promise<void> =>
+    confirmation.open({
+      preview,
+      async prepare(record) {
+        const date = chinaDate(clock.now())
+        const { config } = record.kept
+        const manual = session === undefined
+        const task = { id: randomUUID(), classId: record.classId, date, preview, manual, paused: manual, left: 0, config, draft: NO_DRAFT }
+        if (!session) return { ...task, session: null, sheet: readSheet({ className: className() }, { date, periods: [], seatLayout: {} }) }
+        const context = await confirmation.loadContext(session, { preview })
+        confirmation.ensureOwn(record)
+        if (!preview && confirmation.isConfirmed(record, context, session)) return undefined
+        return { ...task, session, sheet: await sheetOf(context, date) }
+      },
+      again(popup) {
+        if (session) return
+        popup.task.manual = true
+        pause(popup)
+        popup.window.reload()
+      },
+    })
+
+  /** Somebody is at it: the countdown has ended for good, and there is room to mark who is missing. */
+  function pause(popup: AttendancePopup): void {
+    const { task, window } = popup
+    if (task.paused) return
+    Object.assign(task, { paused: true, left: 0 })
+    confirmation.enlarge(window, bounds('large'))
+    confirmation.keep(popup)
+    tellPaused(popup)
+  }
+
+  const tellPaused = ({ window, task }: AttendancePopup) =>
+    announcer.pushToWindow(window, 'attendance-confirmation-paused', snapshotOf(task))
+
+  const snapshotOf = ({ classId: _own, ...task }: AttendanceConfirmationTask): AttendanceSnapshot => ({
+    ...task,
+    suggestedSession: sessionForTime(clock.now()),
+  })
+  const answerWith = ({ task }: AttendancePopup) => ({ success: true as const, ...snapshotOf(task) })
+
+  async function selectSession(wanted: unknown): Promise<AttendancePopup> {
+    const popup = currentPopup('请重新打开手动考勤')
+    const { task, record, isDone, isSubmitting } = popup
+    if (!task.manual || isDone) refuse('请重新打开手动考勤')
+    const session = SESSIONS.find((each) => each === wanted) ?? refuse('请选择早、中或晚')
+    if (isSelecting || isSubmitting) refuse('正在处理考勤，请稍候')
+    if (session === task.session) return popup
+    if (Object.keys(task.draft.changes).length) refuse('当前有未提交标记，请先提交或关闭后重新选择时段')
+    isSelecting = true
+    try {
+      pause(popup)
+      const date = chinaDate(clock.now())
+      const context = await confirmation.loadContext(session, { preview: task.preview })
+      const sheet = await sheetOf(context, date)
+      if (confirmation.current() !== popup || popup.task !== task) refuse('班级或窗口已变化，请重新打开')
+      if (date !== chinaDate(clock.now())) refuse('考勤日期已变化，请重新选择')
+      if (!task.preview && context.confirmation) refuse('本时段已登记，请选择其他时段；更正请到考勤记录')
+      popup.task = { ...task, id: randomUUID(), session, date, sheet, draft: NO_DRAFT }
+      if (!task.preview) confirmation.noteFired(record, date, session)
+      confirmation.keep(popup)
+      return popup
+    } finally {
+      isSelecting = false
+    }
+  }
+
+  async function submit(source: AttendanceSource, given: unknown = []): Promise<AttendanceConfirmationResult> {
+    const popup = currentPopup('考勤已失效，请重新打开')
+    const { task, window } = popup
+    const { id, classId, session, date, preview, sheet } = task
+    if (isSelecting || !session) return refuse('请先选择早、中或晚的考勤时段')
+    if (popup.isDone) refuse('考勤已失效，请重新打开')
+    if (popup.isSubmitting) refuse('正在提交，请勿重复点击')
+    const exceptions = readExceptions(given, { ...task, source })
+    popup.isSubmitting = true
+    task.left = 0
+    try {
+      const commit = { id, classId, attendanceDate: date, sessionType: session, source, studentIds: sheet.studentIds, exceptions }
+      const result = preview ? endPreview(popup) : await send(popup, commit)
+      announcer.pushToWindow(window, 'attendance-confirmation-complete', result)
+      return result
+    } finally {
+      popup.isSubmitting = false
+    }
+  }
+
+  function endPreview(popup: AttendancePopup): AttendanceConfirmationResult {
+    popup.isDone = true
+    return { success: true, preview: true, message: '预览已完成，未保存真实考勤' }
+  }
+
+  async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
+    const data = await confirmation.commit(popup, commit)
+    if (!data) return { success: true, queued: true, message: '已保存到本机，等待同步；尚未写入服务器' }
+    return { success: true, queued: false, data, message: '考勤已保存' }
+  }
+
+  const { fromPopup, foreign } = confirmation
+  channels.answer(
+    'attendance-confirmation-context',
+    fromPopup,
+    told(() => answerWith(currentPopup('考勤班级已变化'))),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-ready',
+    fromPopup,
+    told(() => answerWith(confirmation.ready())),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-interact',
+    fromPopup,
+    told(() => {
+      const popup = currentPopup()
+      pause(popup)
+      return answerWith(popup)
+    }),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-draft',
+    fromPopup,
+    told((draft) => {
+      const popup = currentPopup()
+      if (isSelecting) refuse('正在切换考勤时段，请稍候')
+      if (!popup.task.session) refuse('请先选择考勤时段')
+      pause(popup)
+      popup.task.draft = draft
+      confirmation.keep(popup)
+      return { success: true as const }
+    }),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-submit',
+    fromPopup,
+    told(({ source, exceptions }) =>
+      source === 'manual_all' || source === 'manual_exceptions' ? submit(source, exceptions) : refuse('考勤来源无效'),
+    ),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-select-session',
+    fromPopup,
+    told(async (session) => answerWith(await selectSession(session))),
+    foreign,
+  )
+  channels.answer(
+    'attendance-confirmation-dismiss',
+    fromPopup,
+    told(() => {
+      confirmation.dismiss()
+      return { success: true as const }
+    }),
+    foreign,
+  )
+
+  core.quickActions.offer({
+    id: 'attendance',
+    label: '手动考勤',
+    icon: 'check',
+    run: told(async () => {
+      await open({})
+      return { success: true as const }
+    }),
+  })
+}
+
+/** At the foot of the screen, small while it only asks. */
+function bounds(form: 'compact' | 'large'): Rectangle {
+  const { workArea, bounds } = screen.getPrimaryDisplay()
+  const scale = screenScale(bounds)
+  const wanted = form === 'large' ? { width: 1440, height: 900 } : { width: 780, height: 440 }
+  const width = Math.round(Math.min(wanted.width * scale, workArea.width))
+  const height = Math.round(Math.min(wanted.height * scale, workArea.height))
+  return { x: workArea.x + Math.round((workArea.width - width) / 2), y: workArea.y + workArea.height - height, width, height }
+}

@@ -1,0 +1,91 @@
+import { layoutOf } from '../../class-data/shared/seat-plan'
+import { type Fields, fields, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
+import { type AttendanceRosterStudent, type AttendanceStatuses, initialStatuses, rows, STATUSES, students } from './attendance-roster'
+import type { AttendanceException, AttendanceSource } from './confirmation-channels'
+import { dayLeave, type LeaveDetail, type LeavePeriod, leavePeriods, normalizeLeave } from './leave-details'
+
+/** All that a popup needs to know of the class for one session. */
+export interface AttendanceSheet {
+  className: string
+  /** Everybody whom the school counts, also those whom the popup cannot show. Sorted as text. */
+  studentIds: string[]
+  roster: AttendanceRosterStudent[]
+  /** As the school has them today. */
+  recorded: AttendanceStatuses
+  recordedLeaves: Readonly<Record<string, LeaveDetail>>
+  /** What the school can keep of a leave: 0 not how long, 1 a part of the day, 2 whole days too. */
+  leaveDetailVersion: number
+  periods: LeavePeriod[]
+  seatLayout: Fields
+}
+
+const DAY_MINUTES = 1440
+
+/** Reads what the school tells of a session, with the class's bells and seats. */
+export function readSheet(
+  context: Fields,
+  { date, periods, seatLayout }: { date: string; periods: unknown; seatLayout: unknown },
+): AttendanceSheet {
+  const ids = rows(context.students).map((student) => text(firstPresent(student, 'id', 'student_id')))
+  const roster = students(context.students, list(fields(seatLayout).seats))
+  const recorded = initialStatuses(roster, context.records)
+  const leaves = rows(context.records).flatMap((record) => {
+    const id = text(firstPresent(record, 'student_id', 'studentId'))
+    const leave = recorded[id] === 'leave' && recordedLeave(fields(record), date)
+    return leave ? [[id, leave] as const] : []
+  })
+  return {
+    className: firstText(context, 'className'),
+    studentIds: [...new Set(ids.filter(Boolean))].sort(),
+    roster,
+    recorded,
+    recordedLeaves: Object.fromEntries(leaves),
+    leaveDetailVersion: number(context.leaveDetailVersion) || 0,
+    periods: leavePeriods(periods),
+    seatLayout: layoutOf(seatLayout),
+  }
+}
+
+function recordedLeave(record: Fields, date: string): LeaveDetail | undefined {
+  const { attendance_unit: unit, duration_minutes: durationMinutes, period_count: periodCount, period_label: periodLabel } = record
+  if (!text(unit)) return undefined
+  const clock = (value: unknown) => text(value).slice(0, 5)
+  try {
+    if (unit === 'day') {
+      const leave = dayLeave(date, number(durationMinutes) / DAY_MINUTES)
+      return { ...leave, rangeLabel: text(periodLabel) } as LeaveDetail
+    }
+    const [startTime, endTime] = [clock(record.start_time), clock(record.end_time)]
+    return normalizeLeave({ unit, durationMinutes, periodCount, periodLabel, startTime, endTime })
+  } catch {
+    // The record tells too little. That the pupil is on leave is known all the same.
+    return undefined
+  }
+}
+
+/** Which version of `leaveDetailVersion` a leave of this length needs. */
+export const versionFor = ({ unit }: Pick<LeaveDetail, 'unit'>) => (unit === 'day' ? 2 : 1)
+
+/** What a popup hands in, as it may be sent. Throws, in words for people, when it cannot be. */
+export function readExceptions(
+  given: unknown,
+  { source, sheet, date, preview }: { source: AttendanceSource; sheet: AttendanceSheet; date: string; preview: boolean },
+): AttendanceException[] {
+  if (source !== 'manual_exceptions') return []
+  if (!Array.isArray(given)) throw new Error('考勤学生或状态无效')
+  const known = new Set(sheet.studentIds)
+  return given.map((each) => {
+    const exception = fields(each)
+    const studentId = text(exception.studentId)
+    const status = STATUSES.find((one) => one === exception.status)
+    if (!known.has(studentId) || !status) throw new Error('考勤学生或状态无效')
+    if (!exception.leave) return { studentId, status }
+    const leave = normalizeLeave(exception.leave)
+    if (status !== 'leave') throw new Error('只有请假可以设置时长')
+    if (leave.unit === 'day' && leave.startDate !== date) throw new Error('多天请假须从本次考勤日期起算')
+    if (!preview && sheet.leaveDetailVersion < versionFor(leave)) {
+      throw new Error('服务器尚未支持此类请假时长保存，标记已保留在本机；需更新配套接口后提交')
+    }
+    return { studentId, status, leave }
+  })
+}

@@ -1,0 +1,46 @@
+import type { Fields } from '../../desktop/shared/read'
+
+/** What one popup asks the class about: one session of a day. */
+export interface ConfirmationTask<Session extends string = string> {
+  /** Random; what comes of it is sent under it, so that the school takes it only once. */
+  id: string
+  classId: string
+  /** `YYYY-MM-DD`. */
+  date: string
+  /** Nothing while it is still to be chosen. */
+  session: Session | null
+  /** From 设置中心: nothing of it is stored or sent. */
+  preview: boolean
+}
+
+/** What the class has confirmed and the school does not have yet. */
+export interface PendingCommit<Commit> {
+  payload: Commit
+  createdAt: number
+  /** Why it did not arrive the last time. */
+  error?: string
+  /** The school refused it. It is sent again only when somebody asks for that. */
+  blocked?: boolean
+}
+
+/** What a class has of one kind of confirmation, whatever else that kind keeps. */
+export interface KeptConfirmations<Config, Task, Commit> {
+  config: Config
+  /** Oldest first. */
+  pending: PendingCommit<Commit>[]
+  /** When each session had its popup, by `2025-03-10:morning`: it does not come by itself again. */
+  fired: Record<string, number>
+  /** Comes back after a restart, on the same day. */
+  active: Task | null
+  /** What the school said of the last one. */
+  lastResult: Fields | null
+  lastDiscard: { id: string; at: number; reason: string } | null
+  /** What the school last told of each session, for a day without it. */
+  contexts: Record<string, Fields>
+}
+
+export interface DueSession<Session extends string = string> {
+  session: Session
+  date: string
+  key: string
+}

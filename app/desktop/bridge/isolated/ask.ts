@@ -1,0 +1,18 @@
+import { ipcRenderer } from 'electron'
+import type { Pushes, Requests } from '../../shared/channels'
+
+// What bridges of isolated pages are made of: each member stands for one channel.
+
+export const asker =
+  <Name extends keyof Requests>(name: Name) =>
+  (...said: Parameters<Requests[Name]>): Promise<ReturnType<Requests[Name]>> =>
+    ipcRenderer.invoke(name, ...said)
+
+/** What it returns takes a listener, and returns that one's own undo. */
+export const hearer =
+  <Name extends keyof Pushes>(name: Name) =>
+  (hear: (...news: Parameters<Pushes[Name]>) => void) => {
+    const listener = (_event: unknown, ...news: unknown[]) => hear(...(news as Parameters<Pushes[Name]>))
+    ipcRenderer.on(name, listener)
+    return () => void ipcRenderer.removeListener(name, listener)
+  }

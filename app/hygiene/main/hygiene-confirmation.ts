@@ -1,0 +1,310 @@
+import { randomUUID } from 'node:crypto'
+import { type Rectangle, screen } from 'electron'
+import type { ClassData } from '../../class-data/main'
+import { type Confirmations, CREDENTIALS, type Popup, refuse, told } from '../../confirmations/main'
+import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
+import type { Connection } from '../../connection/main/connection'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Core } from '../../desktop/main/core'
+import { createTopmost } from '../../desktop/main/topmost'
+import { chinaDate } from '../../desktop/shared/china-time'
+import { fields, text } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
+import type {
+  HygieneCompletedRecord,
+  HygieneConfirmationCommit,
+  HygieneConfirmationResult,
+  HygieneConfirmationTask,
+  HygieneMore,
+  HygieneOverview,
+  HygieneSnapshot,
+} from '../shared/channels'
+import {
+  due,
+  type HygieneConfirmationConfig,
+  type HygieneSession,
+  normalizeConfig,
+  type Participation,
+  readParticipation,
+  SESSIONS,
+  students,
+} from '../shared/hygiene-confirmation-model'
+
+type HygienePopup = Popup<
+  HygieneConfirmationTask,
+  KeptConfirmations<HygieneConfirmationConfig, HygieneConfirmationTask, HygieneConfirmationCommit> & HygieneMore
+>
+
+export interface HygieneConfirmationNeeds {
+  confirmations: Confirmations
+  connection: Pick<Connection, 'request'>
+  classData: Pick<ClassData, 'getClassDataCache'>
+}
+
+/** Shows whose turn it is to clean, until somebody says that it is done. */
+export function createHygieneConfirmation(core: Core, { confirmations, connection, classData }: HygieneConfirmationNeeds) {
+  const { clock, channels, stage } = core
+  const hold = createTopmost(clock)
+
+  const confirmation = confirmations.add<
+    HygieneSession,
+    HygieneConfirmationConfig,
+    HygieneConfirmationTask,
+    HygieneConfirmationCommit,
+    HygieneMore
+  >({
+    kind: 'hygiene',
+    page: 'hygiene-confirmation',
+    words: {
+      busy: '卫生窗口正在打开',
+      notShown: '卫生窗口未成功显示',
+      foreign: '不允许访问卫生确认接口',
+      full: '待同步记录较多，请先联网同步',
+      unreleased: '配套卫生确认接口尚未发布；可使用已有值日名单预览，正式启用需发布服务器更新',
+      unread: '无法读取今日值日名单',
+    },
+    normalizeConfig,
+    readMore: ({ completed, lastConfirmed, lastIncomplete, lastError }) => ({
+      completed: { ...(fields(completed) as HygieneMore['completed']) },
+      lastConfirmed: (lastConfirmed ?? null) as HygieneMore['lastConfirmed'],
+      lastIncomplete: (lastIncomplete ?? null) as HygieneMore['lastIncomplete'],
+      lastError: (lastError ?? null) as HygieneMore['lastError'],
+    }),
+    due,
+    open: (session, preview) => open(session, preview),
+    overview({ config, pending, active, completed, lastConfirmed, lastIncomplete, lastError }) {
+      const today = chinaDate(clock.now())
+      const confirmed = SESSIONS.filter((session) => completed[`${today}:${session}`])
+      return { ...config, pending, active, confirmed, lastConfirmed, lastIncomplete, lastError } satisfies HygieneOverview
+    },
+    check({ classId, date, sessionType, sessionScoped }, asked) {
+      if (text(classId) !== asked.classId || date !== asked.date) return '卫生接口未返回当前班级当日名单'
+      return sessionType === asked.session && sessionScoped === true ? '' : '当前后端未支持早中晚分别确认，请先更新配套卫生接口'
+    },
+    dateOf: ({ date }) => date,
+    async previewContext({ classId, session, date }) {
+      const known = fields(classData.getClassDataCache('dutyToday', classId)?.data)
+      const roster = fields(known.data ?? known)
+      if (roster.date !== date || !students(roster.items).length) return undefined
+      return { classId, date, sessionType: session, items: roster.items }
+    },
+    send,
+    windowOptions: () => ({ ...bounds(), backgroundColor: '#ffffff' }),
+    holds: ({ task, isShown, isDone }) => !task.preview && isShown && !isDone,
+    shown({ task, window }) {
+      task.startAt ||= clock.now()
+      hold(window)
+    },
+    everySecond({ task, window, isDone }) {
+      if (task.preview || isDone) return
+      if (window.isMinimized()) window.restore()
+      if (!window.isVisible()) confirmation.show(window)
+      // What a teacher sends goes before.
+      if (!stage.now().some(({ kind, state }) => kind === 'broadcast' && state === 'shown')) hold(window, { retries: [] })
+    },
+    restore: (task) => task,
+    missed(kept, { date }) {
+      kept.lastIncomplete = { date, endedAt: clock.now() }
+    },
+    openingFailed(kept, { date, session }, message) {
+      kept.lastError = { date, session, message }
+    },
+  })
+
+  const open = (session: HygieneSession, preview = false): Promise<void> =>
+    confirmation.open({
+      preview,
+      async prepare(record) {
+        const { classId } = record
+        const date = chinaDate(clock.now())
+        const context = await confirmation.loadContext(session, { preview })
+        confirmation.ensureOwn(record)
+        if (!preview && confirmation.isConfirmed(record, context, session)) return undefined
+        const onDuty = students(context.items)
+        if (!onDuty.length) refuse('今天尚未安排值日学生，请先在值日管理中设置')
+        const task = { id: randomUUID(), classId, date, session, preview, students: onDuty, startAt: 0 }
+        return { ...task, absentStudentIds: [], participationNote: '' }
+      },
+    })
+
+  /** A school that cannot keep who did not clean is not told: it would take it that everybody did. */
+  async function send(commit: HygieneConfirmationCommit): Promise<SchoolAnswer> {
+    const { classId, sessionType, absentStudentIds } = commit
+    const request = { classId, credentials: CREDENTIALS, explicit: true }
+    if (absentStudentIds.length) {
+      const path = '/hygiene-confirmation/context'
+      const answer = await connection.request({ ...request, path, query: { classId, sessionType }, timeoutMs: 8000 })
+      if (!answer.success) return answer
+      if (fields(answer.data).individualStatusSupported !== true) {
+        const message = '未参与名单已保存在本机，配套服务器更新后才能同步'
+        return { success: false, message, data: undefined, status: 409, cause: 'refused' }
+      }
+    }
+    return connection.request({
+      ...request,
+      method: 'POST',
+      path: '/hygiene-confirmation/commit',
+      body: commit,
+      timeoutMs: 12_000,
+      failed: '卫生记录尚未得到服务器确认',
+    })
+  }
+
+  function snapshotOf({ task }: HygienePopup): { success: true } & HygieneSnapshot {
+    const { classId: _own, startAt, ...shown } = task
+    return { success: true, ...shown, cleaning: startAt ? Math.max(0, clock.now() - startAt) : 0 }
+  }
+
+  function ready(): HygienePopup {
+    const popup = confirmation.current() ?? refuse('班级已切换')
+    if (!popup.task.startAt && popup.task.date !== chinaDate(clock.now())) {
+      confirmation.close()
+      refuse('日期已变化，请重新获取值日名单')
+    }
+    return confirmation.ready()
+  }
+
+  const idsOf = (task: HygieneConfirmationTask) => task.students.map(({ id }) => id)
+
+  function unconfirmed(otherwise: string): HygienePopup {
+    const popup = confirmation.current()
+    return popup?.isShown && !popup.isDone ? popup : refuse(otherwise)
+  }
+
+  function saveParticipation(given: Participation): void {
+    const popup = unconfirmed('本次打扫登记已失效')
+    if (popup.isSubmitting) refuse('本次打扫登记已失效')
+    Object.assign(popup.task, readParticipation(given, idsOf(popup.task), '请选择本次值日名单中的学生'))
+    confirmation.keep(popup)
+  }
+
+  async function submit(given: Participation & { confirmed: unknown }): Promise<HygieneConfirmationResult> {
+    const popup = unconfirmed('卫生确认已失效')
+    if (given.confirmed !== true) refuse('请点击确定打扫完毕')
+    if (popup.isSubmitting) refuse('正在保存，请勿重复点击')
+    const { task } = popup
+    Object.assign(task, readParticipation(given, idsOf(task), '未参与学生必须属于本次值日名单'))
+    // Somebody may have set the clock back meanwhile.
+    const completedAt = Math.max(task.startAt, clock.now())
+    const cleaning = completedAt - task.startAt
+    if (task.preview) {
+      popup.isDone = true
+      return { success: true, preview: true, queued: false, cleaning, message: '预览完成，未保存真实卫生记录' }
+    }
+    popup.isSubmitting = true
+    try {
+      const queued = !(await store(popup, completedAt))
+      const message = queued ? '已确认并保存到本机，等待联网同步' : '卫生打扫完成记录已保存'
+      return { success: true, preview: false, queued, cleaning, message }
+    } finally {
+      popup.isSubmitting = false
+    }
+  }
+
+  function store(popup: HygienePopup, completedAt: number) {
+    const { task, record } = popup
+    const { id, classId, date, session, startAt: startedAt, absentStudentIds, participationNote } = task
+    const completed: HygieneCompletedRecord = { id, date, session, startedAt, completedAt, students: participants(task.students, task) }
+    return confirmation.commit(
+      popup,
+      {
+        id,
+        classId,
+        dutyDate: date,
+        sessionType: session,
+        source: 'manual_confirm',
+        confirmed: true,
+        startedAt,
+        completedAt,
+        studentIds: idsOf(task).sort(),
+        absentStudentIds,
+        participationNote,
+      },
+      {
+        completed: confirmation.withoutOld({ ...record.kept.completed, [`${date}:${session}`]: completed }),
+        lastConfirmed: completed,
+      },
+    )
+  }
+
+  /** What this PC has of the class's cleaning. */
+  function records() {
+    const { kept } = confirmation.ownRecord()
+    return Object.values(kept.completed).map((record) => ({
+      ...record,
+      pending: kept.pending.some(({ payload }) => payload.id === record.id),
+    }))
+  }
+
+  /** Corrects who did not clean, while the school does not know of it yet. */
+  async function amend(id: string, given: Participation): Promise<void> {
+    const { kept, file } = confirmation.ownRecord()
+    const packet = kept.pending.find(({ payload }) => payload.id === id)
+    if (!packet || confirmation.isFlushing()) return refuse('记录已同步或正在同步，请刷新后重试')
+    const participation = readParticipation(given, packet.payload.studentIds, '学生不属于该次值日名单')
+    Object.assign(packet, { payload: { ...packet.payload, ...participation }, blocked: false, error: '' })
+    const completed = Object.values(kept.completed).find((record) => record.id === id)
+    if (completed) completed.students = participants(completed.students, participation)
+    if (!(await file.save())) refuse('本机保存失败，请重试')
+    await confirmation.flush(true)
+  }
+
+  const { fromPopup, foreign } = confirmation
+  const done = { success: true as const }
+  const current = () => confirmation.current() ?? refuse('卫生确认班级已变化')
+  channels.answer(
+    'hygiene-confirmation-context',
+    fromPopup,
+    told(() => snapshotOf(current())),
+    foreign,
+  )
+  channels.answer(
+    'hygiene-confirmation-ready',
+    fromPopup,
+    told(() => snapshotOf(ready())),
+    foreign,
+  )
+  channels.answer(
+    'hygiene-confirmation-save-participation',
+    fromPopup,
+    told((given) => {
+      saveParticipation(given)
+      return done
+    }),
+    foreign,
+  )
+  channels.answer('hygiene-confirmation-submit', fromPopup, told(submit), foreign)
+  channels.answer(
+    'hygiene-confirmation-dismiss',
+    fromPopup,
+    told(() => {
+      const { task, isShown, isDone } = current()
+      if (!task.preview && isShown && !isDone) refuse('尚未确认打扫完毕')
+      confirmation.dismiss()
+      return done
+    }),
+    foreign,
+  )
+
+  return { records, amend }
+}
+
+function participants(onDuty: HygieneCompletedRecord['students'] | HygieneConfirmationTask['students'], given: Participation) {
+  return onDuty.map(({ id, name, areas }) => {
+    const isAbsent = given.absentStudentIds.includes(id)
+    const participation = isAbsent ? ('not_done' as const) : ('done' as const)
+    return { id, name, areas, participation, note: isAbsent ? given.participationNote : '' }
+  })
+}
+
+/** In the middle of the screen. */
+function bounds(): Rectangle {
+  const { workArea, bounds } = screen.getPrimaryDisplay()
+  const scale = screenScale(bounds)
+  const across = Math.round(Math.min(60, Math.max(20, workArea.width * 0.04)))
+  const down = Math.round(Math.min(64, Math.max(24, workArea.height * 0.05)))
+  const width = Math.round(Math.min(980 * scale, Math.max(1, workArea.width - 2 * across)))
+  const height = Math.round(Math.min(720 * scale, Math.max(1, workArea.height - 2 * down)))
+  const x = workArea.x + Math.round((workArea.width - width) / 2)
+  return { x, y: workArea.y + Math.round((workArea.height - height) / 2), width, height }
+}
