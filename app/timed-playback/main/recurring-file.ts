@@ -71,8 +71,8 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
 
   return {
     state: () => state,
-    /** Settles once the disk has it, or has refused it. */
-    save(next: RecurringState): Promise<void> {
+    /** Says whether the disk has it or has refused it. */
+    save(next: RecurringState): Promise<boolean> {
       state = next
       return file.save()
     },
