@@ -43,10 +43,10 @@ function startClient(start: ClientStart) {
   const confirmations = createConfirmations(core, { connection })
   createAttendance(core, { connection, classData, confirmations })
   createHygiene(core, { connection, classData, confirmations })
-  createPoints(core, { connection })
   createHomework(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
+  createPoints(core, { start, connection, broadcast })
   const speech = createSpeech(core, { connection, broadcast })
   createSmartAttendance(core, { start, connection, remoteControl })
 

@@ -1,4 +1,5 @@
-import { type Fields, firstPresent, firstText, text } from '../../desktop/shared/read'
+import { type Fields, firstText } from '../../desktop/shared/read'
+import { isStudentPointsRewardPayload } from '../shared/points-reward-label'
 import { isDesktopClassAlreadyOnlineCode } from './device-registration-policy'
 
 /** What a frame is about, as features ask for it. */
@@ -59,16 +60,6 @@ const AFTER_REWARDS = new Map<unknown, FrameKind>([
   ['teacher.profile.updated', 'teacher.profile.updated'],
 ])
 
-const REWARDS = new Set([
-  'student.points.reward',
-  'student.points.rewarded',
-  'student_points_reward',
-  'points.reward',
-  'points_reward',
-  'reward.points',
-  'score.reward',
-])
-
 /** Undefined for a frame that nothing here is made for. A reward may travel as a broadcast or a notification, and is one first. */
 export function frameKind(frame: Fields): FrameKind | undefined {
   const { type } = frame
@@ -77,14 +68,4 @@ export function frameKind(frame: Fields): FrameKind | undefined {
   if (typeof type === 'string' && type.startsWith('file.transfer.')) return 'file.transfer'
   const isReward = () => [frame, frame.payload, frame.data].some(isStudentPointsRewardPayload)
   return BEFORE_REWARDS.get(type) ?? (isReward() ? 'points.reward' : AFTER_REWARDS.get(type))
-}
-
-/** Whether a record announces points for a student, however its sender has labelled it. */
-function isStudentPointsRewardPayload(value: unknown): boolean {
-  const labels = [
-    firstPresent(value, 'type', 'message_type', 'messageType'),
-    firstPresent(value, 'eventType', 'event_type', 'action'),
-    firstPresent(value, 'moduleName', 'module_name', 'module'),
-  ]
-  return labels.some((label) => REWARDS.has(text(label).toLowerCase()))
 }

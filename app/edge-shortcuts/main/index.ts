@@ -27,7 +27,8 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   let online = false
 
   const isHiddenForTeaching = () => settings.get(edgeShortcuts).hideDuringTeaching && teachingMode.isOn()
-  const isStageTaken = () => stage.now().some(({ kind, state }) => state === 'shown' && (kind === 'broadcast' || kind === 'confirmation'))
+  const isStageTaken = () =>
+    stage.now().some(({ kind, state }) => state === 'shown' && ['broadcast', 'confirmation', 'reward'].includes(kind))
   const windows = createEdgeWindows(core)
   const panel = createEdgePanel({
     core,

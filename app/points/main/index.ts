@@ -1,14 +1,20 @@
+import type { Broadcast } from '../../broadcast/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { ClientStart } from '../../desktop/main/process'
 import { fields, isFields, number } from '../../desktop/shared/read'
 import { readPointPeriodStatistics, readPointsRows } from '../shared/points-statistics'
 import { createClassReader } from './class-reader'
 import { petChannels } from './pets'
 import { createPointsTemplate } from './points-template'
 import { createRankingWindow } from './ranking-window'
+import { createRewards } from './rewards'
 
 /** What pupils are praised and blamed for, and what they have of it: points, a place in the ranking, a pet that grows. */
-export function createPoints(core: Core, { connection }: { connection: Connection }): void {
+export function createPoints(
+  core: Core,
+  { start, connection, broadcast }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'> },
+): void {
   const { channels, senders } = core
   const isPointsPage = senders.page('points')
   const readForClass = createClassReader(connection)
@@ -29,4 +35,5 @@ export function createPoints(core: Core, { connection }: { connection: Connectio
 
   const ranking = createRankingWindow(core)
   connection.onLogin('left', ranking.close)
+  createRewards(core, { start, connection, broadcast })
 }

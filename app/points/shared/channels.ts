@@ -3,6 +3,7 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import type { ClassPets, PetKind, ShopItem } from './pets'
 import type { PointsTemplate } from './points-categories'
 import type { PointPeriodFilters, PointPeriodStatistics, PointsRow } from './points-statistics'
+import type { StudentPointsReward } from './reward'
 
 /** One pupil's points, as the school's server takes them. The main process adds the school's id. */
 export type StudentPointsRecord = {
@@ -36,10 +37,18 @@ declare module '../../desktop/shared/channels' {
     'get-pet-kinds': (wanted: OfClass) => Outcome<{ data: PetKind[] }>
     'get-class-shop': (wanted: OfClass) => Outcome<{ data: ShopItem[] }>
     'act-on-pet': (wanted: OfClass<PetAction>) => SchoolAnswer
+    /** Shows what a reward looks like; the fields are those that the school has for it. */
+    'preview-student-points-reward': (reward?: object) => { success: true }
   }
 
   interface Messages {
     'open-ranking': () => void
     'close-ranking-window': () => void
+    /** By hand it is not shown again. */
+    'close-student-points-reward-window': (reason: 'manual' | 'countdown') => void
+  }
+
+  interface Pushes {
+    'student-points-reward-data': (reward: StudentPointsReward) => void
   }
 }

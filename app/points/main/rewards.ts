@@ -1,0 +1,108 @@
+import { app, type BrowserWindow, screen } from 'electron'
+import type { Broadcast } from '../../broadcast/main'
+import { mediaAddress } from '../../broadcast/shared/display-text'
+import type { Connection } from '../../connection/main/connection'
+import { isStudentPointsRewardPayload } from '../../connection/shared/points-reward-label'
+import type { Core } from '../../desktop/main/core'
+import type { ClientStart } from '../../desktop/main/process'
+import { fromWindow } from '../../desktop/main/senders'
+import { createTopmost } from '../../desktop/main/topmost'
+import { fields, firstText } from '../../desktop/shared/read'
+import { normalizeStudentPointsRewardPayload, type StudentPointsReward } from '../shared/reward'
+
+/** A broadcast that has come a moment before raises its own window for a second. */
+const RAISE_AT_MS = [0, 80, 220, 520, 1100]
+
+const PREVIEW_DELAY_MS = 1200
+const SAMPLE = { type: 'student.points.reward', studentName: '小明同学', points: 5, reason: '表现优秀，继续保持', durationSeconds: 18 }
+
+/** Celebrates over the whole screen what the school says a pupil has got points for. */
+export function createRewards(
+  { clock, openPage, announcer, channels, senders, stage, quit, isQuiting }: Core,
+  { start, connection, broadcast }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'> },
+): void {
+  const reinforceWindowTopmost = createTopmost(clock)
+  let studentPointsRewardWindow: BrowserWindow | undefined
+  /** What somebody has closed does not come again. */
+  const closedManually = new WeakSet<BrowserWindow>()
+
+  function createStudentPointsRewardWindow(raw: unknown) {
+    if (!isQuiting()) show(normalizeStudentPointsRewardPayload(raw, locate))
+  }
+
+  function show(reward: StudentPointsReward, showing = 1) {
+    const classId = connection.classId()
+    close()
+    const window = openPage({
+      page: 'student-points-reward',
+      options: {
+        ...screen.getPrimaryDisplay().bounds,
+        frame: false,
+        transparent: true,
+        alwaysOnTop: true,
+        skipTaskbar: true,
+        resizable: false,
+        movable: false,
+        // Who is typing goes on typing.
+        focusable: false,
+        hasShadow: false,
+        webPreferences: { backgroundThrottling: false, defaultFontFamily: { standard: 'Microsoft YaHei' } },
+      },
+      onLoaded: (loaded) => announcer.pushToWindow(loaded, 'student-points-reward-data', reward),
+    })
+    studentPointsRewardWindow = window
+    window.once('closed', () => {
+      if (studentPointsRewardWindow === window) studentPointsRewardWindow = undefined
+    })
+    reinforceWindowTopmost(window, { retries: RAISE_AT_MS })
+
+    clock.after(reward.durationMs, () => {
+      if (studentPointsRewardWindow === window) close()
+      if (showing >= reward.repeatCount) return
+      clock.after(reward.repeatIntervalMs, () => {
+        const isWanted = !closedManually.has(window) && connection.classId() === classId
+        if (isWanted && !studentPointsRewardWindow && !isQuiting()) show(reward, showing + 1)
+      })
+    })
+  }
+
+  function close() {
+    studentPointsRewardWindow?.close()
+    studentPointsRewardWindow = undefined
+  }
+
+  function locate(picture: string) {
+    if (/^data:image\//i.test(picture)) return picture
+    return mediaAddress(/^file:/i.test(picture) ? picture : connection.server.resolveServerUrl(picture))
+  }
+
+  connection.onFrame('points.reward', (frame) => createStudentPointsRewardWindow(frame.payload ?? frame.data ?? frame))
+  connection.onFrame('notification.push', (frame) => {
+    if (firstText(frame, 'moduleName').toLowerCase() === 'student-points-reward') createStudentPointsRewardWindow(frame.payload ?? frame)
+  })
+  broadcast.deliverTo({
+    showStudentPointsReward(message) {
+      const isReward = isStudentPointsRewardPayload(message)
+      if (isReward) createStudentPointsRewardWindow(message)
+      return isReward
+    },
+  })
+
+  const current = () => studentPointsRewardWindow
+  channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
+    const window = current()
+    if (window && reason !== 'countdown') closedManually.add(window)
+    close()
+  })
+  channels.answer('preview-student-points-reward', senders.anyPage, (wanted) => {
+    createStudentPointsRewardWindow({ ...SAMPLE, reason: '表现优秀', ...fields(wanted) })
+    return { success: true }
+  })
+  if (start.environment.DESKTOP_POINTS_REWARD_PREVIEW === 'true') {
+    void app.whenReady().then(() => clock.after(PREVIEW_DELAY_MS, () => createStudentPointsRewardWindow(SAMPLE)))
+  }
+
+  stage.report(() => (studentPointsRewardWindow ? [{ kind: 'reward', origin: 'live', state: 'shown' }] : []))
+  connection.onLogin('left', close)
+  quit.stopAtQuit(close)
+}
