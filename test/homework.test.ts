@@ -97,7 +97,7 @@ test('a code held before the camera lights its pupil; an answer that gets lost d
   const waiting = () => school.received.requests.some(({ path, status }) => path.endsWith('scan-with-points') && !status)
   await school.waitFor(waiting, 'the same code once more')
   await school.stop()
-  await page.getByText('提示 没有收到学校的确认').first().waitFor()
+  await page.getByText('网络错误: 没有收到学校的回应').first().waitFor()
   school.recover()
   await school.start()
   await page.locator('.latest').getByText('重复 丁诺').waitFor()

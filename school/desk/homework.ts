@@ -26,7 +26,11 @@ addTab({
         own,
         (name, number) => {
           const isIn = session?.received.includes(name)
-          return { note: isIn ? `${session?.subject}已收` : `${number} 号`, tone: isIn ? 'present' : '', pressed: name === shown }
+          return {
+            note: isIn ? `${session?.subject}已收` : `${number} 号`,
+            tone: isIn && name !== shown ? 'present' : '',
+            pressed: name === shown,
+          }
         },
         (name) => {
           shown = name === shown ? '' : name

@@ -9,7 +9,13 @@ const ASKED = { explicit: true, headers: { 'X-Homework-Operator-Check': 'require
 
 export type CheckedHomeworkRequest = ReturnType<typeof createCheckedHomeworkRequest>
 
-export const refuse = (message: string): SchoolAnswer => ({ success: false, message, data: undefined, status: 0, cause: 'refused' })
+export const refuse = (message: string): Extract<SchoolAnswer, { success: false }> => ({
+  success: false,
+  message,
+  data: undefined,
+  status: 0,
+  cause: 'refused',
+})
 
 /** An answer that was missed before anything was written leaves no doubt about what the school has kept. */
 export const notWritten = (answer: SchoolAnswer): SchoolAnswer =>

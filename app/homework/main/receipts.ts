@@ -1,8 +1,10 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, isTrue, list, number } from '../../desktop/shared/read'
+import type { ReceiptAnswer } from '../shared/channels'
 import { readPoints, readProgress, readScan, readSession } from '../shared/receipts'
+
+import { refuse } from './checked-request'
 
 type SchoolRequest = Parameters<Connection['request']>[0]
 
@@ -14,9 +16,9 @@ export function receiptChannels({ channels, senders }: Pick<Core, 'channels' | '
     wanted: unknown,
     question: SchoolRequest,
     take: (data: unknown) => Found,
-  ): Promise<Outcome<Found>> {
+  ): Promise<ReceiptAnswer<Found>> {
     const answer = await request({ explicit: true, ...question, classId: firstText(wanted, 'classId') })
-    return answer.success ? { success: true, ...take(answer.body.data) } : { success: false, message: answer.message }
+    return answer.success ? { success: true, ...take(answer.body.data) } : answer
   }
 
   const sessionPath = (wanted: unknown) => `/homework-receipts/sessions/${encodeURIComponent(firstText(wanted, 'sessionId'))}`
@@ -41,7 +43,7 @@ export function receiptChannels({ channels, senders }: Pick<Core, 'channels' | '
     const created = await ask(wanted, { method: 'POST', path: '/homework-receipts/sessions', body, failed }, (data) => ({
       id: firstText(data, 'id'),
     }))
-    return created.success && !created.id ? { success: false, message: failed } : created
+    return created.success && !created.id ? refuse(failed) : created
   })
   channels.answer('fetch-homework-receipt-session-detail', isHomeworkPage, (wanted) =>
     ask(wanted, { path: sessionPath(wanted) }, readProgress),

@@ -7,6 +7,9 @@ import type { ReceiptPoints, ReceiptProgress, ReceiptScan, ReceiptSession } from
 /** The class that the page shows: it must be the one that is logged in. */
 type ForClass<Question> = Question & { classId: string }
 
+/** A refusal of the school, or a missing answer, goes to the page as it is. */
+export type ReceiptAnswer<Found = object> = ({ success: true } & Found) | Extract<SchoolAnswer, { success: false }>
+
 /** Homework that a pupil has not handed in, as a teacher registers it. */
 export type MissingHomeworkEntry = ForClass<HomeworkContext> & { studentId: string; name: string; operatorCode: string }
 
@@ -25,12 +28,12 @@ declare module '../../desktop/shared/channels' {
     'get-homework-history': (filters: ForClass<HomeworkHistoryFilters>) => Outcome<HomeworkHistoryResult>
 
     /** The first of today's, if there is one. */
-    'fetch-homework-receipt-sessions': (wanted: ForClass<{ subject: string }>) => Outcome<{ session?: ReceiptSession }>
-    'create-homework-receipt-session': (wanted: ForClass<{ subject: string; points: ReceiptPoints }>) => Outcome<{ id: string }>
-    'fetch-homework-receipt-session-detail': (wanted: ForClass<{ sessionId: string }>) => Outcome<ReceiptProgress>
-    'scan-homework-receipt': (scan: ForClass<{ sessionId: string; code: string; points: ReceiptPoints }>) => Outcome<ReceiptScan>
-    'close-homework-receipt-session': (wanted: ForClass<{ sessionId: string }>) => Outcome
+    'fetch-homework-receipt-sessions': (wanted: ForClass<{ subject: string }>) => ReceiptAnswer<{ session?: ReceiptSession }>
+    'create-homework-receipt-session': (wanted: ForClass<{ subject: string; points: ReceiptPoints }>) => ReceiptAnswer<{ id: string }>
+    'fetch-homework-receipt-session-detail': (wanted: ForClass<{ sessionId: string }>) => ReceiptAnswer<ReceiptProgress>
+    'scan-homework-receipt': (scan: ForClass<{ sessionId: string; code: string; points: ReceiptPoints }>) => ReceiptAnswer<ReceiptScan>
+    'close-homework-receipt-session': (wanted: ForClass<{ sessionId: string }>) => ReceiptAnswer
     /** What the teachers have set as points for the homework of a subject. */
-    'fetch-homework-missing-list': (wanted: ForClass<{ subject: string }>) => Outcome<{ points?: ReceiptPoints }>
+    'fetch-homework-missing-list': (wanted: ForClass<{ subject: string }>) => ReceiptAnswer<{ points?: ReceiptPoints }>
   }
 }

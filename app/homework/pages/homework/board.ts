@@ -181,10 +181,10 @@ export function createBoard(
   return {
     load,
     begin(next: HomeworkContext) {
-      if (!context.date) context = { date: next.date, subject: next.subject || COMMON_SUBJECTS[0] }
+      if (!context.date) this.choose(next)
     },
-    choose(next: HomeworkContext) {
-      context = next
+    choose({ date, subject }: HomeworkContext) {
+      context = { date, subject: subject || COMMON_SUBJECTS[0] }
     },
     /** The class list is another one. */
     draw,

@@ -2,7 +2,7 @@ import { readQr } from '../../../page-kit/read-qr'
 
 /** Smaller than cameras send it: quicker to read, and their noise is gone. */
 const WIDEST = 960
-/** Between two looks, for the rest of the page. */
+/** Between two looks at least. The rest of the page gets as much time as they take: a sheet full of writing is slow to search. */
 const PAUSE_MS = 60
 /** How much of the picture is looked at, in turn: in its middle a code has less around it that looks like one. */
 const PARTS = [1, 0.8, 0.6]
@@ -17,10 +17,13 @@ export async function findCodes(
   video: HTMLVideoElement,
   { isWanted, found, report }: { isWanted: () => boolean; found: (code: string) => void; report: (text: string) => void },
 ): Promise<void> {
-  for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))) {
+  let took = 0
+  for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, Math.max(PAUSE_MS, took)))) {
     if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
+    const begun = performance.now()
     take(video)
     const code = look(PARTS[looks % PARTS.length] ?? 1)
+    took = performance.now() - begun
     looks += 1
     if (looks % REPORT_EVERY === 0) {
       const seen = code === undefined ? 'QR:未检测到' : `QR已解析（${code.length}字节）：${code.slice(0, 60)}`

@@ -44,6 +44,7 @@ followOwnClass((own) => {
 
 listen('class-day-changed', () => {
   date = chinaDate(Date.now())
+  statistics.choose({ date, subject })
   draw()
 })
 
@@ -88,10 +89,10 @@ function draw() {
         {
           chosen: isCommon(subject) || !subject ? subject : MORE,
           choose,
-          columns: 3,
+          columns: 4,
         },
       )}
-      <label class="field"><span>截止日期</span>
+      <label class="field beside"><span>截止日期</span>
         <input class="input" type="date" .value=${date} @change=${({ target }: Event) => {
           date = (target as HTMLInputElement).value
           draw()

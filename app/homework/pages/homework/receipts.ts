@@ -19,6 +19,8 @@ import { createCodeGate } from './code-gate'
 
 const POINTS = [0.1, 0.5, 1, 1.5, 2, 3, 5]
 const MOST_RECENT = 25
+/** Stands among the subjects. */
+const MORE = 'more'
 const VOICE = { voiceType: 'female', rate: 2 }
 
 /** What the camera's frame says: waiting, asking the school, received, received before, not received. */
@@ -142,14 +144,15 @@ export function createReceipts(picker: () => StudentPicker) {
     const ticket = run
     tone = 'asking'
     draw()
-    const answer = await ask('scan-homework-receipt', { classId, sessionId, code, points }).catch(
-      (error) => ({ success: false, message: textForPeople(error) || '请稍后重试' }) as const,
-    )
+    const answer = await ask('scan-homework-receipt', { classId, sessionId, code, points }).catch((error) => {
+      console.warn('[homework]', error)
+      return { success: false, message: '', cause: 'unconfirmed' } as const
+    })
     if (ticket !== run) return
     if (answer.success) {
       tellOf(answer)
       apply(answer)
-    } else note('bad', `提示 ${answer.message}`)
+    } else note('bad', answer.cause === 'refused' ? `提示 ${answer.message}` : '网络错误: 没有收到学校的回应，请再扫一次')
   }
 
   function tellOf({ pupil, isRepeated, points: given }: ReceiptScan) {
@@ -183,7 +186,8 @@ export function createReceipts(picker: () => StudentPicker) {
   }
 
   async function choose(next: string): Promise<void> {
-    if (!next || phase !== 'idle') return
+    if (phase !== 'idle') return
+    if (next !== subject) begin('', { submitted: 0, expected: 0 })
     subject = next
     draw()
     const preset = await ask('fetch-homework-missing-list', { classId, subject }).catch(() => undefined)
@@ -217,7 +221,7 @@ export function createReceipts(picker: () => StudentPicker) {
     const { pupils } = picker()
     const card = ({ name, number, record }: Pupil) => {
       const key = pupilKey(record)
-      const isIn = received.has(key)
+      const isIn = key !== '' && received.has(key)
       const isNew = isIn && key === latest
       return pupilCard({ name, number, note: isIn ? '已收' : '', tone: isNew ? 'now' : isIn ? 'good' : undefined, isNew })
     }
@@ -237,16 +241,17 @@ export function createReceipts(picker: () => StudentPicker) {
       showToast('请先输入自定义科目名称。')
       input.focus()
     }
-    const toggle = () => {
+    const press = (next: string) => {
+      if (next !== MORE) return choose(next)
       showsAll = !showsAll
       draw()
     }
     return html`<div class="fields">
-        ${choices(
-          '作业科目',
-          shown.map((each) => [each, each]),
-          { chosen: subject, choose, columns: 3 },
-        )}
+        ${choices('作业科目', [...shown.map((each) => [each, each] as const), [MORE, showsAll ? '收起 ▴' : '更多科目 ▾']], {
+          chosen: subject,
+          choose: press,
+          columns: 4,
+        })}
         ${
           showsAll || isCustom
             ? html`<form class="custom" @submit=${custom}>
@@ -255,9 +260,8 @@ export function createReceipts(picker: () => StudentPicker) {
               </form>`
             : nothing
         }
-        <button type="button" class="button quiet more" aria-expanded=${showsAll} @click=${toggle}>${showsAll ? '收起 ▴' : '更多科目 ▾'}</button>
         ${drawOptions()}
-        <label class="field"><span>摄像头</span>${cameraChoice(camera.state(), camera.select)}</label>
+        <label class="field beside"><span>摄像头</span>${cameraChoice(camera.state(), camera.select)}</label>
       </div>
       <p class="hint" role="status">请点击下方“开始扫码收作业”</p>
       <button type="button" class="button wide" ?disabled=${phase !== 'idle'} @click=${start}>

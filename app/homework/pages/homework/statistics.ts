@@ -51,8 +51,8 @@ export function createStatistics(
       load()
     },
     choose(context: HomeworkContext) {
-      view = 'board'
       board.choose(context)
+      choose('board')
     },
     /** The class list is another one. */
     draw() {
