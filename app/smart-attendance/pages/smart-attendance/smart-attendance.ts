@@ -12,6 +12,7 @@ import { icon } from '../../../page-kit/icons'
 import { followOwnClass } from '../../../page-kit/own-class'
 import { createPanes } from '../../../page-kit/panes'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../page-kit/student-picker'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { tileGrid } from '../../shared/camera-profile'
 import {
   type AttendanceStatus,
@@ -87,6 +88,7 @@ const picker = createStudentPicker({
 })
 const panes = createPanes(element('panes'))
 draw()
+if (!isEmbedded) takeNoPress()
 
 listen('smart-attendance-session', applySession)
 listen('smart-attendance-stop', () => {
@@ -313,7 +315,9 @@ function drawCorrection() {
     </div>`
   }
   const ids = new Set(chosen.map(studentIdOf))
-  const title = chosen.length > 1 ? `${chosen.length} 名学生` : (chosen[0]?.name ?? '')
+  const [one] = call.attendees.filter(({ pupil }) => ids.has(studentIdOf(pupil)))
+  const known = one?.manuallyCorrected ? '（已手动修正）' : one && one.confidence !== null ? `（置信度：${one.confidence.toFixed(2)}）` : ''
+  const title = chosen.length > 1 ? `${chosen.length} 名学生` : `${chosen[0]?.name}${known}`
   return choices(`将 ${title} 改为`, Object.entries(statusText) as [AttendanceStatus, string][], {
     chosen: undefined,
     choose(status) {
