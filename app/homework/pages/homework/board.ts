@@ -90,6 +90,7 @@ export function createBoard(
       title: ACTIONS[action],
       context: `${own.date} · ${own.subject} · ${about.length} 人`,
       names: about.map(({ name }) => name).join('、'),
+      danger: action === 'cancel',
       async run(operatorCode) {
         let count = 0
         let fault = ''

@@ -7,14 +7,16 @@ interface Operation {
   /** What it is about. */
   context: string
   names: string
+  /** Marks what cannot be taken back. */
+  danger: boolean
   /** Returns what went wrong; the dialog then stays for another try. */
   run: (code: string) => Promise<string>
 }
 
 /** Asks for an operator's code before something is changed. Returns what closes it. */
-export function askOperator({ title, context, names, run }: Operation): () => void {
+export function askOperator({ title, context, names, danger, run }: Operation): () => void {
   const dialog = document.createElement('dialog')
-  dialog.className = 'operator-dialog'
+  dialog.className = danger ? 'operator-dialog danger' : 'operator-dialog'
   let isRunning = false
   const close = () => dialog.close()
   const draw = (fault = '') =>
