@@ -17,6 +17,7 @@ import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
+import { createTimedPlayback } from './timed-playback/main'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
@@ -48,6 +49,7 @@ function startClient(start: ClientStart) {
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })
   const speech = createSpeech(core, { connection, broadcast })
+  createTimedPlayback(core, { connection, classData, broadcast, speech })
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })

@@ -117,8 +117,12 @@ export function createSpeech(
     on: events.on,
     /** Speaks for a feature, in the best way that works. Resolves when all is said, or cannot be. */
     speak: (request: TtsSpeakRequest) => speak(request, new AbortController(), false),
-    /** True when it was played to its end. The volume is 0 to 100. */
-    async playSound(address: string, volume = 100): Promise<boolean> {
+    /**
+     * True when it was played to its end. The volume is 0 to 100. What this PC plays by itself comes with a signal, which
+     * alone ends it: speech that a page wants to end is another one's.
+     */
+    async playSound(address: string, volume = 100, own?: AbortSignal): Promise<boolean> {
+      if (own) return whileHeard('sound', 'local', playSound(address, volume, own))
       const ending = new AbortController()
       sounds.add(ending)
       try {

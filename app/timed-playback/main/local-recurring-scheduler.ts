@@ -154,23 +154,28 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     return { success: true, state: getState() }
   }
 
+  const stateNow = () => open?.file.state() ?? NOTHING
+
+  /** All but those of the school that were deleted here. */
+  function visibleRules(): LocalRecurringRule[] {
+    const deleted = new Set(stateNow().deletedRuleIds)
+    return rulesOf(stateNow()).filter(({ id }) => !deleted.has(id))
+  }
+
   function getState(): LocalRecurringStateView {
-    const state = open?.file.state() ?? NOTHING
+    const state = stateNow()
     const { enabled, disabledRuleIds, deletedRuleIds, localRules, systemPresets, syncedAt, version } = state
     const disabled = new Set(disabledRuleIds)
-    const deleted = new Set(deletedRuleIds)
     const next = nextOccurrences(clock.now() - 1000)
     return {
       classId: open?.classId ?? '',
       enabled,
-      rules: rulesOf(state)
-        .filter(({ id }) => !deleted.has(id))
-        .map((rule) => ({
-          ...rule,
-          locallyDisabled: disabled.has(rule.id),
-          moduleEnabled: enabled[rule.module],
-          nextRunAt: next(rule) ?? null,
-        })),
+      rules: visibleRules().map((rule) => ({
+        ...rule,
+        locallyDisabled: disabled.has(rule.id),
+        moduleEnabled: enabled[rule.module],
+        nextRunAt: next(rule) ?? null,
+      })),
       localRuleCount: localRules.length,
       systemPresets,
       deletedCount: deletedRuleIds.length,
@@ -198,6 +203,17 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     getState,
     /** The class whose reminders play; empty before the first login. */
     classId: () => open?.classId ?? '',
+    hasRules: () => rulesOf(stateNow()).length > 0,
+    /** Of those that `getState` tells. */
+    findRule: (ruleId: string) => visibleRules().find(({ id }) => id === ruleId),
+    /** Those whose picture or sound lies on a server. */
+    rulesWithMedia: () => visibleRules().filter(({ mediaUrl = '' }) => /^https?:/i.test(mediaUrl)),
+    /** The sound files that some rule has, those of presets that are switched off too. */
+    mediaInUse(): Set<string> {
+      const { localRules, systemPresets } = stateNow()
+      const rules = [...localRules, ...Object.values(systemPresets).flatMap((preset) => preset?.savedRules ?? [])]
+      return new Set(rules.flatMap(({ mediaItems = [] }) => mediaItems.map(({ localMediaUrl }) => localMediaUrl)))
+    },
 
     /** Takes over the school's rules, unless another class has come meanwhile. */
     async replaceSnapshot(classId: string, snapshot: LocalRecurringSnapshot & { version: string }): Promise<void> {

@@ -1,0 +1,73 @@
+import type { Broadcast } from '../../broadcast/main'
+import type { Clock } from '../../desktop/main/clock'
+import type { Speech } from '../../speech/main'
+import type { LocalRecurringRule } from '../shared/local-recurring-rule'
+import { isUsableFile } from './media-files'
+import { LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS, LOCAL_RECURRING_PRIORITY_RETRY_MS } from './occurrence-player'
+
+export interface ImportedAudioNeeds {
+  clock: Clock
+  broadcast: Pick<Broadcast, 'visibleImmediateBroadcastExists'>
+  speech: Pick<Speech, 'playSound'>
+}
+
+/** Plays the sound files of rules, one at a time and one rule after another, while nobody sends the class anything. */
+export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioNeeds) {
+  let session = new AbortController()
+  let queue: Promise<unknown> = Promise.resolve()
+
+  /** Silences what plays, and forgets what waits. */
+  function stop(): void {
+    session.abort()
+    session = new AbortController()
+  }
+
+  const wait = (ms: number, { signal }: AbortController) =>
+    new Promise<void>((resolve) => {
+      const end = () => {
+        cancel()
+        signal.removeEventListener('abort', end)
+        resolve()
+      }
+      const cancel = clock.after(ms, end)
+      signal.addEventListener('abort', end)
+    })
+
+  const play = (address: string, volume: number, { signal }: AbortController) => speech.playSound(address, volume, signal)
+
+  async function run(rule: LocalRecurringRule, show: () => void, current: AbortController): Promise<void> {
+    const ended = () => current.signal.aborted
+    const givesUpAt = clock.now() + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS
+    while (!ended() && broadcast.visibleImmediateBroadcastExists()) {
+      if (clock.now() >= givesUpAt) return
+      await wait(LOCAL_RECURRING_PRIORITY_RETRY_MS, current)
+    }
+    const files = (rule.mediaItems ?? []).filter(({ localMediaUrl }) => isUsableFile(localMediaUrl))
+    if (!files.length || ended()) return
+    show()
+    const plays = Array.from({ length: rule.repeatCount ?? 1 }, () => files).flat()
+    for (const [index, { localMediaUrl }] of plays.entries()) {
+      if (index && rule.repeatIntervalSec) await wait(rule.repeatIntervalSec * 1000, current)
+      if (ended() || broadcast.visibleImmediateBroadcastExists()) return
+      if (!(await play(localMediaUrl, rule.audioVolume ?? 100, current))) return
+    }
+  }
+
+  return {
+    stop,
+    /** `show` tells the class what it hears, once it does. */
+    enqueue(rule: LocalRecurringRule, show: () => void): void {
+      const current = session
+      queue = queue
+        .then(() => run(rule, show, current))
+        .catch((error) => console.error('[local-recurring] imported audio playback failed:', error))
+    },
+    /** Plays one file now, in place of whatever plays. */
+    preview(address: string, volume: number): void {
+      stop()
+      void play(address, volume, session)
+    },
+  }
+}
+
+export type ImportedAudio = ReturnType<typeof createImportedAudio>

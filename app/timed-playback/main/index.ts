@@ -1,0 +1,52 @@
+import type { Broadcast } from '../../broadcast/main'
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { text } from '../../desktop/shared/read'
+import type { Speech } from '../../speech/main'
+import { createAudioFiles } from './audio-files'
+import { createImportedAudio } from './imported-audio'
+import { createLocalRecurringScheduler, type SchedulerNeeds } from './local-recurring-scheduler'
+import { createMediaCache } from './media-cache'
+import { createOccurrencePlayer } from './occurrence-player'
+import { playbackChannels } from './playback-channels'
+import { createRuleSync } from './rule-sync'
+import { createTimetable } from './timetable'
+
+export interface TimedPlaybackNeeds {
+  connection: Connection
+  classData: ClassData
+  broadcast: Broadcast
+  speech: Speech
+}
+
+/** The bell that needs no server: what the school and the teachers want said plays at its minute. */
+export function createTimedPlayback(core: Core, { connection, classData, broadcast, speech }: TimedPlaybackNeeds) {
+  const { clock, settings, userData } = core
+  const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player(rule, occurrence)
+  const scheduler = createLocalRecurringScheduler({ clock, settings, userData, execute })
+  const importedAudio = createImportedAudio({ clock, broadcast, speech })
+  const player = createOccurrencePlayer({ clock, broadcast, classData, importedAudio, classId: scheduler.classId })
+
+  const fetchTimetable = createTimetable(classData)
+  const cacheMedia = createMediaCache({ connection, userData, scheduler })
+  const sync = createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia })
+  const audioFiles = createAudioFiles({ clock, userData, scheduler })
+  const loggedInClass = () => text(connection.readAuthData()?.classId)
+  playbackChannels({ core, scheduler, execute, audioFiles, importedAudio, sync, loggedInClass })
+
+  // The bell goes on when a class logs out; another class brings its own.
+  const takeUp = () => void scheduler.start(loggedInClass())
+  connection.onLogin('restored', takeUp)
+  connection.onLogin('entered', takeUp)
+  broadcast.on('localPlaybackInterrupted', importedAudio.stop)
+  broadcast.deliverTo({ localReminders: scheduler })
+  core.quit.stopAtQuit(() => {
+    sync.stop()
+    importedAudio.stop()
+    scheduler.stop()
+  })
+  return { scheduler, fetchTimetable }
+}
+
+export type TimedPlayback = ReturnType<typeof createTimedPlayback>

@@ -1,0 +1,108 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Clock } from '../../desktop/main/clock'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { between, type Fields, fields, first, firstText, list, number, text } from '../../desktop/shared/read'
+import type { LocalRecurringScheduler } from './local-recurring-scheduler'
+import { spreadDelay } from './spread'
+import type { FetchTimetable } from './timetable'
+
+export const RULE_CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token'] as const
+
+const MINUTE_MS = 60_000
+const JITTER_MS = 5000
+/** Within which the PCs of a school ask for their rules. */
+const WINDOW_MS = { afterNews: 15_000, longest: 15 * MINUTE_MS, withRules: 5 * MINUTE_MS, withoutRules: 10 * MINUTE_MS }
+
+/** The news of a class's data after which its rules may be others. */
+const SCOPES = [
+  'daily-safety',
+  'scheduled-broadcasts',
+  'local-recurring-rules',
+  'voice-reminders',
+  'voiceReminders',
+  'schedules',
+  'courses',
+  'course-schedules',
+  'school-schedules',
+]
+
+export interface RuleSyncNeeds {
+  clock: Clock
+  connection: Pick<Connection, 'request' | 'readAuthData' | 'onFrame'>
+  scheduler: Pick<LocalRecurringScheduler, 'start' | 'getState' | 'hasRules' | 'replaceSnapshot'>
+  fetchTimetable: FetchTimetable
+  /** New rules may name pictures and sounds that this PC does not have yet. */
+  cacheMedia: () => void
+}
+
+/** Brings the school's rules to this PC: soon after each connection and each change, and when a teacher asks. */
+export function createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia }: RuleSyncNeeds) {
+  let running: Promise<Outcome> | undefined
+  let cancelScheduled = () => {}
+
+  async function ask(): Promise<Outcome> {
+    const classId = text(connection.readAuthData()?.classId)
+    if (!classId) return { success: false, message: '请先登录班级' }
+    await scheduler.start(classId)
+    const answer = await connection.request({
+      path: '/desktop/local-recurring-rules',
+      query: { classId },
+      classId,
+      credentials: RULE_CREDENTIALS,
+      failed: '服务器同步失败，本机已有规则仍会继续运行',
+    })
+    if (!answer.success) return answer
+    const snapshot = fields(answer.data)
+    const { dailySafety, scheduledBroadcasts, voiceReminders } = snapshot
+    // An answer to something else would leave the class without any.
+    if (![dailySafety, scheduledBroadcasts, voiceReminders].some(Array.isArray)) {
+      return { success: false, message: '服务器同步失败，本机已有规则仍会继续运行' }
+    }
+    const lessons = await lessonsFor(list(voiceReminders))
+    if (!lessons.success) return lessons
+    const version = firstText(snapshot, 'version', 'updatedAt', 'updated_at')
+    await scheduler.replaceSnapshot(classId, { ...snapshot, ...lessons.rows, version })
+    cacheMedia()
+    return { success: true }
+  }
+
+  /** Some reminders come before each lesson. */
+  async function lessonsFor(reminders: readonly unknown[]): Promise<Outcome<{ rows: Fields }>> {
+    const goesByLessons = (reminder: unknown) => firstText(reminder, 'reminderType', 'reminder_type').toLowerCase() === 'course'
+    if (!reminders.some(goesByLessons)) return { success: true, rows: {} }
+    const timetable = await fetchTimetable()
+    if (!timetable.success) return timetable
+    return { success: true, rows: { courseSchedules: timetable.courseRows, schoolSchedules: timetable.schoolRows } }
+  }
+
+  /** Whoever asks while the school is being asked gets the same answer. */
+  function syncLocalRecurringRules(reason: string): Promise<Outcome> {
+    running ??= ask()
+      .then((outcome) => {
+        if (outcome.success) console.info('[local-recurring] synchronized:', reason)
+        else console.warn('[local-recurring] synchronization failed; cached rules remain active:', reason, outcome.message)
+        return outcome
+      })
+      .finally(() => (running = undefined))
+    return running
+  }
+
+  function scheduleLocalRecurringRulesSync(reason: string, windowMs: number): void {
+    cancelScheduled()
+    const delay = spreadDelay(connection.readAuthData(), windowMs, JITTER_MS)
+    cancelScheduled = clock.after(delay, () => void syncLocalRecurringRules(reason))
+    console.info('[local-recurring] sync scheduled:', reason, delay)
+  }
+
+  connection.onFrame('identity:accepted', () => {
+    scheduleLocalRecurringRulesSync('identity-accepted', scheduler.hasRules() ? WINDOW_MS.withRules : WINDOW_MS.withoutRules)
+  })
+  connection.onFrame('class.data.updated', (frame) => {
+    const scopes = list(frame.scopes)
+    if (scopes.length && !scopes.some((scope) => SCOPES.includes(text(scope)))) return
+    const given = number(first(frame, 'syncSpreadMs', 'sync_spread_ms'))
+    scheduleLocalRecurringRulesSync('realtime-update', given >= 1000 ? between(given, 1000, WINDOW_MS.longest) : WINDOW_MS.afterNews)
+  })
+
+  return { syncLocalRecurringRules, stop: () => cancelScheduled() }
+}
