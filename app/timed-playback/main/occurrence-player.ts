@@ -60,6 +60,8 @@ export function createOccurrencePlayer({ clock, broadcast, classData, importedAu
       mediaUrl,
       displayMode: displayModeOf(rule),
       metadata: {
+        // Nobody speaks here: what it is about stands in their place.
+        sender: title,
         ...rule.metadata,
         localRecurring: true,
         localOccurrenceKey: occurrence.key,

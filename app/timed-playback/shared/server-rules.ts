@@ -1,3 +1,4 @@
+import { periodNameKey } from '../../class-data/shared/courses'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstPresent, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringRule } from './local-recurring-rule'
@@ -109,11 +110,11 @@ interface Lesson {
 /** The class's lessons that have a day and a time: their own, or that of the school's bell for their period. */
 function readLessons(courseRows: unknown, periodRows: unknown): Lesson[] {
   const active = list(periodRows).filter((row) => isActive(fields(row)))
-  const bells = new Map(active.map((row) => [periodOf(row), startOf(row)]))
+  const bells = new Map(active.map((row) => [periodNameKey(periodOf(row)), startOf(row)]))
   return list(courseRows).flatMap((row) => {
     const weekday = number(firstPresent(row, 'dayOfWeek', 'day_of_week'))
     const period = periodOf(row)
-    const startsAt = minutes(startOf(row) || bells.get(period))
+    const startsAt = minutes(startOf(row) || bells.get(periodNameKey(period)))
     if (![1, 2, 3, 4, 5, 6, 7].includes(weekday) || startsAt === undefined) return []
     const id = text(fields(row).id) || `${weekday}-${period}`
     return { id, weekday, startsAt, period, subject: filledText([fields(row)], 'subjectName', 'subject_name') }
