@@ -1,39 +1,81 @@
 import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { chinaClock } from '../app/desktop/shared/china-time'
+import { setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
 const MINUTE = 60_000
+const REMINDER = { title: '眼保健操', content: '请坐正，开始做眼保健操。' }
 
-/** Lets time pass until a window is there. */
-const until = (room: Room, page: string) =>
-  room.letPass(5 * MINUTE, () => room.screen.frames().some((frame) => frame.url().includes(`/${page}.html`)))
+/** A minute that comes soon, as the school writes it, and the PC's clock set to shortly before it. */
+function soon() {
+  const due = Math.ceil(Date.now() / MINUTE + 1) * MINUTE
+  return { time: chinaClock(due), setBefore: (room: Room, ms: number) => setClock(room.client.process, due - ms - Date.now()) }
+}
 
-test('a reminder of the school plays at its minute without the school, and the school’s own copy does not repeat it', async () => {
+/** Waits until the PC has the school's reminders on its disk. */
+async function known({ userData }: Room) {
+  const folder = join(userData, 'local-recurring')
+  const isKept = () =>
+    existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name), 'utf8').includes(REMINDER.title))
+  for (let tries = 0; !isKept(); tries++) {
+    assert.ok(tries < 600, 'the PC did not ask for its reminders')
+    await wait(50)
+  }
+}
+
+test('a reminder of the school plays at its minute without the school, which does not repeat it', async () => {
   const room = await openClassroom({ loggedIn: true })
   const { school } = room
+  const { time, setBefore } = soon()
   await school.connected()
-  const rulesAsked = () => school.received.requests.filter(({ path }) => path.endsWith('/local-recurring-rules')).length
-  const id = school.reminders.add({ title: '眼保健操', content: '请坐正，开始做眼保健操。', time: chinaClock(Date.now() + 3 * MINUTE) })
-  await room.letPass(MINUTE, () => rulesAsked() > 0)
+  const id = school.reminders.add({ ...REMINDER, time })
+  await known(room)
   await school.stop()
-  await until(room, 'banner')
+  await setBefore(room, 1000)
   const banner = await room.page('banner')
-  await banner.getByText('请坐正，开始做眼保健操。').waitFor()
-  await room.screenshot('reminder')
+  await banner.getByText(REMINDER.content).waitFor()
+  await banner.getByRole('button', { name: '关闭', exact: true }).click()
+  await room.gone('banner')
 
+  const missed = school.reminders.sendCopy(id)
   await school.start()
   let isBack = false
   const back = school.connected().then(() => (isBack = true))
   await room.letPass(5 * MINUTE, () => isBack)
   await back
-  const copy = school.reminders.sendCopy(id)
-  assert.equal((await school.broadcasts.acknowledged(copy)).status, 'received')
-  await banner.getByRole('button', { name: '关闭', exact: true }).click()
-  await room.gone('banner')
+  for (const copy of [missed, school.reminders.sendCopy(id)]) {
+    assert.equal((await school.broadcasts.acknowledged(copy)).status, 'received')
+  }
+  assert.equal(await room.screen.locator('iframe[data-page="banner"]').count(), 0)
   await room.restart()
   await school.connected()
-  await room.letPass(MINUTE)
+  await setBefore(room, 1000)
+  await room.letPass(MINUTE / 2)
   assert.equal(await room.screen.locator('iframe[data-page="banner"]').count(), 0)
+})
+
+test('a reminder waits for what a teacher sends, and goes when a teacher sends something', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { school } = room
+  const { time, setBefore } = soon()
+  await school.connected()
+  school.reminders.add({ ...REMINDER, time, displayMode: 'popup' })
+  await known(room)
+  school.broadcasts.send({ content: '请到操场集合' })
+  const live = await room.page('banner')
+  await setBefore(room, 500)
+  await room.letPass(MINUTE / 6)
+  assert.equal(await room.screen.locator('iframe[data-page="popup"]').count(), 0)
+  await live.getByRole('button', { name: '关闭', exact: true }).click()
+  await room.gone('banner')
+  await room.letPass(MINUTE / 4)
+  await (await room.page('popup')).getByText(REMINDER.content).waitFor()
+  school.broadcasts.send({ content: '请回教室' })
+  await (await room.page('banner')).getByText('请回教室').waitFor()
+  await room.gone('popup')
 })

@@ -28,7 +28,8 @@ export function reminders({ now, next, byClass, routes, announce, broadcasts }: 
 
   function changed(classId?: ClassId) {
     version++
-    announce(['local-recurring-rules'], classId)
+    // One PC alone need not wait for the others.
+    announce(['local-recurring-rules'], classId, { syncSpreadMs: 1000 })
   }
 
   /** As the school's server has them: each kind in words of its own. */
