@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { chinaClock } from '../app/desktop/shared/china-time'
+import { chinaClock, chinaWeekday } from '../app/desktop/shared/china-time'
+import { sendPowerEvent } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openSettings } from './main-window'
 import { READY, type Room } from './room'
@@ -74,4 +75,57 @@ test('what is marked without the school outlasts a restart and reaches it later,
   )
   await popup.locator(READY).getByRole('button', { name: '完成，关闭窗口' }).click()
   await room.gone('scheduled-attendance')
+})
+
+test('who cleans is shown until somebody says it is done, and a missing pupil is corrected in the records', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school, client } = room
+  school.duty.change(chinaWeekday(Date.now()), '饮水机', '丁诺')
+  await school.connected()
+  const settings = await plan(room, { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置' })
+  await settings.getByText('卫生提醒设置已保存。').waitFor()
+  await room.letPass(MINUTE)
+  let popup = await room.page('hygiene-confirmation')
+  await popup.locator(READY).getByRole('switch', { name: '丁诺未打扫' }).check()
+  await popup.getByLabel('未打扫备注').fill('去医务室了')
+  await popup.evaluate(() => window.close())
+
+  await sendPowerEvent(client.process, 'lock-screen')
+  await room.gone('hygiene-confirmation')
+  await room.letPass(5 * MINUTE)
+  await sendPowerEvent(client.process, 'unlock-screen')
+  popup = await room.page('hygiene-confirmation')
+  await popup.getByText('未打扫 1人').waitFor()
+  await popup.getByText(/^0[5-9]:\d\d$/).waitFor()
+  await school.stop()
+  await popup.locator(READY).getByRole('button', { name: '确定打扫完毕' }).click()
+  await popup.getByText('已确认并保存到本机，等待联网同步').waitFor()
+  await popup.locator(READY).getByRole('button', { name: '关闭窗口' }).click()
+  await room.gone('hygiene-confirmation')
+
+  await openSettings(room, '考勤与卫生', '完成记录')
+  await settings.getByText('今日晚间：已人工确认').waitFor()
+  await settings.getByText('晚间：等待联网同步').or(settings.getByText('晚间：连接不上学校服务器')).waitFor()
+  await settings.getByRole('button', { name: '值日参与记录 / 登记未扫地' }).click()
+  const records = await room.page('hygiene-records')
+  const correct = async (entry: RegExp, name: string, note = '') => {
+    await records.getByRole('button', { name: entry }).click()
+    await records.getByRole('checkbox', { name }).click()
+    await records.getByLabel('未参与备注').fill(note)
+    await records.getByRole('button', { name: '保存登记' }).click()
+  }
+  const missing = () =>
+    school.hygieneConfirmation
+      .onDesk(school.classId)
+      .map(({ students }) => students.flatMap(({ name, participation, note }) => (participation === 'not_done' ? [name, note] : [])))
+  await correct(/晚间 · 待同步/, '丁诺')
+  await records.getByRole('button', { name: /未参与 0人/ }).waitFor()
+  await school.start()
+  await room.letPass(2 * MINUTE)
+  assert.deepEqual(missing(), [[]])
+
+  await records.getByRole('button', { name: '刷新' }).click()
+  await correct(/晚间\s*未参与 0人/, '丁诺', '忘记了')
+  await records.getByText('值日登记已保存').waitFor()
+  assert.deepEqual(missing(), [['丁诺', '忘记了']])
 })

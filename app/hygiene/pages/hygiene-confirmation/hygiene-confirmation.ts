@@ -83,12 +83,14 @@ function draw(): void {
   const state = !result ? '未完成' : result.preview ? '预览完成' : '已完成'
   const hint = !result ? '打扫完毕后，请点击下方按钮' : result.queued ? '已在本机确认，等待同步' : '感谢值日生的辛勤打扫'
   document.body.dataset.done = String(Boolean(result))
+  // The names need the room.
+  const isCrowded = students.length > 8
   render(
     html`
-      <header class="board">
+      <header class="board" ?data-crowded=${isCrowded}>
         <div class="grow">
-          <p>${LABELS[task?.session ?? 'evening']}卫生打扫${task?.preview ? html`<span class="pill warn">效果预览 · 不保存真实记录</span>` : nothing}</p>
-          <h1>${result ? '卫生打扫已完成' : html`请值日生开始<br>打扫卫生`}</h1>
+          <p>${LABELS[task?.session ?? 'evening']}卫生打扫</p>
+          <h1>${result ? '卫生打扫已完成' : html`请值日生开始${isCrowded ? nothing : html`<br>`}打扫卫生`}</h1>
         </div>
         <div class="elapsed" role="timer">
           <span>${result ? '打扫用时' : '已进行'} · 分钟 : 秒</span>
@@ -96,7 +98,7 @@ function draw(): void {
         </div>
         ${task?.preview && !result ? html`<button class="button soft" @click=${dismiss}>退出预览</button>` : nothing}
       </header>
-      <p class="state" role="status"><b>${state}</b>${hint}</p>
+      <p class="state" role="status"><b>${state}</b>${hint}${task?.preview ? html`<span class="pill warn">效果预览 · 不保存真实记录</span>` : nothing}</p>
       <ul class="duty" aria-label="今日值日生" style="--columns: ${columns}; --rows: ${Math.ceil(students.length / columns)}">
         ${students.map(drawStudent)}
       </ul>
