@@ -18,6 +18,7 @@ import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createTimedPlayback } from './timed-playback/main'
+import { createViolations } from './violations/main'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
@@ -44,6 +45,7 @@ function startClient(start: ClientStart) {
   const confirmations = createConfirmations(core, { connection })
   createAttendance(core, { connection, classData, confirmations })
   createHygiene(core, { connection, classData, confirmations })
+  createViolations(core, { connection })
   createHomework(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })

@@ -1,12 +1,12 @@
 import { html, nothing, render } from 'lit-html'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
+import { pointsStepper } from '../../../page-kit/points-stepper'
 import type { Pupil } from '../../../page-kit/student-picker'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { PetAction } from '../../shared/channels'
 import type { Pet, PetKind, ShopItem } from '../../shared/pets'
 import { petPicture } from '../pet-picture'
-import { stepper } from './stepper'
 
 interface PetDialog {
   pet?: Pet
@@ -117,7 +117,7 @@ export function createPetDialogs({
       title: '给宠物喂养',
       subtitle: `${studentName} · ${name}，会消耗学生积分`,
       body: () => html`
-        <div class="field"><span>喂养积分</span>${stepper('喂养积分', points, (next) => {
+        <div class="field"><span>喂养积分</span>${pointsStepper('喂养积分', points, (next) => {
           points = next
           draw()
         })}</div>

@@ -6,12 +6,12 @@ import { element } from '../../../page-kit/element'
 import { createOperatorForm, registerEach } from '../../../page-kit/operator-form'
 import { followOwnClass } from '../../../page-kit/own-class'
 import { createPanes } from '../../../page-kit/panes'
+import { pointsStepper } from '../../../page-kit/points-stepper'
 import { hearShell } from '../../../page-kit/shell-messages'
 import { createStudentPicker } from '../../../page-kit/student-picker'
 import { DEFAULT_POINTS_CATEGORIES, type PointsOperation, pointsValue } from '../../shared/points-categories'
 import { createPets } from './pets'
 import { createStatistics } from './statistics'
-import { stepper } from './stepper'
 import { createTemplate } from './template'
 
 const OPERATIONS = { add: '加分', deduct: '扣分' } as const
@@ -125,7 +125,7 @@ function draw() {
             choose: (next) => choose({ operation: next, category: '' }),
           },
         )}
-        ${stepper('分值', value, (next) => {
+        ${pointsStepper('分值', value, (next) => {
           value = next
           draw()
         })}

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+
+test('a violation is registered for several pupils, of a type that the class has added, and a refusal is named', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page: Frame = await openClassTool(room, '违纪登记')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const submit = page.getByRole('button', { name: '提交违纪记录' })
+
+  for (const name of ['丁诺', '苏睿']) await page.locator('.pupil', { hasText: name }).click()
+  await press('＋ 自定义')
+  await press('添加并选中')
+  await page.getByRole('alert').getByText('请输入自定义违纪分类名称').waitFor()
+  await page.getByLabel('分类名称').fill('带违禁品')
+  await press('添加并选中')
+  assert.equal(await page.getByRole('button', { name: '带违禁品', exact: true }).getAttribute('aria-pressed'), 'true')
+  assert.equal(await submit.isDisabled(), true)
+  for (const key of ['轻微', '加 1', '7', '3']) await press(key)
+  school.fail('student-violations', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
+  await submit.dblclick()
+  await page.getByText('成功：1人，失败：1人\n失败原因：操作码错误\n未登记：丁诺').waitFor()
+  await press('知道了')
+  for (const key of ['7', '4']) await press(key)
+  await submit.click()
+  await page.getByText('违纪记录提交成功！已为1名学生记录违纪').waitFor()
+  await press('知道了')
+  assert.deepEqual(
+    school.violations
+      .onDesk(school.classId)
+      .map(({ name, type, severity, points, operatorCode }) => [name, type, severity, points, operatorCode]),
+    [
+      ['丁诺', '带违禁品', '轻微', 1, '74'],
+      ['苏睿', '带违禁品', '轻微', 1, '73'],
+    ],
+  )
+  assert.equal(await page.locator('[aria-pressed=true]').count(), 0)
+
+  await press('管理自定义')
+  await press('删除分类 带违禁品')
+  await press('关闭')
+  await page.getByRole('button', { name: '管理自定义' }).waitFor({ state: 'detached' })
+})
