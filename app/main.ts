@@ -11,6 +11,7 @@ import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createHomework } from './homework/main'
 import { createHygiene } from './hygiene/main'
+import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
 import { createRemoteControl } from './remote-control/main'
@@ -50,6 +51,7 @@ function startClient(start: ClientStart) {
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })
+  createInbox(core, { connection, broadcast })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })
   createSmartAttendance(core, { start, connection, remoteControl })

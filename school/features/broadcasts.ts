@@ -108,6 +108,7 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
     },
   })
   routes({
+    'GET /api/v2/broadcasts/history': ({ classId }) => ok(historyOf(classId)),
     'GET /api/v2/broadcasts/desktop-notices/:classId': ({ classId }) => ok(noticesOf(classId)),
     'GET /api/v2/desktop/broadcast-catch-up': ({ classId, query }) => {
       const after = Number(query.get('afterId') ?? 0)
@@ -139,6 +140,34 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
       .reverse()
       .slice(0, 30),
     ...morning,
+  ]
+
+  /** All that the class was sent, as the school's database has it. */
+  const historyOf = (classId: number) => [
+    ...sent
+      .filter(({ classId: to, frame }) => to === String(classId) && frame.messageType !== 'command')
+      .map(({ frame }) => ({
+        id: frame.messageId,
+        message_type: frame.messageType,
+        title: frame.title,
+        content: frame.content ?? null,
+        media_url: frame.mediaUrl && new URL(text(frame.mediaUrl)).pathname,
+        sender_name: frame.sender,
+        sender_role: frame.senderRole,
+        file_name: frame.fileName,
+        created_at: frame.createdAt,
+        metadata: JSON.stringify(frame.metadata),
+      }))
+      .reverse(),
+    ...morning.map(({ id, title, content, createdAt }) => ({
+      id,
+      message_type: 'notice',
+      title,
+      content,
+      sender_name: `${teacher.name}老师`,
+      sender_role: 'teacher',
+      created_at: createdAt,
+    })),
   ]
 
   /** Returns the message's id. Classes that are away catch up later. */

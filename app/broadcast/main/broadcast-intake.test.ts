@@ -65,19 +65,20 @@ test('a reminder that this PC has played is answered, but not shown again', asyn
 })
 
 test('what could not be shown is tried again with the next delivery', async (context) => {
-  const { intake, shown, acks, breakScreen, finishWallpaper } = openIntake(context)
+  const { intake, shown, accepted, acks, breakScreen, finishWallpaper } = openIntake(context)
   breakScreen('no window')
   await intake.processGatewayBroadcast(broadcast(1))
   breakScreen('')
   await intake.processGatewayBroadcast(broadcast(1))
-  assert.deepEqual(shown, ['1'])
+  await intake.processGatewayBroadcast(broadcast(1))
+  assert.deepEqual([shown, accepted], [['1'], ['1']])
 
   const wallpaper = broadcast(2, { setAsWallpaper: true })
   const first = intake.processGatewayBroadcast(wallpaper)
   assert.equal(await intake.processGatewayBroadcast(wallpaper), false)
   finishWallpaper({ success: false, message: '图片损坏或无法读取' })
   assert.equal(await first, false)
-  assert.deepEqual(acks(), ['1 failed no window', '1 received', '2 failed 图片损坏或无法读取'])
+  assert.deepEqual(acks(), ['1 failed no window', '1 received', '1 received', '2 failed 图片损坏或无法读取'])
 })
 
 test('missed broadcasts come page by page, and again when the connection came back during it', async (context) => {
@@ -182,6 +183,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const shown: string[] = []
   const messages: BroadcastMessage[] = []
   const history: unknown[] = []
+  const accepted: string[] = []
   let broken = ''
   let cut = false
   let finishWallpaper: (outcome: { success: false; message: string }) => void = () => {}
@@ -219,6 +221,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
       messages.push(message)
       shown.push(message.content)
     },
+    accepted: ({ message }) => accepted.push(message),
   })
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
   return {
@@ -231,6 +234,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     shown,
     messages,
     history,
+    accepted,
     acks: Object.assign(acks, { frames }),
     cutLine: (off: boolean) => (cut = off),
     breakScreen: (reason: string) => (broken = reason),

@@ -38,11 +38,13 @@ export interface BroadcastIntakeNeeds {
   /** Makes a picture the desktop's background. */
   setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
+  /** Hears of each one that the class gets, once. */
+  accepted: (message: BroadcastMessage) => void
 }
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
-  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData } = needs
+  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, accepted } = needs
   const inFlight = new Set<string>()
   let lostAcks = 0
 
@@ -108,6 +110,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       sendBroadcastDisplayedAck(frame, 'failed', failureText(error, 'Display failed'))
       return false
     }
+    accepted(message)
     // The school gives a message up once it is told: by then it has to outlast a power cut.
     await memory.rememberBroadcastProcessed(classId, messageId)
     sendBroadcastDisplayedAck(frame)

@@ -1,7 +1,6 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { Sender, Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
-import { createEvents } from '../../desktop/main/events'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import { between } from '../../desktop/shared/read'
 import { bannerHeight } from '../shared/banner-height'
@@ -50,15 +49,16 @@ export function createBroadcastWindows({
   queue,
   primaryDisplay,
   reinforceWindowTopmost,
+  tell,
 }: {
   core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting'>
   /** The queue asks for the windows that it counts, so each needs the other. */
   queue: () => BroadcastDisplayQueue<BrowserWindow>
   primaryDisplay: () => Screen
   reinforceWindowTopmost: ReinforceWindowTopmost
+  tell: (name: keyof BroadcastWindowEvents, ...news: Parameters<BroadcastWindowEvents['localPlaybackInterrupted']>) => void
 }) {
   const { clock, announcer, channels, openPage } = core
-  const events = createEvents<BroadcastWindowEvents>('broadcast')
   const shown = new Set<BroadcastWindow>()
 
   const live = () => [...shown].filter(({ window }) => !window.isDestroyed())
@@ -74,7 +74,7 @@ export function createBroadcastWindows({
   function closeLowPriorityBroadcastWindows() {
     const local = reminders()
     local.forEach(close)
-    events.tell('localPlaybackInterrupted', { windows: local.length })
+    tell('localPlaybackInterrupted', { windows: local.length })
   }
 
   /** Full-screen windows lie below: what people send as popup and banner stays readable above them. */
@@ -194,7 +194,6 @@ export function createBroadcastWindows({
   })
 
   return {
-    on: events.on,
     showBroadcastWindow,
     closeLowPriorityBroadcastWindows,
     /** The broadcast windows that are open now. */

@@ -2,17 +2,18 @@ import { type BrowserWindow, screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
 import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
-import { normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastMemory } from './broadcast-memory'
-import { createBroadcastWindows } from './broadcast-windows'
+import { type BroadcastWindowEvents, createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
@@ -28,6 +29,11 @@ export interface BroadcastSinks
   extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
+
+type BroadcastEvents = BroadcastWindowEvents & {
+  /** The school has sent the class something new, which is on its way to the screen or has become the background. */
+  accepted: (message: BroadcastMessage) => void
+}
 
 export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
   connection: Connection
@@ -58,6 +64,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),
   }
 
+  const events = createEvents<BroadcastEvents>('broadcast')
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
@@ -66,6 +73,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     queue: () => queue,
     primaryDisplay: () => screen.getPrimaryDisplay(),
     reinforceWindowTopmost,
+    tell: events.tell,
   })
   const queue = createBroadcastDisplayQueue<BrowserWindow>({
     show: windows.showBroadcastWindow,
@@ -74,22 +82,30 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
   })
+  const fileAddress = createFileAddress({
+    legacyHost: () => text(settings.getSync('legacyFileServer')),
+    currentHost: () => server.serverConfig.host,
+    resolveServerUrl: server.resolveServerUrl,
+  })
   const display = createDisplayIntake({
     ...delivery,
     ...teacherProfiles,
     clock,
     isQuiting,
-    fileAddress: createFileAddress({
-      legacyHost: () => text(settings.getSync('legacyFileServer')),
-      currentHost: () => server.serverConfig.host,
-      resolveServerUrl: server.resolveServerUrl,
-    }),
+    fileAddress,
     receiveFile: needs.media.receiveFile,
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
-  const intake = createBroadcastIntake({ ...needs, ...delivery, clock, memory, processMessageData: display.processMessageData })
+  const intake = createBroadcastIntake({
+    ...needs,
+    ...delivery,
+    clock,
+    memory,
+    processMessageData: display.processMessageData,
+    accepted: (message) => events.tell('accepted', message),
+  })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
   const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
@@ -150,7 +166,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
 
   return {
     processMessageData: display.processMessageData,
-    on: windows.on,
+    on: events.on,
+    /** Where something that a broadcast names lies now; empty when the client may not open it. */
+    fileAddress,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
     closeDailySafetyDisplay() {
       for (const one of windows.live()) if (one.page === 'daily-safety-display') windows.close(one)

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import type { FileActionResult, FileReference } from '../shared/channels'
 import { isPictureName, safeFileName } from '../shared/file-name'
 
-/** Opens a saved file: pictures in the client's own viewer, the rest with the program that it belongs to. */
+const GONE: FileActionResult = { status: 'error', message: '文件不存在，可能已被移动或删除' }
+
 export function createOpenFile({
   platform,
   desktopFolder,
@@ -18,10 +19,16 @@ export function createOpenFile({
   showItemInFolder: (path: string) => void
   createImageViewerWindow: (path: string) => void
 }) {
-  return async ({ fileName, filePath }: FileReference): Promise<FileActionResult> => {
+  function find({ fileName, filePath }: FileReference): string {
     const name = safeFileName(fileName, platform)
     const path = filePath || (name && join(desktopFolder(), name))
-    if (!path || !existsSync(path)) return { status: 'error', message: '文件不存在，可能已被移动或删除' }
+    return path && existsSync(path) ? path : ''
+  }
+
+  /** Pictures in the client's own viewer, the rest with the program that it belongs to. */
+  async function openFile(file: FileReference): Promise<FileActionResult> {
+    const path = find(file)
+    if (!path) return GONE
     if (isPictureName(path)) {
       createImageViewerWindow(path)
       return { status: 'success', message: '图片已在查看器中打开' }
@@ -34,4 +41,14 @@ export function createOpenFile({
       return { status: 'error', message: `打开文件时发生错误：${(error as Error).message}` }
     }
   }
+
+  /** Shows a saved file in its folder. */
+  function revealFile(file: FileReference): FileActionResult {
+    const path = find(file)
+    if (!path) return GONE
+    showItemInFolder(path)
+    return { status: 'success', message: '已打开文件所在位置' }
+  }
+
+  return { openFile, revealFile }
 }

@@ -94,6 +94,8 @@ async function openFolder(context: TestContext, answer: RequestListener) {
     downloadFile,
     printFile: async (path, options) => void printed.push(`${path} ×${options?.printCopies}`),
     getFileDownloadPath: () => folder,
+    desktopFolder: () => join(folder, 'desktop'),
+    received: () => {},
   })
   return {
     folder,

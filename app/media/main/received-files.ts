@@ -14,20 +14,25 @@ export function createReceivedFiles({
   downloadFile,
   printFile,
   getFileDownloadPath,
+  desktopFolder,
+  received,
 }: {
   clock: Clock
   platform: NodeJS.Platform
   downloadFile: DownloadFile
   printFile: PrintFile
   getFileDownloadPath: () => string
+  desktopFolder: () => string
+  /** Hears when a file has come. */
+  received: () => void
 }) {
   return {
-    /** Where the file already lies, or null. */
+    /** Where the file already lies, or null: it came by itself, or somebody fetched it to the desktop. */
     find({ fileName, fileSize }: Pick<ReceivedFile, 'fileName' | 'fileSize'>): string | null {
       const name = safeFileName(fileName, platform)
       if (!name) return null
-      const { path, isThere } = placeFor(getFileDownloadPath(), name, fileSize)
-      return isThere ? path : null
+      const places = [getFileDownloadPath(), desktopFolder()].map((folder) => placeFor(folder, name, fileSize))
+      return places.find(({ isThere }) => isThere)?.path ?? null
     },
 
     /** Fetches the file, unless it is there already, and prints it where asked. */
@@ -37,6 +42,7 @@ export function createReceivedFiles({
       const before = placeFor(folder, name, fileSize)
       if (before.isThere) return printFile(before.path, printOptions)
       const path = await downloadFile({ url, folder, place: (size) => placeFor(folder, name, size).path })
+      received()
       await printFile(path, printOptions)
     },
   }

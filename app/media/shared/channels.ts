@@ -44,6 +44,12 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     /** The folder that received files are kept in. */
     'get-download-path': () => string
+    /** An empty path means the desktop. */
+    'set-download-path': (path: string) => Outcome
+    /** Asks the user. */
+    'select-download-folder': () => Outcome
+    'open-folder': (path: string) => Outcome
+    'show-item-in-folder': (file: FileReference) => FileActionResult
     /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
     'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
     /** The camera fixed for what the asking page does, or null. Classroom sessions name their mode. */
@@ -68,6 +74,8 @@ declare module '../../desktop/shared/channels' {
 
   interface Pushes {
     'file-download-progress': (progress: FileDownloadProgress) => void
+    /** To the inbox: files of broadcasts have come to this PC. */
+    'files-received': () => void
     'file-open-result': (result: FileActionResult) => void
     /** To the image viewer: the address of its picture. */
     'image-path': (address: string) => void

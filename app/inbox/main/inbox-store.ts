@@ -1,0 +1,121 @@
+import { join } from 'node:path'
+import type { Connection } from '../../connection/main/connection'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import type { Core } from '../../desktop/main/core'
+import { readJson } from '../../desktop/main/files'
+import { parseTime } from '../../desktop/shared/china-time'
+import { fields, list, text } from '../../desktop/shared/read'
+import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-message'
+
+/** About two years of a busy class. */
+const MOST_MESSAGES = 5000
+/** The school goes on listing what was deleted here. */
+const MOST_DELETED = 5000
+
+interface ClassInbox {
+  messages: Map<string, InboxMessageRecord>
+  /** The newest first; made when somebody looks. */
+  inOrder?: readonly InboxMessageRecord[]
+  /** The ids, those deleted last at the end. */
+  deleted: Set<string>
+  file: BackgroundFile
+}
+
+/** What each class was sent, on this PC's disk. It always speaks of the class that is logged in. */
+export function createInboxStore({
+  userData,
+  connection,
+}: Pick<Core, 'userData'> & { connection: Pick<Connection, 'classId' | 'storageKey'> }) {
+  const classes = new Map<string, ClassInbox>()
+
+  function own(): ClassInbox | undefined {
+    const classId = text(connection.classId())
+    if (!classId) return undefined
+    const key = connection.storageKey(classId)
+    const inbox = classes.get(key) ?? open(join(userData, 'inbox', `${key}.json`))
+    classes.set(key, inbox)
+    return inbox
+  }
+
+  function open(path: string): ClassInbox {
+    const stored = fields(readJson(path))
+    const messages = list(stored.messages).flatMap((message) => readStoredMessage(message) ?? [])
+    const inbox: ClassInbox = {
+      messages: new Map(messages.map((message) => [message.id, message])),
+      deleted: new Set(list(stored.deleted).map(text)),
+      file: createBackgroundFile(path, () => contentOf(inbox), 0o600),
+    }
+    return inbox
+  }
+
+  function ordered(inbox: ClassInbox): readonly InboxMessageRecord[] {
+    inbox.inOrder ??= [...inbox.messages.values()]
+      .map((message) => ({ message, at: parseTime(message.created_at) || 0 }))
+      .sort((one, other) => other.at - one.at)
+      .map(({ message }) => message)
+    return inbox.inOrder
+  }
+
+  function changed(inbox: ClassInbox): void {
+    inbox.inOrder = undefined
+    const oldest = ordered(inbox).slice(MOST_MESSAGES)
+    for (const { id } of oldest) inbox.messages.delete(id)
+    if (oldest.length) inbox.inOrder = undefined
+    void inbox.file.save()
+  }
+
+  return {
+    /** The newest first. */
+    messages(): readonly InboxMessageRecord[] {
+      const inbox = own()
+      return inbox ? ordered(inbox) : []
+    },
+
+    /** Adds messages, or what is new about them; those that were deleted stay away. Says whether anything changed. */
+    merge(found: readonly InboxMessageRecord[]): boolean {
+      const inbox = own()
+      if (!inbox) return false
+      let isChanged = false
+      for (const message of found) {
+        if (inbox.deleted.has(message.id)) continue
+        const known = inbox.messages.get(message.id)
+        const next = known ? { ...known, ...filled(message) } : message
+        if (known && JSON.stringify(known) === JSON.stringify(next)) continue
+        inbox.messages.set(message.id, next)
+        isChanged = true
+      }
+      if (isChanged) changed(inbox)
+      return isChanged
+    },
+
+    /** Says how many were there. */
+    remove(ids: readonly string[]): number {
+      const inbox = own()
+      const gone = inbox ? ids.filter((id) => inbox.messages.delete(id)) : []
+      if (!inbox || !gone.length) return 0
+      for (const id of gone) inbox.deleted.add(id)
+      inbox.deleted = new Set([...inbox.deleted].slice(-MOST_DELETED))
+      changed(inbox)
+      return gone.length
+    },
+
+    close(): void {
+      for (const { file } of classes.values()) file.close()
+    },
+  }
+}
+
+/** The school's list says less of some messages than they said themselves. */
+const filled = (message: InboxMessageRecord) =>
+  Object.fromEntries(Object.entries(message).filter(([, value]) => value !== '' && value !== 0))
+
+/** In pieces, so that thousands of messages keep nobody waiting. */
+function* contentOf({ messages, deleted }: ClassInbox): Iterable<string> {
+  yield `{"deleted":${JSON.stringify([...deleted])},"messages":[`
+  let isFirst = true
+  for (const message of messages.values()) {
+    yield `${isFirst ? '' : ','}\n${JSON.stringify(message)}`
+    isFirst = false
+  }
+  yield ']}'
+}

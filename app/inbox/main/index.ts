@@ -1,0 +1,93 @@
+import type { Broadcast } from '../../broadcast/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { between, fields, list, number, rows, text, word } from '../../desktop/shared/read'
+import type { InboxPage } from '../shared/channels'
+import { inboxMessage, readHistoryRow } from '../shared/inbox-message'
+import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
+import { createInboxStore } from './inbox-store'
+
+/** The school gives so many at once, the newest first. */
+const HISTORY_ROWS = 200
+
+/** What the class was sent, to be read again: all that came to this PC, and what the school still knows. */
+export function createInbox(
+  core: Core,
+  { connection, broadcast }: { connection: Connection; broadcast: Pick<Broadcast, 'on' | 'fileAddress'> },
+) {
+  const { clock, channels, senders, announcer, quit } = core
+  const showsInbox = senders.page('broadcast-home', 'welcome')
+  const store = createInboxStore({ ...core, connection })
+  const tellPages = () => announcer.pushToPages(showsInbox, 'inbox-changed')
+  /** Of the class that is logged in. */
+  let history: InboxPage['history'] = 'asked'
+  let asking: Promise<void> | undefined
+
+  async function askSchool(classId: string): Promise<void> {
+    const query = { page: 1, limit: HISTORY_ROWS, classId }
+    const answer = await connection.request({ path: '/broadcasts/history', query, classId })
+    // Another login asks for itself.
+    if (!answer.success && answer.cause === 'left') return
+    const before = history
+    history = answer.success ? 'known' : 'failed'
+    const isNew = answer.success && store.merge(rows(answer.data).flatMap((row) => readHistoryRow(row) ?? []))
+    if (isNew || history !== before) tellPages()
+  }
+
+  /** Once at a time: the home page, the inbox and the connection may all want it in the same moment. */
+  function refresh(): void {
+    const classId = text(connection.classId())
+    if (!classId || asking) return
+    const request = askSchool(classId).finally(() => {
+      if (asking === request) asking = undefined
+    })
+    asking = request
+  }
+
+  function enter() {
+    history = 'asked'
+    asking = undefined
+    tellPages()
+    refresh()
+  }
+
+  function read(query: InboxQuery): InboxPage {
+    const all = store.messages()
+    const found = filterMessages(all, query, clock.now())
+    const pages = Math.max(1, Math.ceil(found.length / PAGE_SIZE))
+    const page = between(query.page, 1, pages)
+    const messages = found
+      .slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)
+      .map((message) => ({ ...message, mediaUrl: broadcast.fileAddress(message.mediaUrl) }))
+    return { messages, page, pages, found: found.length, total: all.length, history }
+  }
+
+  connection.onLogin('restored', enter)
+  connection.onLogin('entered', enter)
+  connection.onLogin('left', tellPages)
+  connection.onFrame('identity:accepted', refresh)
+  broadcast.on('accepted', (message) => {
+    if (store.merge([inboxMessage(message)])) tellPages()
+  })
+
+  channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))
+  channels.answer('delete-inbox-messages', senders.page('broadcast-home'), (ids) => {
+    const gone = store.remove(list(ids).map(text))
+    if (gone) tellPages()
+    return gone
+  })
+  channels.hear('refresh-inbox', showsInbox, refresh)
+  quit.stopAtQuit(store.close)
+}
+
+function readQuery(query: unknown): InboxQuery {
+  const { type, range, search, page } = fields(query)
+  return {
+    type: word(type, 'all', ...namesOf(FILTERS)),
+    range: word(range, 'all', ...namesOf(RANGES)),
+    search: text(search),
+    page: Math.floor(number(page)) || 1,
+  }
+}
+
+const namesOf = <Names extends object>(named: Names) => Object.keys(named) as (keyof Names)[]

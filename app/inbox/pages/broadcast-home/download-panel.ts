@@ -1,0 +1,45 @@
+import { html } from 'lit-html'
+import type { Outcome } from '../../../desktop/shared/outcome'
+import { ask, textForPeople } from '../../../page-kit/channels'
+import { drawStatus, type Status } from './status'
+
+let path: string | undefined
+let status: Status | undefined
+let isBusy = false
+
+/** Where the files that teachers send are kept. */
+export function drawDownloads(redraw: () => void) {
+  if (path === undefined) void read(redraw)
+
+  async function change(run: () => Promise<Outcome>, done: string, failed: string) {
+    isBusy = true
+    redraw()
+    try {
+      const outcome = await run()
+      status = outcome.success ? { tone: 'good', text: done } : { tone: 'warn', text: outcome.message }
+    } catch (error) {
+      status = { tone: 'bad', text: textForPeople(error) || failed }
+    }
+    isBusy = false
+    await read(redraw)
+  }
+
+  const choose = () => change(() => ask('select-download-folder'), '文件下载位置已更新', '选择文件夹时出错')
+  const reset = () => change(() => ask('set-download-path', ''), '文件下载位置已重置为桌面', '重置下载位置时出错')
+  const open = () => change(() => ask('open-folder', path ?? ''), '已打开文件夹', '打开文件夹时出错')
+  return html`
+    <div class="fields scroll">
+      <div class="field"><span>文件下载位置</span><output class="text place">${path ?? '正在读取...'}</output></div>
+      <button class="button soft" ?disabled=${isBusy} @click=${choose}>浏览...</button>
+      <button class="button soft" ?disabled=${isBusy} @click=${open}>打开文件夹</button>
+      <button class="button soft" ?disabled=${isBusy} @click=${reset}>重置为桌面</button>
+      ${drawStatus(status)}
+      <p class="faint">老师发来的文件会自动保存到这里；在消息里点“下载”的文件保存在桌面。</p>
+    </div>`
+}
+
+async function read(redraw: () => void): Promise<void> {
+  path ??= ''
+  path = await ask('get-download-path').catch(() => '获取路径失败')
+  redraw()
+}

@@ -1,0 +1,61 @@
+import { html, nothing } from 'lit-html'
+import { fileSizeText } from '../../../broadcast/shared/display-text'
+import { splitFileName } from '../../../media/shared/file-name'
+import { icon } from '../../../page-kit/icons'
+import type { InboxMessageRecord } from '../../shared/inbox-message'
+import { type FileKind, fileKind, formatUTCDate } from '../../shared/inbox-query'
+import { fileButtons } from './files'
+import { showPreview } from './preview'
+import { soundButton } from './sound'
+
+interface CardState {
+  isNew: boolean
+  isSelected: boolean
+  select: (on: boolean) => void
+  remove: () => void
+}
+
+/** One broadcast: who sent it, when, and all that can be read, seen or heard of it. */
+export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, select, remove }: CardState) => html`
+  <li class="card message ${isNew ? 'new' : ''}">
+    <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${isSelected}
+      @change=${(event: Event) => select((event.target as HTMLInputElement).checked)}></label>
+    <header>
+      <b class="one-line">${message.sender}</b>
+      <time>${formatUTCDate(message.created_at)}</time>
+      <button class="button quiet" title="仅从本机删除此条记录" @click=${remove}>${icon('trash')}删除</button>
+    </header>
+    ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
+    ${message.content ? html`<p class="text">${message.content}</p>` : nothing}
+    ${message.type === 'audio' ? soundButton(message) : nothing}
+    ${message.type === 'file' ? drawFile(message) : nothing}
+  </li>`
+
+/** What a file is, at a glance. */
+const MARKS: Partial<Record<FileKind, string>> = { pdf: 'PDF', spreadsheet: 'XLS', presentation: 'PPT', document: 'DOC', compressed: 'ZIP' }
+
+function drawFile(message: InboxMessageRecord) {
+  const { fileName, fileSize, printCopies } = message
+  const kind = fileKind(message)
+  const copies = printCopies > 1 ? ` (${printCopies}份)` : ''
+  return html`
+    <div class="file">
+      ${kind === 'image' || kind === 'video' ? drawPreview(message, kind) : html`<span class="mark ${kind}">${MARKS[kind] ?? markOf(fileName)}</span>`}
+      <div class="grow">
+        <b class="name">${fileName || '未命名文件'}</b>
+        <p>${fileSizeText(fileSize)}${printCopies ? html`<span class="pill">${icon('print')}自动打印${copies}</span>` : nothing}</p>
+      </div>
+      <div class="buttons">${fileButtons(message)}</div>
+    </div>`
+}
+
+/** Its ending, where that says something. */
+const markOf = (fileName: string) => splitFileName(fileName).extension.slice(1, 5).toUpperCase() || icon('paper')
+
+function drawPreview(message: InboxMessageRecord, kind: 'image' | 'video') {
+  const { mediaUrl } = message
+  const label = kind === 'image' ? '放大图片' : '播放视频'
+  return html`<button class="preview" title=${label} aria-label=${label} @click=${() => showPreview(message, kind)}>
+    ${kind === 'image' ? html`<img src=${mediaUrl} alt="" draggable="false">` : html`<video src=${mediaUrl} preload="metadata" muted></video>${icon('play')}`}
+  </button>`
+}

@@ -1,0 +1,33 @@
+import type { InboxMessageRecord } from './inbox-message'
+import type { InboxQuery } from './inbox-query'
+
+/** One page of what the class was sent. */
+export interface InboxPage {
+  messages: readonly InboxMessageRecord[]
+  /** The page that it is: the last one, when the query wanted one beyond. */
+  page: number
+  pages: number
+  /** How many messages the query finds, and how many there are. */
+  found: number
+  total: number
+  /** Whether the school's own list is in it. */
+  history: 'asked' | 'known' | 'failed'
+}
+
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    'read-inbox': (query: InboxQuery) => InboxPage
+    /** For good, on this PC alone. Answers how many were there. */
+    'delete-inbox-messages': (ids: readonly string[]) => number
+  }
+
+  interface Messages {
+    /** The inbox is looked at: the school is asked again. */
+    'refresh-inbox': () => void
+  }
+
+  interface Pushes {
+    /** To the pages that show what the class was sent. */
+    'inbox-changed': () => void
+  }
+}

@@ -1,0 +1,119 @@
+import {
+  type BroadcastMessage,
+  type ImageGroupEntry,
+  isMedia,
+  normalizeGatewayMessage,
+  wordsOf,
+} from '../../broadcast/shared/broadcast-message'
+import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
+import { shortened } from '../../broadcast/shared/shortened'
+import { fields, first, firstText, isTrue, number, text } from '../../desktop/shared/read'
+
+/** One broadcast as the inbox keeps it. */
+export interface InboxMessageRecord {
+  /** The school's id of the message, or what tells it from others where the school gave none. */
+  id: string
+  type: 'text' | 'audio' | 'file'
+  title: string
+  /** The words: of the message, or about its file or sound. */
+  content: string
+  /** Where its file or its sound lies: as the school wrote it, or, for a page, ready to be opened. */
+  mediaUrl: string
+  sender: string
+  /** As the school wrote it; empty when it did not. */
+  created_at: string
+  fileName: string
+  /** Bytes; 0 when unknown. */
+  fileSize: number
+  fileType: string
+  /** How many copies the classroom prints by itself. */
+  printCopies: number
+}
+
+/** Reads a row of the school's history, whose fields come in either spelling. Nothing for what is no message to people. */
+export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
+  const all = { ...broadcastMetadata(row), ...fields(row) }
+  const message = normalizeGatewayMessage(
+    {
+      ...all,
+      messageType: first(all, 'type', 'message_type', 'messageType'),
+      metadata: {
+        ...all,
+        fileSize: first(all, 'fileSize', 'file_size'),
+        fileType: first(all, 'fileType', 'file_type'),
+        textDescription: first(all, 'textDescription', 'text_description'),
+        senderDescription: first(all, 'senderDescription', 'sender_description'),
+      },
+    },
+    { classId: null, now: 0 },
+  )
+  // What a command carries is for the PC alone.
+  if (!Object.keys(all).length || message.type === 'command') return undefined
+  return inboxMessage({ ...message, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
+}
+
+export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
+  const message = shortened(received)
+  const { type, title, textDescription, created_at } = message
+  const [picture] = message.imageGroup as [ImageGroupEntry?]
+  const words = wordsOf(message)
+  const mediaUrl = isMedia(type) ? [message.content, message.mediaUrl].find((given) => given && given !== words) || picture?.url || '' : ''
+  return {
+    id: text(message.id) ? `message:${text(message.id)}` : `fallback:${created_at}:${(words || mediaUrl).slice(0, 80)}`,
+    type: type === 'audio' ? 'audio' : isMedia(type) ? 'file' : 'text',
+    title: title.trim(),
+    content: isMedia(type) ? textDescription || words : words || textDescription,
+    mediaUrl,
+    sender: senderOf(message),
+    created_at,
+    fileName: message.fileName || picture?.fileName || nameIn(mediaUrl),
+    fileSize: message.fileSize || picture?.fileSize || 0,
+    fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
+    printCopies: copiesOf(message),
+  }
+}
+
+/** Teachers by name; all others speak for the school. */
+function senderOf({ sender, senderRole, senderDescription }: BroadcastMessage): string {
+  if (senderRole && senderRole !== 'teacher') return '管理员'
+  return senderDescription || sender || '老师'
+}
+
+function copiesOf(message: unknown): number {
+  if (!['enablePrinting', 'requirePrinting', 'require_printing'].some((name) => isTrue(fields(message)[name]))) return 0
+  return Math.max(1, Math.floor(number(first(message, 'printCopies', 'print_copies'))) || 1)
+}
+
+function nameIn(address: string): string {
+  const last =
+    address
+      .replace(/[?#"].*$/, '')
+      .split('/')
+      .pop() ?? ''
+  try {
+    return decodeURIComponent(last)
+  } catch {
+    return last
+  }
+}
+
+/** What this PC has kept of a message; somebody may have edited it. */
+export function readStoredMessage(stored: unknown): InboxMessageRecord | undefined {
+  const word = (name: keyof InboxMessageRecord) => String(fields(stored)[name] ?? '')
+  const amount = (name: keyof InboxMessageRecord) => Math.max(0, number(fields(stored)[name])) || 0
+  const type = (['text', 'audio', 'file'] as const).find((known) => known === word('type'))
+  if (!type || !word('id')) return undefined
+  return {
+    id: word('id'),
+    type,
+    title: word('title'),
+    content: word('content'),
+    mediaUrl: word('mediaUrl'),
+    sender: word('sender'),
+    created_at: word('created_at'),
+    fileName: word('fileName'),
+    fileSize: amount('fileSize'),
+    fileType: word('fileType'),
+    printCopies: amount('printCopies'),
+  }
+}

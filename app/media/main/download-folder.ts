@@ -1,0 +1,49 @@
+import { statSync } from 'node:fs'
+import type { BrowserWindow } from 'electron'
+import type { Settings } from '../../desktop/main/settings'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { text } from '../../desktop/shared/read'
+import { setting } from '../../desktop/shared/setting'
+
+const fileDownloadPath = setting('fileDownloadPath', text)
+
+/** Where the files of broadcasts are kept: on the desktop, until somebody chooses another folder. */
+export function createDownloadFolder({
+  settings,
+  desktopFolder,
+  openPath,
+  askFolder,
+}: {
+  settings: Settings
+  desktopFolder: () => string
+  /** Answers the system's reason when it could not. */
+  openPath: (path: string) => Promise<string>
+  /** The folder that the user chooses, or nothing. */
+  askFolder: (window: BrowserWindow | null) => Promise<string | undefined>
+}) {
+  const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+
+  /** An empty path means the desktop. */
+  function set(given: unknown): Outcome {
+    const path = text(given)
+    if (path && !isFolder(path)) return { success: false, message: '无效的文件夹路径' }
+    settings.set(fileDownloadPath, path || desktopFolder())
+    return { success: true, message: path ? '文件下载位置设置成功' : '下载位置已重置为桌面' }
+  }
+
+  return {
+    get: () => settings.get(fileDownloadPath) || desktopFolder(),
+    set,
+    async choose(window: BrowserWindow | null): Promise<Outcome> {
+      const chosen = await askFolder(window)
+      return chosen ? set(chosen) : { success: false, message: '未选择下载文件夹' }
+    },
+    /** Only a folder: the system would start a program by the same call. */
+    async open(given: unknown): Promise<Outcome> {
+      const path = text(given)
+      if (!path || !isFolder(path)) return { success: false, message: '下载路径无效' }
+      const reason = await openPath(path)
+      return reason ? { success: false, message: `打开文件夹失败：${reason}` } : { success: true }
+    },
+  }
+}
