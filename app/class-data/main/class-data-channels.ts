@@ -10,7 +10,7 @@ const GENERAL_READERS = ['welcome', 'course-display-unified', 'class-cadres', 'd
 
 /** What each page may read. */
 const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
-  ['welcome', ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'broadcasts', 'safety']],
+  ['welcome', ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety']],
   ['duty-schedule', ['weeklyDuty']],
   ['class-cadres', ['cadres']],
   ['homework', ['students', 'seatLayout', 'studentGroups']],

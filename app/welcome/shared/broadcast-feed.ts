@@ -1,57 +1,38 @@
 import { chinaClock, chinaDate, parseTime } from '../../desktop/shared/china-time'
-import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { fields, firstText, text } from '../../desktop/shared/read'
+import type { InboxMessageRecord } from '../../inbox/shared/inbox-message'
+import { fileKind } from '../../inbox/shared/inbox-query'
 
 export type FeedItem = { sender: string; time: string; summary: string }
 
-const NEWEST = 5
-const KINDS = new Map([
-  ['text', '文字广播'],
-  ['audio', '语音广播'],
-  ['image', '图片广播'],
-  ['video', '视频广播'],
-  ['file', '文件广播'],
-])
+/** Each message in one line. */
+export const recentBroadcasts = (messages: readonly InboxMessageRecord[]): FeedItem[] =>
+  messages.map((message) => ({
+    sender: message.sender,
+    time: formatBroadcastTime(message.created_at) || '时间未知',
+    summary: clip(wordsIn(message.content) || message.title) || `收到一条新的${kindOf(message)}广播`,
+  }))
 
-/** The newest broadcasts, each in one line. */
-export function recentBroadcasts(rows: unknown): FeedItem[] {
-  const moment = (row: Fields) => parseTime(first(row, 'time', 'created_at', 'createdAt')) || 0
-  return list(rows)
-    .filter(isFields)
-    .sort((one, other) => moment(other) - moment(one))
-    .slice(0, NEWEST)
-    .map(normalizeBroadcastItem)
-}
-
-function normalizeBroadcastItem(row: Fields): FeedItem {
-  const payload = payloadOf(row.content)
-  const sender = first(row, 'sender_name', 'senderName', 'senderDescription', 'sender_description', 'sender')
-  const time = first(row, 'created_at', 'createdAt', 'time')
-  const kind = KINDS.get((firstText(row, 'type') || firstText(payload, 'type')).toLowerCase())
-  return {
-    sender: text(sender) || '系统广播',
-    time: formatBroadcastTime(time) || '时间未知',
-    summary: clip(summaryOf(row, payload)) || (kind ? `收到一条新的${kind}` : '收到一条新的班级广播消息'),
-  }
+function kindOf(message: InboxMessageRecord): string {
+  if (message.type !== 'file') return message.type === 'audio' ? '语音' : '文字'
+  const kind = fileKind(message)
+  return kind === 'image' ? '图片' : kind === 'video' ? '视频' : '文件'
 }
 
 /** Some senders write a whole record where the words belong. */
-function payloadOf(content: unknown): unknown {
-  if (!/^[{[]/.test(text(content))) return undefined
+function wordsIn(content: string): string {
+  if (!/^[{[]/.test(content)) return content
   try {
-    return JSON.parse(text(content))
+    const payload: unknown = JSON.parse(content)
+    const said = text(fields(payload).content)
+    return (
+      firstText(payload, 'title', 'text', 'description', 'textDescription') ||
+      (/^https?:/i.test(said) ? '' : said) ||
+      firstText(payload, 'fileName', 'originalName', 'name')
+    )
   } catch {
-    return undefined
+    return content
   }
-}
-
-function summaryOf(row: Fields, payload: unknown): string {
-  const words = (value: unknown) => (/^https?:\/\//i.test(text(value)) ? '' : text(value))
-  if (payload === undefined && words(row.content)) return words(row.content)
-  return (
-    firstText(payload, 'title', 'text', 'description', 'textDescription') ||
-    words(fields(payload).content) ||
-    firstText(payload, 'fileName', 'originalName', 'name')
-  )
 }
 
 function clip(words: string): string {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
+import { readHistoryRow } from '../../inbox/shared/inbox-message'
 import { normalize } from '../../widgets/shared/countdown-settings-model'
 import { recentBroadcasts } from './broadcast-feed'
 import { countdownLines, dateLine, getLunarDate } from './clock-lines'
@@ -59,7 +60,7 @@ test('the class reads what is still to do, however much somebody wrote', () => {
 })
 
 test('a broadcast is summed up in one line, whatever its sender wrote', () => {
-  const summary = (row: object) => recentBroadcasts([row])[0]?.summary
+  const feed = (row: object) => recentBroadcasts([readHistoryRow(row)].flatMap((message) => message ?? []))[0]
   const cases: [row: object, expected: string][] = [
     [{ content: ' 下午\n大扫除 ' }, '下午 大扫除'],
     [{ content: '字'.repeat(72) }, '字'.repeat(72)],
@@ -67,31 +68,14 @@ test('a broadcast is summed up in one line, whatever its sender wrote', () => {
     [{ type: 'image', content: 'HTTPS://school.test/a.png' }, '收到一条新的图片广播'],
     [{ content: '{"title":"春游","text":"周五"}' }, '春游'],
     [{ content: '{"content":"https://a.test","fileName":"名单.xlsx"}' }, '名单.xlsx'],
-    [{ content: '{"type":"AUDIO"}' }, '收到一条新的语音广播'],
     [{ content: '[未完' }, '[未完'],
-    [{ content: { text: 'damaged' } }, '收到一条新的班级广播消息'],
+    [{ content: { text: 'damaged' } }, '收到一条新的文字广播'],
   ]
-  for (const [row, expected] of cases) assert.equal(summary(row), expected)
-})
+  for (const [row, expected] of cases) assert.equal(feed(row)?.summary, expected)
 
-test('the newest broadcasts come first, with sender and time', () => {
-  const at = (time: unknown, more = {}) => ({ created_at: time, content: '好', ...more })
-  const rows = [
-    at('2026-08-30 08:00'),
-    at('2026-08-31T06:05:00Z', { sender_name: ' ', senderName: '李老师' }),
-    'damaged',
-    at('刚才'),
-    at(null),
-  ]
-  assert.deepEqual(
-    recentBroadcasts(rows).map(({ sender, time }) => [sender, time]),
-    [
-      ['系统广播', '08-31 14:05'],
-      ['系统广播', '08-30 08:00'],
-      ['系统广播', '刚才'],
-      ['系统广播', '时间未知'],
-    ],
-  )
+  assert.equal(feed({ created_at: '2026-08-31T06:05:00Z', content: '好' })?.time, '08-31 14:05')
+  assert.equal(feed({ created_at: '刚才', content: '好' })?.time, '刚才')
+  assert.equal(feed({ content: '好' })?.time, '时间未知')
 })
 
 test('names of another day are not today’s', () => {

@@ -73,7 +73,7 @@ function drawToolbar(): void {
             ? html`<span class="pill warn">连不上学校，先看本机保存的记录</span>`
             : nothing
       }</span>
-      <button class="button soft danger" ?disabled=${!selected.size} @click=${removeSelected}>${icon('trash')}批量删除</button>`,
+      <button class="button soft ${selected.size ? 'danger' : ''}" ?disabled=${!selected.size} @click=${removeSelected}>${icon('trash')}批量删除</button>`,
     element('toolbar'),
   )
 }
@@ -143,7 +143,7 @@ const panels: Readonly<Record<string, [title: string, draw: (redraw: () => void)
 function drawPanel(): void {
   const [title, content] = panels[tab] ?? []
   element('panel').hidden = !content
-  render(content ? html`<h2>${title}</h2>${content(drawPanel)}` : nothing, element('panel'))
+  render(content ? html`<h2 class="own-heading">${title}</h2>${content(drawPanel)}` : nothing, element('panel'))
 }
 
 function choose(ids: readonly string[], on: boolean): void {

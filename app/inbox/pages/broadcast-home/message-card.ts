@@ -20,15 +20,14 @@ export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, se
   <li class="card message ${isNew ? 'new' : ''}">
     <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${isSelected}
       @change=${(event: Event) => select((event.target as HTMLInputElement).checked)}></label>
-    <header>
-      <b class="one-line">${message.sender}</b>
-      <time>${formatUTCDate(message.created_at)}</time>
-      <button class="button quiet" title="仅从本机删除此条记录" @click=${remove}>${icon('trash')}删除</button>
-    </header>
-    ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
-    ${message.content ? html`<p class="text">${message.content}</p>` : nothing}
-    ${message.type === 'audio' ? soundButton(message) : nothing}
-    ${message.type === 'file' ? drawFile(message) : nothing}
+    <div>
+      <header><b class="one-line">${message.sender}</b><time>${formatUTCDate(message.created_at)}</time></header>
+      ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
+      ${message.content ? html`<p class="text">${message.content}</p>` : nothing}
+      ${message.type === 'audio' ? soundButton(message) : nothing}
+      ${message.type === 'file' ? drawFile(message) : nothing}
+    </div>
+    <button class="button quiet icon-only" title="仅从本机删除此条记录" aria-label="删除" @click=${remove}>${icon('trash')}</button>
   </li>`
 
 /** What a file is, at a glance. */

@@ -1,5 +1,7 @@
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import type { RealtimeGatewayStatus } from '../../../connection/shared/gateway'
+import type { InboxMessageRecord } from '../../../inbox/shared/inbox-message'
+import { everything } from '../../../inbox/shared/inbox-query'
 import { ask, follow, listen } from '../../../page-kit/channels'
 import { classToolData } from '../../../page-kit/class-tool-data'
 import { everyMinute } from '../../../page-kit/every-minute'
@@ -18,7 +20,9 @@ let connection: Partial<RealtimeGatewayStatus> = { state: 'connected' }
 /** What this PC knows of the class. */
 let known: Partial<Record<HomeModule, ClassToolReadResult>> = {}
 
-const draw = () => drawDay({ own, settings, connection, known, at: Date.now() })
+let broadcasts: readonly InboxMessageRecord[] | undefined
+
+const draw = () => drawDay({ own, settings, connection, known, broadcasts, at: Date.now() })
 
 /** Each shows as soon as it is there: the lessons need not wait for a slow answer about something else. */
 async function read(module: HomeModule, localOnly: boolean): Promise<void> {
@@ -34,17 +38,33 @@ async function read(module: HomeModule, localOnly: boolean): Promise<void> {
   }
 }
 
+async function readBroadcasts(): Promise<void> {
+  const { classId } = own
+  try {
+    const { messages, history } = await ask('read-inbox', everything)
+    if (classId !== own.classId) return
+    broadcasts = messages.length || history !== 'asked' ? messages : undefined
+    draw()
+  } catch (error) {
+    console.warn('[welcome] broadcasts', error)
+  }
+}
+
 drawIcons()
 const refreshHero = startHero()
 
 function refresh(): void {
   refreshHero()
   if (own.classId) for (const module of MODULES) void read(module, false)
+  void readBroadcasts()
 }
 
 draw()
 followOwnClass((next) => {
-  if (next.classId !== own.classId) known = {}
+  if (next.classId !== own.classId) {
+    known = {}
+    broadcasts = undefined
+  }
   own = next
   classToolData.bind(own.classId)
   draw()
@@ -61,6 +81,7 @@ follow(ask('get-realtime-gateway-status'), 'realtime-gateway-status', (now) => {
 classToolData.subscribe(({ keys }) => {
   for (const module of MODULES) if (keys.includes(module)) void read(module, true)
 })
+listen('inbox-changed', () => void readBroadcasts())
 listen('class-day-changed', refresh)
 hearShell('dashboard-tool-activated', refresh)
 document.addEventListener('visibilitychange', () => {
