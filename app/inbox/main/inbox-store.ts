@@ -13,6 +13,7 @@ const MOST_MESSAGES = 5000
 const MOST_DELETED = 5000
 
 interface ClassInbox {
+  /** In the order in which they came. */
   messages: Map<string, InboxMessageRecord>
   /** The newest first; made when somebody looks. */
   inOrder?: readonly InboxMessageRecord[]
@@ -50,6 +51,7 @@ export function createInboxStore({
 
   function ordered(inbox: ClassInbox): readonly InboxMessageRecord[] {
     inbox.inOrder ??= [...inbox.messages.values()]
+      .reverse()
       .map((message) => ({ message, at: parseTime(message.created_at) || 0 }))
       .sort((one, other) => other.at - one.at)
       .map(({ message }) => message)
@@ -71,7 +73,7 @@ export function createInboxStore({
       return inbox ? ordered(inbox) : []
     },
 
-    /** Adds messages, or what is new about them; those that were deleted stay away. Says whether anything changed. */
+    /** Adds messages, the oldest first, or what is new about them; those that were deleted stay away. Says whether anything changed. */
     merge(found: readonly InboxMessageRecord[]): boolean {
       const inbox = own()
       if (!inbox) return false

@@ -30,7 +30,8 @@ export function createInbox(
     if (!answer.success && answer.cause === 'left') return
     const before = history
     history = answer.success ? 'known' : 'failed'
-    const isNew = answer.success && store.merge(rows(answer.data).flatMap((row) => readHistoryRow(row) ?? []))
+    const listed = answer.success ? rows(answer.data).flatMap((row) => readHistoryRow(row) ?? []) : []
+    const isNew = store.merge(listed.reverse())
     if (isNew || history !== before) tellPages()
   }
 

@@ -33,10 +33,12 @@ export interface InboxMessageRecord {
 /** Reads a row of the school's history, whose fields come in either spelling. Nothing for what is no message to people. */
 export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
   const all = { ...broadcastMetadata(row), ...fields(row) }
+  const messageType = firstText(all, 'type', 'message_type', 'messageType') || 'text'
   const message = normalizeGatewayMessage(
     {
       ...all,
-      messageType: first(all, 'type', 'message_type', 'messageType'),
+      messageType,
+      content: isMedia(messageType) ? rootedPath(text(all.content)) : all.content,
       metadata: {
         ...all,
         fileSize: first(all, 'fileSize', 'file_size'),
@@ -51,6 +53,9 @@ export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
   if (!Object.keys(all).length || message.type === 'command') return undefined
   return inboxMessage({ ...message, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
 }
+
+/** Older servers wrote where a sound lies in quotes, and without the slash that it begins with. */
+const rootedPath = (content: string) => content.replace(/^"?(\w[^\s:"]*\/[^\s"]+)"?$/, '/$1')
 
 export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   const message = shortened(received)

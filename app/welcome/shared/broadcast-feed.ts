@@ -36,7 +36,7 @@ function wordsIn(content: string): string {
 }
 
 function clip(words: string): string {
-  const line = words.replace(/\s+/g, ' ')
+  const line = words.trim().replace(/\s+/g, ' ')
   return line.length > 72 ? `${line.slice(0, 69)}...` : line
 }
 

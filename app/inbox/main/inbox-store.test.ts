@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createFakeConnection } from '../../../test/fake-connection'
+import { type InboxMessageRecord, readHistoryRow } from '../shared/inbox-message'
+import { createInboxStore } from './inbox-store'
+
+const message = (id: number, more: object = {}) =>
+  readHistoryRow({ id, content: `${id}`, created_at: new Date(id * 1000).toISOString(), ...more }) as InboxMessageRecord
+
+function open(context: TestContext) {
+  const { userData, storageKey } = createFakeConnection(context)
+  let classId = 7
+  const start = () => createInboxStore({ userData, connection: { classId: () => classId, storageKey } })
+  return {
+    start,
+    enter: (id: number) => {
+      classId = id
+    },
+    path: join(userData, 'inbox', `${storageKey(7)}.json`),
+  }
+}
+const ids = ({ messages }: ReturnType<typeof createInboxStore>) => messages().map(({ id }) => Number(id.split(':')[1]))
+
+test('what was deleted stays away, over a restart too, though the school goes on listing it', (context) => {
+  const { start, enter } = open(context)
+  const first = start()
+  assert.equal(first.merge([message(1), message(3), message(2)]), true)
+  assert.deepEqual(ids(first), [3, 2, 1])
+  assert.equal(first.remove(['message:2', 'message:9']), 1)
+  first.close()
+
+  const store = start()
+  assert.equal(store.merge([message(3), message(2)]), false)
+  assert.deepEqual(ids(store), [3, 1])
+  enter(8)
+  assert.deepEqual(ids(store), [])
+})
+
+test('the school’s list adds to what a message said itself, and takes nothing away', (context) => {
+  const store = open(context).start()
+  store.merge([message(1, { title: '通知', fileSize: 5 })])
+  assert.equal(store.merge([message(1, { content: '改到下午' })]), true)
+  const [found] = store.messages()
+  assert.deepEqual([found?.title, found?.content, found?.fileSize], ['通知', '改到下午', 5])
+})
+
+test('five thousand messages are kept, the newest, and a damaged file harms nobody', async (context) => {
+  const { start, path } = open(context)
+  const store = start()
+  store.merge(Array.from({ length: 5010 }, (_, index) => message(index + 1)))
+  store.close()
+  const kept = ids(start())
+  assert.deepEqual([kept.length, kept[0], kept.at(-1)], [5000, 5010, 11])
+
+  const content = readFileSync(path, 'utf8')
+  writeFileSync(path, content.replace('"type":"text"', '"type":7'))
+  assert.equal(start().messages().length, 4999)
+  writeFileSync(path, content.slice(0, 1000))
+  assert.deepEqual(start().messages(), [])
+})

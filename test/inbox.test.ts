@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { answerFileDialog, listOpened } from '../browser-shell/control'
+import { MEDIA } from '../school/media-list'
+import { openClassroom } from './classroom'
+import { openClassTool, openHomePage } from './main-window'
+
+async function openInbox() {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  return { room, school: room.school, open: (tab = '实时广播') => openClassTool(room, tab, '广播接收') }
+}
+
+test('messages are found by kind and words, and what is deleted stays away', async () => {
+  const { room, school, open } = await openInbox()
+  // Too late for the screen, but not for the inbox.
+  const expiresAt = '2020-01-01T00:00:00Z'
+  for (let day = 1; day <= 12; day++) school.broadcasts.send({ content: `第 ${day} 天的通知`, expiresAt })
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.letter, expiresAt })
+  const page = await open()
+  const messages = page.locator('.message')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  // Two notices hang there from the morning.
+  await page.getByText('第 1 页 / 共 3 页').waitFor()
+  await messages.filter({ hasText: MEDIA.letter.fileName }).waitFor()
+
+  await open('消息筛选')
+  await press('文档（word）')
+  await page.getByText('第 1 页 / 共 1 页').waitFor()
+  assert.equal(await messages.count(), 1)
+  await press('重置')
+  await page.getByPlaceholder('搜索消息...').fill('第 1')
+  await page.getByPlaceholder('搜索消息...').press('Enter')
+  await page.getByText('第 1 页 / 共 1 页').waitFor()
+  assert.equal(await messages.count(), 4)
+
+  await page.getByLabel('全选本页').check()
+  await press('重置')
+  await page.getByText('已选 4 条').waitFor()
+  await press('批量删除')
+  await press('取消')
+  await press('批量删除')
+  await page.locator('dialog').getByRole('button', { name: '删除' }).click()
+  await page.getByText('已选 0 条').waitFor()
+  await page.getByText('第 1 页 / 共 3 页').waitFor()
+
+  await room.restart()
+  await school.connected()
+  const again = await openClassTool(room, '消息筛选', '广播接收')
+  await again.getByPlaceholder('搜索消息...').fill('第 1')
+  await again.getByPlaceholder('搜索消息...').press('Enter')
+  await again.getByText('没有匹配的消息记录').waitFor()
+  const home = await openHomePage(room)
+  await home.locator('#broadcastFeed').getByText('李文静').waitFor()
+})
+
+test('sounds, pictures and files open from their cards, and files are kept where the class wants them', async () => {
+  const { room, school, open } = await openInbox()
+  const page = await open('下载设置')
+  await answerFileDialog(room.client.process, [room.userData])
+  await page.getByRole('button', { name: '浏览...' }).click()
+  await page.getByText('文件下载位置已更新').waitFor()
+  await page.getByText(room.userData).waitFor()
+
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.letter, displayMode: 'popup' })
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.pictures[0], displayMode: 'popup' })
+  school.broadcasts.send({ messageType: 'audio', ...MEDIA.voice, displayMode: 'popup' })
+  const card = (text: string) => page.locator('.message', { hasText: text })
+  // The client has fetched it by itself by then.
+  await card(MEDIA.letter.fileName).getByRole('button', { name: '打开文件' }).click()
+  await card(MEDIA.letter.fileName).getByRole('button', { name: '所在位置' }).click()
+
+  await card('运动会').getByRole('button', { name: '放大图片' }).click()
+  await page.waitForFunction(() => document.querySelector<HTMLImageElement>('dialog img')?.naturalWidth)
+  await page.getByRole('button', { name: '关闭' }).click()
+
+  await card('语音消息').getByRole('button', { name: '播放' }).click()
+  await page.getByText(/0:01 \/ 0:0/).waitFor()
+  await page.getByRole('button', { name: '停止' }).click()
+  assert.deepEqual(
+    (await listOpened(room.client.process)).map(({ how, what }) => [how, what.startsWith(room.userData)]),
+    [
+      ['openPath', true],
+      ['showItemInFolder', true],
+    ],
+  )
+})
