@@ -18,6 +18,8 @@ const unwanted = [
   'MediaRouter',
   'OptimizationHints',
   'PaintHolding',
+  // A page process that stands by for the next page: each classroom would start several, and use none.
+  'SpareRendererForSitePerProcess',
   'SuppressFullscreenFromUnfocusedView',
   'Translate',
 ]
