@@ -12,6 +12,7 @@ export async function buildTests(files: string[]): Promise<string[]> {
     outdir: folder,
     outbase: '.',
     bundle: true,
+    inject: ['test/school-hour.ts'],
     packages: 'external',
     platform: 'node',
     target: 'node20',

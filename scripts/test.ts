@@ -7,9 +7,12 @@ import { launchSharedBrowsers } from '../test/screen-browser'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
 
+const [DAY, WEDNESDAY] = [86_400_000, 3]
+/** In China: after the morning's lessons and before those of the afternoon. */
+const NOON = 4.5 * 3_600_000
 const LONGEST_TEST_MS = 300_000
-/** For so many cores one browser: it has a single hand for all that is done in it. */
-const CORES_PER_BROWSER = 4
+/** A browser has a single hand for all that is done in it. */
+const [CORES_PER_BROWSER, FILES_PER_BROWSER] = [3, 5]
 
 /**
  * Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. With `--full` the long
@@ -27,19 +30,29 @@ export async function run(args: string[]) {
 
   rmSync('dist/test-failures', { recursive: true, force: true })
   const [browsers, tests] = await Promise.all([
-    launchSharedBrowsers(patterns.length ? 1 : Math.ceil(availableParallelism() / CORES_PER_BROWSER)),
+    launchSharedBrowsers(Math.ceil(Math.min(availableParallelism() / CORES_PER_BROWSER, files.length / FILES_PER_BROWSER))),
     buildTests(files),
     buildClient({ counting: true }),
   ])
   const checks = patterns.length
     ? []
     : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
-  const passed = await runTests(tests, { ...browsers.environment, FULL_TESTS: args.includes('--full') ? 'yes' : '' })
+  const passed = await runTests(tests, {
+    CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
+    ...browsers.environment,
+    FULL_TESTS: args.includes('--full') ? 'yes' : '',
+  })
   await browsers.close()
 
   const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
   for (const complaint of complaints) console.error(complaint)
   process.exit(passed && complaints.length === 0 ? 0 : 1)
+}
+
+/** How far the noon of this week's Wednesday is away. */
+function toWednesdayNoon(now: number) {
+  const date = new Date(now)
+  return Math.floor(now / DAY) * DAY + (WEDNESDAY - date.getUTCDay()) * DAY + NOON - now
 }
 
 /** In a process group of its own, so that nothing a broken test started outlives the run. */

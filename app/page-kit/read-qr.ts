@@ -2,6 +2,8 @@ import { binarize, Charset, Decoder, Detector, grayscale } from '@nuintun/qrcode
 
 /** What a text looks like that a busy picture could hold: squares in squares. Trying all of them may take seconds. */
 const PATIENCE_MS = 150
+/** However slow the PC is. */
+const LEAST_TRIES = 3
 
 const decoder = new Decoder({
   decode(bytes, charset) {
@@ -21,7 +23,8 @@ export function readQr(picture: ImageData, patienceMs = PATIENCE_MS): string | u
   const end = performance.now() + patienceMs
   const read = () => {
     const places = new Detector().detect(bits)
-    for (let place = places.next(); !place.done && performance.now() < end; place = places.next(false)) {
+    let tries = 0
+    for (let place = places.next(); !place.done && (tries++ < LEAST_TRIES || performance.now() < end); place = places.next(false)) {
       try {
         return decoder.decode(place.value.matrix).content
       } catch {

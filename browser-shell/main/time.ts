@@ -1,4 +1,5 @@
 import { monitorEventLoopDelay, performance } from 'node:perf_hooks'
+import { readDateFrom } from '../read-date-from'
 
 interface Wait {
   due: number
@@ -7,13 +8,13 @@ interface Wait {
 }
 
 const { setTimeout: startTimer, clearTimeout: stopTimer } = globalThis
-const RealDate = Date
 const realNow = Date.now
 const waits = new Map<unknown, Wait>()
 /** By how much time has been let pass at once. */
 let passed = 0
-/** By how much the clock was set before the time, or behind it. */
-let set = 0
+/** By how much the clock was set before the time, or behind it; `CLOCK_AHEAD` is what all programs of a test share. */
+const common = Number(process.env.CLOCK_AHEAD ?? 0)
+let set = common
 
 /** What timers go by. */
 const time = () => realNow() + passed
@@ -26,10 +27,7 @@ export const clockAhead = () => passed + set
  * otherwise. To be called before the client reads the time at all.
  */
 export function ownTime() {
-  Date.now = now
-  globalThis.Date = new Proxy(RealDate, {
-    construct: (real, given, asked) => Reflect.construct(real, given.length ? given : [now()], asked),
-  })
+  readDateFrom(now)
   const realPerformance = performance.now.bind(performance)
   performance.now = () => realPerformance() + passed
   const setTimeout = (run: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) => {
@@ -61,7 +59,7 @@ export function passTime(ms: number) {
 }
 
 export function setClock(ahead: number) {
-  set = ahead
+  set = common + ahead
 }
 
 const soonest = () => [...waits].sort(([, one], [, other]) => one.due - other.due)[0]

@@ -1,3 +1,4 @@
+import { readDateFrom } from '../read-date-from'
 import { refuseUnknown } from '../unknown-members'
 import { fillPage, fullScreenStyle } from './full-screen'
 import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
@@ -128,10 +129,7 @@ function coverFrame(relay: Relay, { isPage, look, close, open, fullScreen }: Ent
 /** A page reads the clock of the classroom's PC, which tests move. */
 function coverClock(relay: Relay) {
   const { now } = Date
-  Date.now = () => now() + relay.clockAhead
-  window.Date = new Proxy(Date, {
-    construct: (real, given, asked) => Reflect.construct(real, given.length ? given : [real.now()], asked),
-  })
+  readDateFrom(() => now() + relay.clockAhead)
 }
 
 /** The main process decides whether a page may have the picture of the screen; that is this tab. */

@@ -9,6 +9,7 @@ import { cover, currentStack, primaryDisplay, taskbarHeight, views, whenWindowsC
 const bar = document.getElementById('taskbar') as HTMLElement
 const above = document.getElementById('notices') as HTMLElement
 const trays = new Map<number, TrayLook>()
+let clockAhead = 0
 let menu: TrayLook | null = null
 let notices: { title: string; text: string }[] = []
 
@@ -24,7 +25,7 @@ function draw() {
   }
   const shown = [...views.values()].filter(({ look }) => look.taskbar)
   const { focused } = currentStack()
-  const now = Date.now()
+  const now = Date.now() + clockAhead
   render(
     html`<nav>${shown.map(({ id, look, frame }) => {
       const act = () => tell(id === focused && !look.minimized ? 'minimize' : 'restore', id)
@@ -96,6 +97,10 @@ hear('tray', (look) => {
 })
 hear('trayGone', (id) => {
   trays.delete(id)
+  draw()
+})
+hear('clock', (ahead) => {
+  clockAhead = ahead
   draw()
 })
 hear('balloon', notify)
