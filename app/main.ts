@@ -6,6 +6,7 @@ import { createClassTools } from './class-tools/main'
 import { createConfirmations } from './confirmations/main'
 import { createConnection } from './connection/main'
 import { createDashboard } from './dashboard/main'
+import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
@@ -47,6 +48,7 @@ function startClient(start: ClientStart) {
   createAttendance(core, { connection, classData, confirmations })
   createHygiene(core, { connection, classData, confirmations })
   createViolations(core, { connection })
+  createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })

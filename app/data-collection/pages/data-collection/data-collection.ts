@@ -1,0 +1,64 @@
+import { ask, listen, tell } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
+import { element } from '../../../page-kit/element'
+import { showError } from '../../../page-kit/error-line'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { DataCollectionPush } from '../../shared/collection'
+import { createCollectionForm } from '../collection-form'
+
+const SUCCESS_MS = 2000
+
+const form = createCollectionForm(element('questions'), 'window')
+const nameBox = element('name') as HTMLInputElement
+const button = element('submit') as HTMLButtonElement
+let shown: DataCollectionPush | undefined
+
+const close = () => tell('close-data-collection-window')
+const say = (words: string, milliseconds?: number) => showError(element('fault'), words, milliseconds)
+
+listen('load-data-collection', (push) => {
+  takeNoPress()
+  shown = push
+  const { title, description, fields } = push.task
+  element('title').textContent = title || '信息收集'
+  element('description').textContent = description
+  element('description').hidden = !description
+  form.show(fields)
+})
+element('close').onclick = close
+element('submission').onsubmit = (event) => {
+  event.preventDefault()
+  void submit()
+}
+
+async function submit() {
+  if (button.disabled || !shown) return
+  const { task, classInfo } = shown
+  const studentName = nameBox.value.trim()
+  if (!studentName) {
+    say('请输入学生姓名')
+    return nameBox.focus()
+  }
+  const { responseData, missing } = form.answers()
+  if (missing.length) return say('请填写所有必填项(*)')
+  if (!classInfo.id) return say('班级信息丢失')
+
+  button.disabled = true
+  button.textContent = '提交中...'
+  const answer = await ask('submit-data-collection', {
+    taskId: task.id,
+    classId: classInfo.id,
+    studentName,
+    seatNumber: '',
+    responseData,
+  }).catch((error: Error) => ({ success: false, message: error.message }) as const)
+  button.textContent = '提交'
+  // Until the window has gone, the answers must not be sent once more.
+  button.disabled = answer.success && shown.task === task
+  if (!answer.success) return say(`❌ 提交失败：${answer.message || '未知错误'}`, 4000)
+  showToast('✔️ 提交成功！', { milliseconds: SUCCESS_MS })
+  // Another form may have come meanwhile.
+  setTimeout(() => {
+    if (shown?.task === task) close()
+  }, SUCCESS_MS)
+}

@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+import { READY } from './room'
+
+test('a form is filled in for several pupils and arrives complete, once each', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page = await openClassTool(room, '数据收集')
+  const submit = page.getByRole('button', { name: '提交', exact: true })
+  const choose = async (name: string) => {
+    await page.getByRole('button', { name: '春游报名与用餐登记' }).click()
+    await page.locator('html:not(.resting) .pupil', { hasText: name }).click()
+  }
+
+  await choose('丁诺')
+  await page.getByRole('button', { name: '参加', exact: true }).click()
+  await submit.click()
+  await page.getByRole('alert').getByText('请填写：身高（厘米）').waitFor()
+  for (const option of ['牛奶', '米饭']) await page.getByRole('button', { name: option }).click()
+  await page.getByLabel('身高').fill('142.5')
+  school.fail('data-collection/submit', { status: 500, body: { success: false, message: '请稍后再试' }, times: 1 })
+  await submit.click()
+  await page.getByRole('alert').getByText('请稍后再试').waitFor()
+  await submit.dblclick()
+  await page.getByText('是否参加春游：参加；午餐选哪些：米饭、牛奶；身高（厘米）：142.5').waitFor()
+
+  await page.getByRole('tab', { name: '正在收集' }).click()
+  await choose('苏睿')
+  await page.getByRole('button', { name: '不参加' }).click()
+  await page.getByLabel('身高').fill('139')
+  await submit.click()
+  await page.getByText('身高（厘米）：139').waitFor()
+  assert.deepEqual(
+    school.dataCollection.onDesk(school.classId).answers.map(({ name, data }) => [name, data]),
+    [
+      ['苏睿', { going: '不参加', lunch: [], height: 139 }],
+      ['丁诺', { going: '参加', lunch: ['米饭', '牛奶'], height: 142.5 }],
+    ],
+  )
+})
+
+test('the window of a form sends what was entered only once, and only success closes it', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const [task] = school.dataCollection.onDesk(school.classId).tasks
+  const shell = await room.page('dashboard-shell')
+  await shell.evaluate((push) => desktop.tell('open-data-collection', push), {
+    task,
+    classInfo: { id: school.classId, name: '三年级二班' },
+  })
+  const page = await room.page('data-collection')
+  const submit = page.locator(READY).getByRole('button', { name: '提交' })
+
+  await submit.click()
+  await page.getByText('请输入学生姓名').waitFor()
+  await page.getByLabel('学生姓名').fill('丁诺')
+  await submit.click()
+  await page.getByText('请填写所有必填项(*)').waitFor()
+  await page.getByRole('button', { name: '参加', exact: true }).click()
+  await page.getByLabel('身高').fill('142')
+  school.fail('data-collection/submit', { status: 400, body: { success: false, message: '未成功' }, times: 1 })
+  await submit.click()
+  await page.getByText('❌ 提交失败：未成功').waitFor()
+  await submit.dblclick()
+  await room.gone('data-collection')
+  assert.deepEqual(
+    school.dataCollection.onDesk(school.classId).answers.map(({ name, data }) => [name, data]),
+    [['丁诺', { going: '参加', lunch: [], height: '142', note: '' }]],
+  )
+})
