@@ -85,3 +85,23 @@ test('sounds, pictures and files open from their cards, and files are kept where
     ],
   )
 })
+
+test('a teacher’s file is printed where the class wants it, and a test page says whether that works', async () => {
+  const { room, school, open } = await openInbox()
+  const page = await open('打印设置')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('打印测试页')
+  await page.getByText('请先选择一个打印机').waitFor()
+  await press('办公室打印机')
+  await press('设为默认打印机')
+  await page.getByText('办公室打印机 已设为默认打印机').waitFor()
+
+  room.programs.answer('lp', () => ({ errors: 'lp: The printer is not responding.', code: 1 }))
+  await press('打印测试页')
+  await page.getByText('打印失败：lp: The printer is not responding.').waitFor()
+
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.text, enablePrinting: true, printCopies: 3 })
+  const { args } = await room.programs.whenTold('lp', ({ args }) => args.includes('3'))
+  assert.deepEqual(args.slice(0, 4), ['-d', '办公室打印机', '-n', '3'])
+  await page.getByText('自动打印 (3份)').waitFor()
+})

@@ -1,5 +1,6 @@
 import { foregroundPrograms } from './foreground'
 import { countingPrograms } from './person-count'
+import { printingPrograms } from './printers'
 import { speechPrograms } from './speech'
 
 /** A program that the client started, as it was told what to do. */
@@ -47,9 +48,7 @@ const machine = (): Programs => ({
   where: fails('INFO: Could not find files for the given pattern(s).'),
   wmic: () => 'Name\r\n',
   lp: () => 'request id is classroom-1 (1 file(s))\n',
-  lpoptions: obeys,
-  lpstat: obeys,
 })
 
 /** What the PC's programs know and keep, anew for each PC. A feature adds its own; the first that answers a call is heard. */
-export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, countingPrograms, machine]
+export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, countingPrograms, printingPrograms, machine]

@@ -11,9 +11,11 @@ import { createImageViewer } from './image-viewer'
 import { createMainWindowFrames } from './main-window-frames'
 import { createOpenFile } from './open-file'
 import { createPrintFile } from './print-file'
+import { createPrinters } from './printers'
 import { createQrTest } from './qr-test'
 import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
+import { createTestPage } from './test-page'
 
 /** Files that come from the school: fetched, kept, opened and printed; and who uses which of the classroom's cameras. */
 export function createMedia(core: Core, { connection, mainWindow }: { connection: Connection; mainWindow: MainWindowControl }) {
@@ -32,7 +34,8 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   })
 
   const downloadFile = createDownloadFile({ ...core, ...connection })
-  const printFile = createPrintFile(core)
+  const printers = createPrinters(core)
+  const printFile = createPrintFile({ ...core, printers })
   const receivedFiles = createReceivedFiles({
     clock,
     platform,
@@ -76,6 +79,10 @@ export function createMedia(core: Core, { connection, mainWindow }: { connection
   channels.answer('select-download-folder', isInbox, (_, { window }) => downloadFolder.choose(window))
   channels.answer('open-folder', isInbox, (path) => downloadFolder.open(path))
   channels.answer('show-item-in-folder', isInbox, revealFile)
+  channels.answer('get-system-printers', isInbox, printers.list)
+  channels.answer('get-default-printer', isInbox, printers.chosen)
+  channels.answer('set-default-printer', isInbox, printers.choose)
+  channels.answer('print-test-page', isInbox, createTestPage({ clock, folder: () => app.getPath('temp'), printFile }))
   channels.answer('find-received-file', senders.anyPage, receivedFiles.find)
 
   const mainWindowFrames = createMainWindowFrames(mainWindow)

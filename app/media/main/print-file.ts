@@ -1,6 +1,8 @@
 import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import type { CommandResult } from '../../desktop/main/run-command'
+import type { Printers } from './printers'
 import type { PrintFile } from './received-files'
 
 // The path and the number of copies come as variables, so that no name is ever read as a command.
@@ -10,20 +12,36 @@ foreach ($copy in 1..[int]$env:PRINT_COPIES) {
   Start-Sleep -Seconds 3
 }`
 
-/** Prints on the system's default printer, with the program that its kind of file belongs to. */
-export function createPrintFile({ platform, runCommand }: Pick<Core, 'platform' | 'runCommand'>): PrintFile {
-  return async (path, options) => {
+/** What `print.exe` can put on paper: of anything else it prints pages of signs. */
+const PLAIN_TEXT = /\.(txt|csv|log|md)$/i
+
+/** Prints on the class's printer, else on the system's own, with the program that the kind of file belongs to. */
+export function createPrintFile({
+  platform,
+  runCommand,
+  printers,
+}: Pick<Core, 'platform' | 'runCommand'> & { printers: Pick<Printers, 'chosen' | 'makeSystemDefault'> }): PrintFile {
+  return async (path, options, wanted) => {
+    const printer = wanted ?? printers.chosen()
     const copies = options?.enablePrinting ? options.printCopies : 0
     if (!(copies > 0)) return
     const timeoutMs = 60_000 + copies * 10_000
-    const ended =
-      platform === 'win32'
-        ? execPowerShellEncoded(runCommand, PRINT_ON_WINDOWS, {
-            timeoutMs,
-            environment: { PRINT_FILE: path, PRINT_COPIES: String(copies) },
-          })
-        : runCommand('lp', ['-n', String(copies), path], { timeoutMs })
-    const { code, errors } = await ended
-    if (code !== 0) throw new Error(`printing ended with ${code}: ${convertToUTF8(errors, platform)}`)
+    if (platform !== 'win32') {
+      return expectSuccess(await runCommand('lp', [...(printer ? ['-d', printer] : []), '-n', String(copies), path], { timeoutMs }))
+    }
+
+    const isReady = !printer || (await printers.makeSystemDefault(printer))
+    // A teacher's file had better come out on another printer than not at all.
+    if (!isReady && wanted) throw new Error(`打印机“${wanted}”不可用`)
+    const environment = { PRINT_FILE: path, PRINT_COPIES: String(copies) }
+    const printed = await execPowerShellEncoded(runCommand, PRINT_ON_WINDOWS, { timeoutMs, environment })
+    if (printed.code === 0 || !PLAIN_TEXT.test(path)) return expectSuccess(printed)
+    for (let copy = 0; copy < copies; copy++) {
+      expectSuccess(await runCommand('print.exe', [...(printer ? [`/d:${printer}`] : []), path], { timeoutMs }))
+    }
+  }
+
+  function expectSuccess({ code, errors }: CommandResult): void {
+    if (code !== 0) throw new Error(convertToUTF8(errors, platform).trim().split('\n')[0] || `打印程序返回 ${code}`)
   }
 }

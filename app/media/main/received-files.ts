@@ -5,8 +5,8 @@ import type { PrintOptions, ReceivedFile } from '../shared/channels'
 import { safeFileName, splitFileName } from '../shared/file-name'
 import type { DownloadFile } from './download'
 
-/** Prints a file of this PC, if that was asked for; rejects when it cannot. */
-export type PrintFile = (path: string, options?: PrintOptions) => Promise<void>
+/** Prints a file of this PC, if that was asked for, on the class's printer unless one is named; rejects when it cannot. */
+export type PrintFile = (path: string, options?: PrintOptions, printer?: string) => Promise<void>
 
 export function createReceivedFiles({
   clock,

@@ -31,6 +31,9 @@ export type FileActionResult = { status: 'success' | 'error'; message: string }
 /** Without a path the file is looked for on the desktop. */
 export type FileReference = { fileName: string; filePath?: string }
 
+/** The class's printer may be chosen though the system keeps its own. */
+export type ChosenPrinter = Outcome<{ message: string; isSystemDefault: boolean }>
+
 /** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
 export type CameraControlCommand = {
   type: 'camera-control'
@@ -50,6 +53,11 @@ declare module '../../desktop/shared/channels' {
     'select-download-folder': () => Outcome
     'open-folder': (path: string) => Outcome
     'show-item-in-folder': (file: FileReference) => FileActionResult
+    'get-system-printers': () => readonly string[]
+    /** The printer that the class has chosen; empty when files go to the system's own. */
+    'get-default-printer': () => string
+    'set-default-printer': (name: string) => ChosenPrinter
+    'print-test-page': (printerName: string) => Outcome
     /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
     'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
     /** The camera fixed for what the asking page does, or null. Classroom sessions name their mode. */

@@ -14,6 +14,7 @@ import { drawDownloads } from './download-panel'
 import { followFiles, lookForFiles } from './files'
 import { createFilterPanel } from './filter-panel'
 import { drawMessage } from './message-card'
+import { drawPrinters } from './printer-panel'
 import { followSound } from './sound'
 
 const NEW_MS = 5000
@@ -136,6 +137,7 @@ const filterPanel = createFilterPanel({
 /** What stands beside the list, by the tab at the foot of the main window. */
 const panels: Readonly<Record<string, [title: string, draw: (redraw: () => void) => unknown]>> = {
   'message-filter': ['消息筛选', filterPanel.draw],
+  'printer-settings': ['打印设置', drawPrinters],
   'download-settings': ['下载设置', drawDownloads],
   'device-info': ['设备信息', drawDevice],
 }

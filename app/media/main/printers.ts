@@ -1,0 +1,80 @@
+import { convertToUTF8 } from '../../desktop/main/console'
+import type { Core } from '../../desktop/main/core'
+import { execPowerShellEncoded, scriptArguments } from '../../desktop/main/power-shell'
+import { text } from '../../desktop/shared/read'
+import { setting } from '../../desktop/shared/setting'
+import type { ChosenPrinter } from '../shared/channels'
+
+const TIMEOUT_MS = 10_000
+
+const defaultPrinter = setting('defaultPrinter', text)
+
+/** Older Windows lack the first. */
+const LIST_ON_WINDOWS = `
+try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}
+try { Get-Printer -ErrorAction Stop | Select-Object -ExpandProperty Name }
+catch { Get-WmiObject -Class Win32_Printer | Select-Object -ExpandProperty Name }`
+
+const MAKE_DEFAULT_ON_WINDOWS = `
+$ErrorActionPreference = 'Stop'
+(New-Object -ComObject WScript.Network).SetDefaultPrinter($env:PRINTER_NAME)
+'SUCCESS'`
+
+export type Printers = ReturnType<typeof createPrinters>
+
+/** The printers of this PC, and the one that the class has chosen. */
+export function createPrinters({ platform, runCommand, settings }: Pick<Core, 'platform' | 'runCommand' | 'settings'>) {
+  const onWindows = platform === 'win32'
+
+  /** What a program says; nothing when it fails. */
+  async function said(program: string, args: readonly string[], environment?: Record<string, string>): Promise<string> {
+    try {
+      const { code, output, errors } = await runCommand(program, args, { timeoutMs: TIMEOUT_MS, environment })
+      if (code === 0) return convertToUTF8(output, platform)
+      console.warn(`[printers] ${program} ended with ${code}:`, convertToUTF8(errors, platform))
+    } catch (error) {
+      console.warn('[printers]', error)
+    }
+    return ''
+  }
+
+  const linesOf = (output: string) => output.split('\n').flatMap((line) => line.trim() || [])
+
+  async function list(): Promise<string[]> {
+    // In English, whatever the system speaks: "printer office is idle."
+    if (!onWindows) return linesOf(await said('lpstat', ['-p'], { LC_ALL: 'C' })).flatMap((line) => /^printer (\S+)/.exec(line)?.[1] ?? [])
+    const named = linesOf(await said('wmic', ['printer', 'get', 'name'])).filter((name) => name !== 'Name')
+    return named.length ? named : linesOf(await said('powershell.exe', scriptArguments(LIST_ON_WINDOWS)))
+  }
+
+  /** Windows' own programs print where the system does, so a printer is made the system's before it prints. */
+  async function makeSystemDefault(name: string): Promise<boolean> {
+    const environment = { PRINTER_NAME: name }
+    try {
+      const { code, output } = onWindows
+        ? await execPowerShellEncoded(runCommand, MAKE_DEFAULT_ON_WINDOWS, { timeoutMs: TIMEOUT_MS, environment })
+        : await runCommand('lpoptions', ['-d', name], { timeoutMs: TIMEOUT_MS })
+      if (code === 0 && (!onWindows || output.includes('SUCCESS'))) return true
+    } catch (error) {
+      console.warn('[printers]', error)
+    }
+    if (!onWindows) return false
+    const quoted = name.replace(/[\\']/g, '\\$&')
+    return /ReturnValue = 0/.test(await said('wmic', ['printer', 'where', `name='${quoted}'`, 'call', 'setdefaultprinter']))
+  }
+
+  return {
+    list,
+    makeSystemDefault,
+    /** Empty when none was chosen: files go to the system's own. */
+    chosen: () => settings.get(defaultPrinter),
+    async choose(given: unknown): Promise<ChosenPrinter> {
+      const name = text(given)
+      if (!name) return { success: false, message: '无效的打印机名称' }
+      settings.set(defaultPrinter, name)
+      const isSystemDefault = await makeSystemDefault(name)
+      const message = isSystemDefault ? `${name} 已设为默认打印机` : '无法设置系统默认打印机，但已设为应用默认打印机'
+      return { success: true, message, isSystemDefault }
+    },
+  }
+}
