@@ -5,6 +5,7 @@ import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
 import { createConfirmations } from './confirmations/main'
 import { createConnection } from './connection/main'
+import { createContact } from './contact/main'
 import { createDashboard } from './dashboard/main'
 import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
@@ -50,6 +51,7 @@ function startClient(start: ClientStart) {
   createViolations(core, { connection })
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
+  createContact(core, { connection })
   const media = createMedia(core, { connection, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })

@@ -3,26 +3,29 @@ import type { Room } from './room'
 
 /** The page that the main window opens with. */
 export async function openHomePage(room: Room): Promise<Frame> {
-  return shownPage(await openArea(room, '教室首页'), '班级概况')
+  return shownPage(await chooseArea(room, '教室首页'), '班级概况')
 }
 
 /** Opens one of the class's tools in the main window, by the name on its tab, which its page is called too. */
 export async function openClassTool(room: Room, label: string, area = '班级工具'): Promise<Frame> {
-  const shell = await openArea(room, area)
+  const shell = await chooseArea(room, area)
   await shell.getByRole('tab', { name: label, exact: true }).click()
   return shownPage(shell, label)
 }
 
+/** Opens an area that is a single tool, which its page is called after. */
+export const openArea = async (room: Room, name: string): Promise<Frame> => shownPage(await chooseArea(room, name), name)
+
 /** Opens a tab of the settings centre. */
 export async function openSettings(room: Room, category: string, tab: string): Promise<Frame> {
-  const shell = await openArea(room, '设置中心')
+  const shell = await chooseArea(room, '设置中心')
   const settings = await shownPage(shell, '设置中心')
   await settings.getByRole('tab', { name: category }).click()
   await shell.getByRole('tab', { name: tab, exact: true }).click()
   return settings
 }
 
-async function openArea(room: Room, name: string): Promise<Frame> {
+async function chooseArea(room: Room, name: string): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
   await shell.locator('#v3-primary').getByRole('button', { name }).click()
   return shell

@@ -1,4 +1,4 @@
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import type { SchoolAnswer } from '../connection/shared/school-answer'
 import type { Outcome } from '../desktop/shared/outcome'
 import { showMessage } from './dialogs'
@@ -6,6 +6,13 @@ import { icon } from './icons'
 import type { Pupil, StudentPicker } from './student-picker'
 
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
+
+/** The operator's code: entered with the keypad alone, and not to be read by the class. */
+export const codeEntry = (code: string, type: (next: string) => void, moreKeys: unknown = nothing) => html`
+  <input class="input" type="password" readonly tabindex="-1" autocomplete="off" aria-label="操作码" placeholder="请输入操作码" .value=${code}>
+  <div class="keypad" role="group" aria-label="操作码键盘">
+    ${DIGITS.map((digit) => html`<button type="button" @click=${() => type(code + digit)}>${digit}</button>`)}${moreKeys}
+  </div>`
 
 export interface OperatorFormOptions {
   /** The page's `<form class="form">`. Its own fields stand in a `.fields` there and scroll when they have to. */
@@ -56,10 +63,8 @@ export function createOperatorForm({ form, label, isComplete, submit }: Operator
   }
 
   function check() {
-    const key = (digit: string) => html`<button type="button" @click=${() => type(code + digit)}>${digit}</button>`
     render(
-      html`<input class="input" type="password" readonly tabindex="-1" autocomplete="off" aria-label="操作码" placeholder="请输入操作码" .value=${code}>
-        <div class="keypad" role="group" aria-label="操作码键盘">${DIGITS.map(key)}</div>
+      html`${codeEntry(code, type)}
         <div class="submit">
           <button type="button" class="button soft" ?disabled=${!code} @click=${() => type('')}>${icon('backspace')}清除操作码</button>
           <button type="button" class="button" ?disabled=${running !== undefined || !code || !isComplete()} @click=${run}>${running || label}</button>

@@ -1,0 +1,66 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { fields, number, text } from '../../desktop/shared/read'
+import { normalizePhrases } from '../shared/phrases'
+import { customPhrases } from '../shared/settings'
+import { multipart } from './multipart'
+
+/** A voice of two minutes has to get through a school's slow line. */
+const UPLOAD_TIMEOUT_MS = 180_000
+
+const refuse = (message: string): Outcome => ({ success: false, message })
+
+/** What pupils tell their teacher without a call: a word, or their voice. */
+export function createContact(
+  { clock, settings, channels, senders }: Core,
+  { connection }: { connection: Pick<Connection, 'request' | 'readAuthData'> },
+): void {
+  const page = senders.page('contact-teacher')
+  const ownClass = () => text(connection.readAuthData()?.classId)
+  // The school knows by the operator's code who may write.
+  const open = { method: 'POST', credentials: [], explicit: true } as const
+
+  channels.answer('get-contact-teacher-custom-phrases', page, () => ({ success: true, data: settings.get(customPhrases) }))
+  channels.answer('save-contact-teacher-custom-phrases', page, (phrases) => {
+    const data = normalizePhrases(phrases)
+    try {
+      settings.set(customPhrases, data)
+      return { success: true, data }
+    } catch (error) {
+      console.error('[contact]', error)
+      return { success: false, message: '保存联系老师快捷语失败' }
+    }
+  })
+
+  channels.answer('submit-student-message', page, (message) => {
+    const classId = ownClass()
+    const { content, operatorCode } = fields(message)
+    if (!classId) return refuse('还没有登录班级，请登录后再发送')
+    if (!text(content) || !text(operatorCode)) return refuse('请填写消息和操作码')
+    return connection.request({
+      ...open,
+      path: '/student-messages/from-student',
+      body: { classId, content: text(content), operatorCode: text(operatorCode) },
+      failed: '文字消息发送失败，请重试。',
+    })
+  })
+
+  channels.answer('submit-student-voice', page, (voice) => {
+    const classId = ownClass()
+    const { bytes, durationMs, operatorCode } = fields(voice)
+    if (!classId) return refuse('无法获取班级信息，请重新登录后再试。')
+    if (!(bytes instanceof Uint8Array) || !text(operatorCode)) return refuse('语音处理失败，请重新录制后再试。')
+    const type = 'audio/wav'
+    return connection.request({
+      ...open,
+      path: '/student-messages/from-student-audio-upload',
+      timeoutMs: UPLOAD_TIMEOUT_MS,
+      ...multipart(
+        { classId, operatorCode: text(operatorCode), durationMs: String(Math.round(number(durationMs)) || 0), mimeType: type },
+        { field: 'audio', name: `student-voice-${clock.now()}.wav`, type, bytes },
+      ),
+      failed: '语音消息发送失败，请重试。',
+    })
+  })
+}

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { openClassroom } from './classroom'
+import { openArea } from './main-window'
+
+const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+test('pupils write to their teacher with a phrase of their own, and say what they cannot write', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  const page = await openArea(room, '联系老师')
+  const letter = page.getByPlaceholder('请输入要发送给老师的文字消息...')
+  const code = page.getByLabel('操作码', { exact: true })
+
+  await page.getByLabel('新的快捷语').fill('老师，  请尽快回教室。')
+  await press(page, '新增')
+  await page.getByText('自定义快捷语已保存到本机。').waitFor()
+  await page.getByRole('button', { name: '老师请尽快回教室' }).click()
+  assert.equal(await letter.inputValue(), '老师， 请尽快回教室。')
+
+  for (let digit = 0; digit < 7; digit++) await press(page, '0')
+  assert.equal(await code.inputValue(), '000000')
+  await press(page, '发送文字消息')
+  await page.getByText('操作码不正确，请重新输入').waitFor()
+  assert.deepEqual([await letter.inputValue(), await code.inputValue()], ['老师， 请尽快回教室。', ''])
+  await press(page, '7')
+  await page.getByRole('button', { name: '发送文字消息' }).dblclick()
+  await page.getByText('文字消息发送成功').waitFor()
+  assert.deepEqual(
+    school.studentMessages.of().map(({ content }) => content),
+    ['老师， 请尽快回教室。'],
+  )
+
+  await press(page, '开始说话')
+  await page.getByRole('time').getByText('00:02').waitFor()
+  await press(page, '停止说话')
+  await page.getByRole('button', { name: '发送', exact: true }).dblclick()
+  await page.getByText('语音消息已发送给老师').waitFor()
+  const [, spoken, ...others] = school.studentMessages.of()
+  assert.deepEqual(others, [])
+  const { bytes = Buffer.alloc(0), durationMs = 0 } = spoken?.voice ?? {}
+  // Two bytes for each of 16,000 samples a second; the microphone begins and ends a little beside the clock.
+  assert.ok(Math.abs((bytes.length - 44) / 32 - durationMs) < 1000, `${bytes.length} bytes for ${durationMs} ms`)
+  assert.ok(new Set(bytes.subarray(44)).size > 10, 'the voice is silent')
+})
