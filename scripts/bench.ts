@@ -6,6 +6,7 @@ import { frames } from './bench/frames'
 import { homePage } from './bench/home-page'
 import { login } from './bench/login'
 import { memory, widgetMemory } from './bench/memory'
+import { reminders } from './bench/reminders'
 import { request } from './bench/request'
 import { start } from './bench/start'
 import { tool } from './bench/tool'
@@ -30,6 +31,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   tool,
   homePage,
   request,
+  reminders,
   frames,
   memory,
   widgetMemory,

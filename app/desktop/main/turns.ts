@@ -1,16 +1,16 @@
 /** Less than a dropped frame. */
 const TURN_MS = 8
 
-/** Works through a long list in pieces; between them everything else has its turn. */
-export async function inTurns<Item, Result>(items: readonly Item[], work: (item: Item) => Result): Promise<Result[]> {
-  const results: Result[] = []
+/** Collects what takes long to make one by one; between pieces everything else has its turn, also before the first. */
+export async function inTurns<Item>(items: Iterable<Item>): Promise<Item[]> {
+  const collected: Item[] = []
+  await new Promise(setImmediate)
   let since = performance.now()
   for (const item of items) {
-    if (performance.now() - since > TURN_MS) {
-      await new Promise(setImmediate)
-      since = performance.now()
-    }
-    results.push(work(item))
+    collected.push(item)
+    if (performance.now() - since < TURN_MS) continue
+    await new Promise(setImmediate)
+    since = performance.now()
   }
-  return results
+  return collected
 }

@@ -44,7 +44,7 @@ async function openPresets(context: TestContext) {
     set: (presetKey: string, enabled = true) => ask('set-local-builtin-preset', { presetKey, enabled }),
     configure: (configuration: object) => ask('configure-local-daily-safety-preset', { configuration }),
     times: (preset: string) => {
-      const rules = scheduler.getState().rules.filter(({ systemPresetKey }) => systemPresetKey === preset)
+      const rules = scheduler.localRules().filter(({ systemPresetKey }) => systemPresetKey === preset)
       return rules.map(({ scheduleTime }) => scheduleTime).join(' ')
     },
     /** The school says that something has changed. Whether that concerned the presets; if so, they have followed it. */
@@ -84,7 +84,7 @@ test('a preset plays by the timetable, and at the usual times without one', asyn
 test('a plan of the safety reminders is kept as it was saved, over what was edited before', async (context) => {
   const { configure, set, times, scheduler } = await openPresets(context)
   await configure({ strategy: 'recommended' })
-  const [rule] = scheduler.getState().rules
+  const [rule] = (await scheduler.getState()).rules
   await scheduler.saveLocalRule({ id: rule?.id, scheduleTime: '12:00' })
   const answer = await configure({ strategy: 'recommended', scheduleTime: '08:20' })
   assert.deepEqual([answer.message, times('dailySafety')], ['每日安全已按“5天推荐”保存到本机。', '08:20 08:20 08:20 08:20 08:20'])
@@ -97,7 +97,7 @@ test('a new timetable moves the reminders, but nothing that a teacher has edited
   const { set, times, school, scheduler, announce } = await openPresets(context)
   await set('preclass')
   await set('cleaning')
-  const cleaning = scheduler.getState().rules.find(({ systemPresetKey }) => systemPresetKey === 'cleaning')
+  const cleaning = (await scheduler.getState()).rules.find(({ systemPresetKey }) => systemPresetKey === 'cleaning')
   await scheduler.saveLocalRule({ id: cleaning?.id, title: '打扫' })
   await scheduler.setModuleEnabled('scheduledBroadcasts', false)
   const before = times('cleaning')
@@ -105,7 +105,7 @@ test('a new timetable moves the reminders, but nothing that a teacher has edited
   school.bells = [lesson('第一节', '08:30', '09:10')]
   assert.deepEqual([await announce(), await announce(['students']), await announce(['courses'])], [false, false, true])
   assert.deepEqual([times('preclass'), times('cleaning')], ['08:27', before])
-  assert.equal(scheduler.getState().enabled.scheduledBroadcasts, false)
+  assert.equal((await scheduler.getState()).enabled.scheduledBroadcasts, false)
 
   school.bells = [lesson('第一节', '09:00', '09:40')]
   school.meanwhile = async () => void (await scheduler.disableSystemPreset('preclass'))

@@ -14,7 +14,7 @@ export interface BuiltinPresetNeeds {
   channels: Pick<Channels, 'answer'>
   isSettingsPage: Sender
   connection: Pick<Connection, 'classId' | 'onFrame' | 'readAuthData'>
-  scheduler: Pick<LocalRecurringScheduler, 'classId' | 'getState' | 'replaceSystemPresetRules' | 'disableSystemPreset'>
+  scheduler: Pick<LocalRecurringScheduler, 'classId' | 'localRules' | 'systemPreset' | 'replaceSystemPresetRules' | 'disableSystemPreset'>
   fetchTimetable: FetchTimetable
 }
 
@@ -32,7 +32,7 @@ export function createBuiltinPresets({ clock, channels, isSettingsPage, connecti
   let isRefreshing = false
   let cancelRefresh = () => {}
 
-  const storedPreset = ({ key }: BuiltinPreset) => scheduler.getState().systemPresets[key]
+  const storedPreset = ({ key }: BuiltinPreset) => scheduler.systemPreset(key)
 
   /** The class that is logged in, once its reminders are here. */
   const ownClass = () => {
@@ -87,7 +87,7 @@ export function createBuiltinPresets({ clock, channels, isSettingsPage, connecti
       for (const preset of LOCAL_BUILTIN_PRESETS) {
         // Each change waits for the disk: meanwhile a preset may have been switched off, or the class have gone.
         if (scheduler.classId() !== classId || !isWanted(preset)) continue
-        const isEdited = scheduler.getState().rules.some((rule) => rule.systemPresetKey === preset.key && rule.systemPresetCustomized)
+        const isEdited = scheduler.localRules().some((rule) => rule.systemPresetKey === preset.key && rule.systemPresetCustomized)
         if (isEdited) console.info('[local-recurring] customized built-in preset kept unchanged:', preset.key)
         else {
           const { rules } = generate(preset, storedPreset(preset)?.configuration, timetable)

@@ -138,9 +138,9 @@ test('each class has its own reminders; what is switched off and deleted here st
   await scheduler.deleteRule('daily-safety:2')
   await scheduler.replaceSnapshot('7', { dailySafety, version: '2' })
   await scheduler.start('8')
-  assert.deepEqual(scheduler.getState().rules, [])
+  assert.deepEqual((await scheduler.getState()).rules, [])
   await scheduler.start('7')
-  const { rules, deletedCount, version } = scheduler.getState()
+  const { rules, deletedCount, version } = await scheduler.getState()
   assert.deepEqual(
     [rules.map(({ title, locallyDisabled }) => `${title} ${locallyDisabled}`), deletedCount, version],
     [['安全1 true', '安全3 false'], 1, '2'],
@@ -171,7 +171,7 @@ test('what earlier versions kept in the settings is taken over once', async (con
     enabled: { dailySafety: false },
   })
   await pc.scheduler.start('9')
-  const { rules, enabled } = pc.scheduler.getState()
+  const { rules, enabled } = await pc.scheduler.getState()
   assert.deepEqual([rules.length, enabled.dailySafety, enabled.voiceReminders], [2, false, true])
   await pc.clock.advance(15 * SECOND)
   assert.deepEqual(pc.played, ['喝水 07:50'])
@@ -183,7 +183,7 @@ test('what earlier versions kept in the settings is taken over once', async (con
   const folder = join(pc.userData, 'local-recurring')
   for (const name of readdirSync(folder)) appendFileSync(join(folder, name), '{"half":\n{}\n')
   await pc.scheduler.start('9')
-  assert.equal(pc.scheduler.getState().rules.length, 2)
+  assert.equal((await pc.scheduler.getState()).rules.length, 2)
   assert.match(readFileSync(join(folder, readdirSync(folder).find((name) => name.endsWith('.played')) ?? ''), 'utf8'), /07:50/)
   pc.scheduler.stop()
 })

@@ -2,11 +2,18 @@ import type { Clock } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import type { Settings } from '../../desktop/main/settings'
 import { inTurns } from '../../desktop/main/turns'
+import { chinaClock } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText } from '../../desktop/shared/read'
 import type { RecurringAnswer } from '../shared/channels'
-import type { LocalRecurringOccurrence, LocalRecurringRule, LocalRecurringStateView, RecurringModule } from '../shared/local-recurring-rule'
+import type {
+  LocalRecurringOccurrence,
+  LocalRecurringRule,
+  LocalRecurringStateView,
+  RecurringModule,
+  RecurringRuleView,
+} from '../shared/local-recurring-rule'
 import { nextOccurrences, occurrenceKey, occurrencesOn } from '../shared/occurrences'
-import { type LocalRecurringSnapshot, serverRows } from '../shared/server-rules'
+import { type LocalRecurringSnapshot, serverRules } from '../shared/server-rules'
 import { openRecurringFile, type RecurringFile } from './recurring-file'
 import {
   deleteRule,
@@ -53,11 +60,21 @@ type SchedulerEvents = {
 interface OpenClass {
   classId: string
   file: RecurringFile
-  /** The rules that play, of a class with thousands too. */
-  runnable: readonly LocalRecurringRule[]
+  /** The rules that play, by their time of day: a class may have thousands, and each minute only its own matter. */
+  byTime: ReadonlyMap<string, readonly LocalRecurringRule[]>
 }
 
 const NOTHING = readRecurringState({}, [])
+
+function byTime(state: RecurringState): OpenClass['byTime'] {
+  const rules = new Map<string, LocalRecurringRule[]>()
+  for (const rule of rulesOf(state).filter(runnable(state))) {
+    const others = rules.get(rule.scheduleTime)
+    if (others) others.push(rule)
+    else rules.set(rule.scheduleTime, [rule])
+  }
+  return rules
+}
 
 /** Plays the reminders of one class at their minutes, each once, whether or not the school can be reached. */
 export function createLocalRecurringScheduler({ clock, settings, userData, execute }: SchedulerNeeds) {
@@ -75,7 +92,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     wantedClass = classId
     opening = openRecurringFile({ userData, settings, classId }).then((file) => {
       if (wantedClass !== classId) return
-      open = { classId, file, runnable: runnableOf(file.state()) }
+      open = { classId, file, byTime: byTime(file.state()) }
       events.tell('changed')
       tick()
     })
@@ -88,8 +105,6 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     open = undefined
     wantedClass = ''
   }
-
-  const runnableOf = (state: RecurringState) => rulesOf(state).filter(runnable(state))
 
   /** Plays what is due, and waits for the next minute. Harmless at any moment. */
   function tick(): void {
@@ -109,10 +124,11 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
 
   function startDue(): void {
     if (!open) return
-    const { file } = open
+    const { file, byTime } = open
     const now = clock.now()
     const occurrenceOf = occurrencesOn(now)
-    const due = open.runnable.flatMap((rule) => {
+    const recent = [0, 1, 2].flatMap((ago) => byTime.get(chinaClock(now - ago * MINUTE_MS)) ?? [])
+    const due = recent.flatMap((rule) => {
       const scheduledAt = occurrenceOf(rule) ?? Number.NaN
       const latest = rule.module === 'voiceReminders' ? VOICE_REMINDER_MAX_LATENESS_MS : DEFAULT_CATCH_UP_MS
       if (!(scheduledAt <= now && now - scheduledAt <= latest)) return []
@@ -134,7 +150,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
   async function keep(state: RecurringState): Promise<void> {
     if (!open) return
     const saved = open.file.save(state)
-    open.runnable = runnableOf(state)
+    open.byTime = byTime(state)
     tick()
     events.tell('changed')
     await saved
@@ -151,7 +167,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     const changed = make(open.file.state(), clock.now())
     if (!changed.success) return changed
     await keep(changed.state)
-    return { success: true, state: getState() }
+    return { success: true, state: await getState() }
   }
 
   const stateNow = () => open?.file.state() ?? NOTHING
@@ -162,20 +178,24 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     return rulesOf(stateNow()).filter(({ id }) => !deleted.has(id))
   }
 
-  function getState(): LocalRecurringStateView {
-    const state = stateNow()
-    const { enabled, disabledRuleIds, deletedRuleIds, localRules, systemPresets, syncedAt, version } = state
+  function* viewsOf({ enabled, disabledRuleIds }: RecurringState): Generator<RecurringRuleView> {
     const disabled = new Set(disabledRuleIds)
     const next = nextOccurrences(clock.now() - 1000)
+    for (const rule of visibleRules()) {
+      yield { ...rule, locallyDisabled: disabled.has(rule.id), moduleEnabled: enabled[rule.module], nextRunAt: next(rule) ?? null }
+    }
+  }
+
+  /** All that pages show. */
+  async function getState(): Promise<LocalRecurringStateView> {
+    const classId = open?.classId ?? ''
+    const state = stateNow()
+    const { enabled, deletedRuleIds, localRules, systemPresets, syncedAt, version } = state
+    const rules = await inTurns(viewsOf(state))
     return {
-      classId: open?.classId ?? '',
+      classId,
       enabled,
-      rules: visibleRules().map((rule) => ({
-        ...rule,
-        locallyDisabled: disabled.has(rule.id),
-        moduleEnabled: enabled[rule.module],
-        nextRunAt: next(rule) ?? null,
-      })),
+      rules,
       localRuleCount: localRules.length,
       systemPresets,
       deletedCount: deletedRuleIds.length,
@@ -189,8 +209,9 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     const ruleId = [frame, fields(frame.metadata)]
       .map((one) => firstText(one, 'scheduledBroadcastId', 'scheduled_broadcast_id'))
       .find(Boolean)
-    const rule = ruleId && open?.runnable.find(({ id }) => id === `scheduled-broadcast:${ruleId}`)
-    const scheduledAt = rule ? occurrencesOn(at)(rule) : undefined
+    if (!ruleId) return ''
+    const rule = stateNow().serverRules.find(({ id }) => id === `scheduled-broadcast:${ruleId}`)
+    const scheduledAt = rule && runnable(stateNow())(rule) ? occurrencesOn(at)(rule) : undefined
     if (!rule || scheduledAt === undefined || Math.abs(scheduledAt - at) > DEFAULT_REMOTE_MATCH_MS) return ''
     return occurrenceKey(rule, scheduledAt)
   }
@@ -203,6 +224,9 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     getState,
     /** The class whose reminders play; empty before the first login. */
     classId: () => open?.classId ?? '',
+    /** What was made here, by teachers and presets. */
+    localRules: () => stateNow().localRules,
+    systemPreset: (key: string) => stateNow().systemPresets[key],
     hasRules: () => rulesOf(stateNow()).length > 0,
     /** Of those that `getState` tells. */
     findRule: (ruleId: string) => visibleRules().find(({ id }) => id === ruleId),
@@ -217,9 +241,10 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
 
     /** Takes over the school's rules, unless another class has come meanwhile. */
     async replaceSnapshot(classId: string, snapshot: LocalRecurringSnapshot & { version: string }): Promise<void> {
-      const rules = await inTurns(serverRows(snapshot), ({ row, normalize }) => normalize(row))
+      const rules = await inTurns(serverRules(snapshot))
+      await new Promise(setImmediate)
       if (open?.classId !== classId) return
-      await keep(replaceServerRules(open.file.state(), { rules: rules.flat(), version: snapshot.version, now: clock.now() }))
+      await keep(replaceServerRules(open.file.state(), { rules, version: snapshot.version, now: clock.now() }))
     },
     setModuleEnabled: (module: RecurringModule, enabled: boolean) => change((state) => setModuleEnabled(state, module, enabled)),
     setRuleDisabled: (ruleId: string, disabled: boolean) => change((state) => setRuleDisabled(state, ruleId, disabled)),

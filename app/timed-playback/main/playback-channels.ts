@@ -48,7 +48,7 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
   const { core, scheduler, audioFiles, importedAudio, loggedInClass } = needs
   const { channels, senders, clock, announcer } = core
   const settings = senders.page('settings')
-  const current = (): RecurringAnswer => ({ success: true, state: scheduler.getState() })
+  const current = async (): Promise<RecurringAnswer> => ({ success: true, state: await scheduler.getState() })
   /** The reminders are there once this has settled, also just after a login. */
   const ready = () => scheduler.start(loggedInClass())
   const ruleOf = (said: unknown) => scheduler.findRule(text(fields(said).ruleId))

@@ -1,11 +1,9 @@
-import { appendFileSync, mkdirSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { appendFileSync, createReadStream, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import { inTurns } from '../../desktop/main/turns'
 import { fields, isFields, list, text } from '../../desktop/shared/read'
 import { type RecurringState, readRecurringState } from './recurring-state'
 
@@ -85,14 +83,27 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
 /** Undefined when there is no such file. A line that a bad disk has damaged is undefined too; the others count. */
 async function readLines(path: string): Promise<unknown[] | undefined> {
   if (!fileState(path)) return undefined
-  const content = await readFile(path, 'utf8').catch((error) => console.error('[local-recurring] failed to read local state:', error))
-  return inTurns((content ?? '').split('\n').slice(0, -1), (line) => {
-    try {
-      return JSON.parse(line) as unknown
-    } catch {
-      return undefined
+  const lines: unknown[] = []
+  let half = ''
+  try {
+    // Thousands of rules come in pieces, between which everything else has its turn.
+    for await (const piece of createReadStream(path, 'utf8')) {
+      const whole = `${half}${piece}`.split('\n')
+      half = whole.pop() ?? ''
+      lines.push(...whole.map(parse))
     }
-  })
+  } catch (error) {
+    console.error('[local-recurring] failed to read local state:', error)
+  }
+  return lines
+}
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
+  }
 }
 
 function* linesOf(state: RecurringState): Generator<string> {

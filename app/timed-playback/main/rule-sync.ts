@@ -29,7 +29,7 @@ const SCOPES = [
 export interface RuleSyncNeeds {
   clock: Clock
   connection: Pick<Connection, 'request' | 'readAuthData' | 'onFrame'>
-  scheduler: Pick<LocalRecurringScheduler, 'start' | 'getState' | 'hasRules' | 'replaceSnapshot'>
+  scheduler: Pick<LocalRecurringScheduler, 'start' | 'hasRules' | 'replaceSnapshot'>
   fetchTimetable: FetchTimetable
   /** New rules may name pictures and sounds that this PC does not have yet. */
   cacheMedia: () => void

@@ -15,22 +15,15 @@ export type LocalRecurringSnapshot = {
   schoolSchedules?: unknown
 }
 
-type Normalize = (row: unknown) => LocalRecurringRule[]
-
-/** Each row of the school with what makes rules of it: there may be thousands, which nobody should wait for in one go. */
-export function serverRows(snapshot: LocalRecurringSnapshot): { row: unknown; normalize: Normalize }[] {
-  const one =
-    (normalize: (row: unknown) => LocalRecurringRule | undefined): Normalize =>
-    (row) =>
-      [normalize(row) ?? []].flat()
+/** The rules of all rows, one by one: there may be thousands, which nobody should wait for in one go. */
+export function* serverRules(snapshot: LocalRecurringSnapshot): Generator<LocalRecurringRule> {
+  for (const row of list(snapshot.dailySafety)) yield* some(normalizeDailySafetyRule(row))
+  for (const row of list(snapshot.scheduledBroadcasts)) yield* some(normalizeScheduledBroadcastRule(row))
   const lessons = readLessons(snapshot.courseSchedules, snapshot.schoolSchedules)
-  const rows = (given: unknown, normalize: Normalize) => list(given).map((row) => ({ row, normalize }))
-  return [
-    ...rows(snapshot.dailySafety, one(normalizeDailySafetyRule)),
-    ...rows(snapshot.scheduledBroadcasts, one(normalizeScheduledBroadcastRule)),
-    ...rows(snapshot.voiceReminders, (row) => voiceReminderRules(fields(row), lessons)),
-  ]
+  for (const row of list(snapshot.voiceReminders)) yield* voiceReminderRules(fields(row), lessons)
 }
+
+const some = (rule: LocalRecurringRule | undefined) => (rule ? [rule] : [])
 
 /** A safety text of the week's plan, or of one day. */
 export function normalizeDailySafetyRule(given: unknown): LocalRecurringRule | undefined {
