@@ -1,89 +1,21 @@
-import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import type { SchoolAnswer } from '../../connection/shared/school-answer'
-import type { ConfirmationKind, ConfirmationWindowLayout } from '../../desktop/main/confirmation-layout'
+import type { ConfirmationWindowLayout } from '../../desktop/main/confirmation-layout'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
-import type { ConfirmationTask, DueSession, KeptConfirmations, PendingCommit } from '../shared/confirmation'
+import type { ConfirmationTask, KeptConfirmations, PendingCommit } from '../shared/confirmation'
 import { type ClassRecord, createClassRecords } from './class-records'
+import { createCommitQueue } from './commit-queue'
 import { refuse, told } from './refusal'
+import type { ConfirmationRules, Popup } from './rules'
 
 export const TICK_MS = 1000
 const RETRY_MS = 30_000
-const FLUSH_MS = 60_000
 /** A page that has not drawn anything by then will not come any more. */
 const LONGEST_START_MS = 30_000
-const MOST_PENDING = 60
 const KEPT_MS = 30 * 86_400_000
-
-/** What one kind of confirmation has of its own. */
-export interface ConfirmationRules<
-  Session extends string,
-  Config,
-  Task extends ConfirmationTask<Session>,
-  Commit,
-  More,
-  Kept = KeptConfirmations<Config, Task, Commit> & More,
-> {
-  kind: ConfirmationKind
-  /** The popup's page, and its bridge. */
-  page: string
-  words: {
-    /** A real one is up, or one is on its way. */
-    busy: string
-    notShown: string
-    /** To a page that has no business here. */
-    foreign: string
-    full: string
-    /** The school's server does not know these requests yet. */
-    unreleased: string
-    unread: string
-  }
-  /** A plan as it may be kept. Throws, in words for people, when it cannot be followed. */
-  normalizeConfig(raw: unknown): Config
-  /** What else is kept of a class, from whatever is stored. */
-  readMore(stored: Fields): More
-  due(config: Config, at: number): DueSession<Session>[]
-  /** Brings a session's popup up. */
-  open(session: Session, preview?: boolean): Promise<void>
-  /** What 设置中心 shows of all this. */
-  overview(kept: Kept): object
-  /** What is wrong with the school's answer for a session; empty when nothing is. */
-  check(context: Fields, asked: { classId: string; session: Session; date: string }): string
-  /** The day that a context speaks of. */
-  dateOf(context: Fields): unknown
-  /** What a preview shows when the school tells nothing. */
-  previewContext(asked: { classId: string; session: Session; date: string }): Promise<Fields | undefined>
-  /** The school's refusal, where it means something else than it says. */
-  explain?(refusal: SchoolAnswer, session: Session): string | undefined
-  send(commit: Commit): Promise<SchoolAnswer>
-  windowOptions(task: Task): BrowserWindowConstructorOptions
-  /** People cannot close the popup yet. */
-  holds?(popup: Popup<Task, Kept>): boolean
-  /** The popup's page can be seen, for the first time or again. */
-  shown(popup: Popup<Task, Kept>): void
-  /** While it can be seen. */
-  everySecond(popup: Popup<Task, Kept>): void
-  /** As a stored task comes back. */
-  restore(task: Task): Task
-  /** A task of an earlier day that nobody has answered. */
-  missed?(kept: Kept, task: Task): void
-  openingFailed?(kept: Kept, due: DueSession<Session>, message: string): void
-}
-
-/** The one popup of a kind, with what it asks. */
-export interface Popup<Task, Kept> {
-  task: Task
-  record: ClassRecord<Kept>
-  window: BrowserWindow
-  isShown: boolean
-  /** Its outcome is being stored. */
-  isSubmitting: boolean
-  /** Its outcome is stored, or the preview is over. */
-  isDone: boolean
-}
 
 /**
  * Asks the class something at its times and brings the answers to the school, sooner or later, once each. What is due,
@@ -106,14 +38,11 @@ export function createConfirmation<
 
   const { kind, words } = rules
   const records = createClassRecords<Kept>({ userData, settings }, { connection, name: kind, read: readKept })
+  const queue = createCommitQueue<Commit, Kept>({ clock, own: records.own, send: rules.send, full: words.full })
   let popup: OwnPopup | undefined
   let isOpening = false
-  let flushedAt = Number.NEGATIVE_INFINITY
-  let flushing: Promise<void> | undefined
   const attempts = new Map<string, number>()
 
-  /** Clocks are set back and forth: what lies in the future is long ago too. */
-  const isOver = (ms: number, since = Number.NEGATIVE_INFINITY) => Math.abs(clock.now() - since) >= ms
   const today = () => chinaDate(clock.now())
 
   function readKept(stored: Fields): Kept {
@@ -262,7 +191,7 @@ export function createConfirmation<
     const standing = current()
     if (!standing) close()
     if (standing?.isShown) rules.everySecond(standing)
-    void flush()
+    void queue.flush()
     const record = records.own()
     if (!record || isOpening || isUnfinished(popup)) return
     const { kept, file } = record
@@ -274,7 +203,9 @@ export function createConfirmation<
       void file.save()
     }
     const now = clock.now()
-    const next = rules.due(kept.config, now).find(({ key }) => !kept.fired[key] && isOver(RETRY_MS, attempts.get(record.classId + key)))
+    // Clocks are set back and forth: what was tried in the future may be tried again.
+    const isTried = (key: string) => Math.abs(now - (attempts.get(record.classId + key) ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
+    const next = rules.due(kept.config, now).find(({ key }) => !kept.fired[key] && !isTried(key))
     if (!next) return
     attempts.set(record.classId + next.key, now)
     void attempt(() => rules.open(next.session)).then((failure) => {
@@ -325,56 +256,20 @@ export function createConfirmation<
     return true
   }
 
-  /** Sends what waits: now when forced, else once a minute. */
-  async function flush(force = false): Promise<void> {
-    while (flushing) {
-      if (!force) return
-      await flushing
-    }
-    const record = records.own()
-    if (!record || !(force || isOver(FLUSH_MS, flushedAt))) return
-    flushedAt = clock.now()
-    flushing = sendPending(record, force).catch((error) => console.error(`[${kind}]`, error))
-    await flushing
-    flushing = undefined
-  }
-
-  async function sendPending(record: OwnRecord, force: boolean): Promise<void> {
-    const { kept, file } = record
-    for (const packet of [...kept.pending]) {
-      if (packet.blocked && !force) continue
-      if (records.own() !== record) return
-      const answer = await rules.send(packet.payload)
-      if (answer.success) {
-        kept.pending = kept.pending.filter((other) => other !== packet)
-        kept.lastResult = { at: clock.now(), ...fields(answer.data) }
-      } else {
-        if (answer.cause === 'left') return
-        const { status, message: error } = answer
-        const blocked = answer.cause === 'refused' && status >= 400 && status < 500 && status !== 408 && status !== 429
-        Object.assign(packet, { error, blocked })
-      }
-      void file.save()
-      if (!answer.success) return
-    }
-  }
-
   /** Stores the popup's outcome and sends it. Says what the school answered; nothing while it waits. */
   async function commit(done: OwnPopup, payload: Commit, more: Partial<Kept> = {}): Promise<Fields | undefined> {
-    const { kept, file } = done.record
-    if (kept.pending.length >= MOST_PENDING) refuse(words.full)
+    const { kept } = done.record
+    queue.ensureRoom(done.record)
     const before = Object.fromEntries(Object.keys(more).map((key) => [key, kept[key as keyof Kept]]))
-    const others = kept.pending.filter((packet) => packet.payload.id !== payload.id)
-    Object.assign(kept, more, { pending: [...others, { payload, createdAt: clock.now() }], active: null })
+    Object.assign(kept, more, { active: null })
     done.isDone = true
-    const isStored = await file.save()
-    await flush(true)
-    if (!kept.pending.some((packet) => packet.payload.id === payload.id)) return kept.lastResult ?? {}
-    if (isStored) return undefined
-    // Neither the disk nor the school has it: the class must not believe so.
-    Object.assign(kept, before, { pending: kept.pending.filter((packet) => packet.payload.id !== payload.id), active: done.task })
-    done.isDone = false
-    return refuse('本机保存失败，请重试')
+    try {
+      return await queue.add(done.record, payload)
+    } catch (error) {
+      Object.assign(kept, before, { active: done.task })
+      done.isDone = false
+      throw error
+    }
   }
 
   stage.report(() => (popup && isUp(popup) ? [{ kind: 'confirmation', origin: 'local', state: 'shown' }] : []))
@@ -399,17 +294,6 @@ export function createConfirmation<
     refuse('本机保存失败，请重试')
   }
 
-  /** Gives up what the school has refused. */
-  function discard(id: string): void {
-    const { kept, file } = ownRecord()
-    if (flushing) refuse('正在同步，请稍后操作')
-    const found = kept.pending.find(({ payload, blocked }) => blocked && payload.id === id)
-    const packet = found ?? refuse('只能取消被服务器拒绝的待同步记录')
-    kept.pending = kept.pending.filter((other) => other !== packet)
-    kept.lastDiscard = { id, at: clock.now(), reason: packet.error ?? '' }
-    void file.save()
-  }
-
   const foreign = () => ({ success: false as const, message: words.foreign })
 
   /** Each kind declares these channels for itself; what they do is the same. */
@@ -422,8 +306,8 @@ export function createConfirmation<
   }
   answerSettings('settings-get', () => {})
   answerSettings('settings-save', saveConfig)
-  answerSettings('sync', () => flush(true))
-  answerSettings('discard', ({ id }) => discard(text(id)))
+  answerSettings('sync', () => queue.flush(true))
+  answerSettings('discard', ({ id }) => queue.discard(ownRecord(), text(id)))
   answerSettings('open', ({ session }) => {
     const known = Object.keys(ownRecord().kept.config.plans) as Session[]
     return rules.open(known.find((each) => each === session) ?? refuse('请选择时段'), true)
@@ -453,7 +337,8 @@ export function createConfirmation<
     withoutOld,
     loadContext,
     isConfirmed,
-    flush,
+    flush: queue.flush,
+    isFlushing: queue.isFlushing,
     commit,
     tick,
     putAway,
@@ -461,8 +346,6 @@ export function createConfirmation<
       putAway()
       records.close()
     },
-
-    isFlushing: () => flushing !== undefined,
 
     fromPopup: fromTopFrame(() => popup?.window),
     /** What a page gets that has no business here. */

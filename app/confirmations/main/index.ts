@@ -4,10 +4,12 @@ import { every } from '../../desktop/main/clock'
 import { createConfirmationWindowLayout } from '../../desktop/main/confirmation-layout'
 import type { Core } from '../../desktop/main/core'
 import type { ConfirmationTask } from '../shared/confirmation'
-import { type ConfirmationRules, createConfirmation, TICK_MS } from './confirmation'
+import { createConfirmation, TICK_MS } from './confirmation'
+import type { ConfirmationRules } from './rules'
 
-export { CREDENTIALS, type Popup, TICK_MS } from './confirmation'
+export { CREDENTIALS, TICK_MS } from './confirmation'
 export { refuse, told } from './refusal'
+export type { Popup } from './rules'
 
 interface Member {
   tick(): void

@@ -1,0 +1,97 @@
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Clock } from '../../desktop/main/clock'
+import { type Fields, fields } from '../../desktop/shared/read'
+import type { KeptConfirmations } from '../shared/confirmation'
+import type { ClassRecord } from './class-records'
+import { refuse } from './refusal'
+
+const FLUSH_MS = 60_000
+const MOST_PENDING = 60
+
+type Queue<Commit> = Pick<KeptConfirmations<unknown, unknown, Commit>, 'pending' | 'lastResult' | 'lastDiscard'>
+
+/** What classes have confirmed, on its way to the school: in its order, and each class's only while it is logged in. */
+export function createCommitQueue<Commit extends { id: string }, Kept extends Queue<Commit>>({
+  clock,
+  own,
+  send,
+  full,
+}: {
+  clock: Clock
+  own: () => ClassRecord<Kept> | undefined
+  /** The same commit may be sent more than once. */
+  send: (commit: Commit) => Promise<SchoolAnswer>
+  /** What is said when no more can wait. */
+  full: string
+}) {
+  let flushedAt = Number.NEGATIVE_INFINITY
+  let flushing: Promise<void> | undefined
+
+  /** Sends what waits: now when forced, else once a minute. */
+  async function flush(force = false): Promise<void> {
+    while (flushing) {
+      if (!force) return
+      await flushing
+    }
+    const record = own()
+    // Clocks are set back and forth: what lies in the future is long ago too.
+    if (!record || !(force || Math.abs(clock.now() - flushedAt) >= FLUSH_MS)) return
+    flushedAt = clock.now()
+    flushing = sendPending(record, force).catch((error) => console.error('[confirmations]', error))
+    await flushing
+    flushing = undefined
+  }
+
+  async function sendPending(record: ClassRecord<Kept>, force: boolean): Promise<void> {
+    const { kept, file } = record
+    for (const packet of [...kept.pending]) {
+      if (packet.blocked && !force) continue
+      if (own() !== record) return
+      const answer = await send(packet.payload)
+      if (answer.success) {
+        take(kept, packet.payload.id)
+        kept.lastResult = { at: clock.now(), ...fields(answer.data) }
+      } else {
+        if (answer.cause === 'left') return
+        const { status, message: error } = answer
+        const blocked = answer.cause === 'refused' && status >= 400 && status < 500 && status !== 408 && status !== 429
+        Object.assign(packet, { error, blocked })
+      }
+      void file.save()
+      if (!answer.success) return
+    }
+  }
+
+  function take(kept: Kept, id: string): void {
+    kept.pending = kept.pending.filter(({ payload }) => payload.id !== id)
+  }
+
+  return {
+    flush,
+    isFlushing: () => flushing !== undefined,
+
+    /** Stores a commit and sends it. Says what the school answered; nothing while it waits. */
+    async add({ kept, file }: ClassRecord<Kept>, payload: Commit): Promise<Fields | undefined> {
+      take(kept, payload.id)
+      kept.pending = [...kept.pending, { payload, createdAt: clock.now() }]
+      const isStored = await file.save()
+      await flush(true)
+      if (!kept.pending.some((packet) => packet.payload.id === payload.id)) return kept.lastResult ?? {}
+      if (isStored) return undefined
+      // Neither the disk nor the school has it: the class must not believe so.
+      take(kept, payload.id)
+      return refuse('本机保存失败，请重试')
+    },
+    ensureRoom: ({ kept }: ClassRecord<Kept>) => void (kept.pending.length < MOST_PENDING || refuse(full)),
+
+    /** Gives up what the school has refused. */
+    discard({ kept, file }: ClassRecord<Kept>, id: string): void {
+      if (flushing) refuse('正在同步，请稍后操作')
+      const refused = kept.pending.find(({ payload, blocked }) => blocked && payload.id === id)
+      const { error = '' } = refused ?? refuse('只能取消被服务器拒绝的待同步记录')
+      take(kept, id)
+      kept.lastDiscard = { id, at: clock.now(), reason: error }
+      void file.save()
+    },
+  }
+}

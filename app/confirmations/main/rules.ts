@@ -1,0 +1,73 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { ConfirmationKind } from '../../desktop/main/confirmation-layout'
+import type { Fields } from '../../desktop/shared/read'
+import type { ConfirmationTask, DueSession, KeptConfirmations } from '../shared/confirmation'
+import type { ClassRecord } from './class-records'
+
+/** What one kind of confirmation has of its own. */
+export interface ConfirmationRules<
+  Session extends string,
+  Config,
+  Task extends ConfirmationTask<Session>,
+  Commit,
+  More,
+  Kept = KeptConfirmations<Config, Task, Commit> & More,
+> {
+  kind: ConfirmationKind
+  /** The popup's page, and its bridge. */
+  page: string
+  words: {
+    /** A real one is up, or one is on its way. */
+    busy: string
+    notShown: string
+    /** To a page that has no business here. */
+    foreign: string
+    full: string
+    /** The school's server does not know these requests yet. */
+    unreleased: string
+    unread: string
+  }
+  /** A plan as it may be kept. Throws, in words for people, when it cannot be followed. */
+  normalizeConfig(raw: unknown): Config
+  /** What else is kept of a class, from whatever is stored. */
+  readMore(stored: Fields): More
+  due(config: Config, at: number): DueSession<Session>[]
+  /** Brings a session's popup up. */
+  open(session: Session, preview?: boolean): Promise<void>
+  /** What 设置中心 shows of all this. */
+  overview(kept: Kept): object
+  /** What is wrong with the school's answer for a session; empty when nothing is. */
+  check(context: Fields, asked: { classId: string; session: Session; date: string }): string
+  /** The day that a context speaks of. */
+  dateOf(context: Fields): unknown
+  /** What a preview shows when the school tells nothing. */
+  previewContext(asked: { classId: string; session: Session; date: string }): Promise<Fields | undefined>
+  /** The school's refusal, where it means something else than it says. */
+  explain?(refusal: SchoolAnswer, session: Session): string | undefined
+  send(commit: Commit): Promise<SchoolAnswer>
+  windowOptions(task: Task): BrowserWindowConstructorOptions
+  /** People cannot close the popup yet. */
+  holds?(popup: Popup<Task, Kept>): boolean
+  /** The popup's page can be seen, for the first time or again. */
+  shown(popup: Popup<Task, Kept>): void
+  /** While it can be seen. */
+  everySecond(popup: Popup<Task, Kept>): void
+  /** As a stored task comes back. */
+  restore(task: Task): Task
+  /** A task of an earlier day that nobody has answered. */
+  missed?(kept: Kept, task: Task): void
+  openingFailed?(kept: Kept, due: DueSession<Session>, message: string): void
+}
+
+/** The one popup of a kind, with what it asks. */
+export interface Popup<Task, Kept> {
+  task: Task
+  record: ClassRecord<Kept>
+  window: BrowserWindow
+  isShown: boolean
+  /** Its outcome is being stored. */
+  isSubmitting: boolean
+  /** Its outcome is stored, or the preview is over. */
+  isDone: boolean
+}
