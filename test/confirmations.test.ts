@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaClock, chinaWeekday } from '../app/desktop/shared/china-time'
-import { sendPowerEvent } from '../browser-shell/control'
+import { sendPowerEvent, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openSettings } from './main-window'
 import { READY, type Room } from './room'
@@ -32,6 +32,10 @@ test('the class is asked at its minute who is there, and all count as present wh
   await popup.getByText('除已登记异常外，其余同学都到齐了吗？').waitFor()
   await popup.getByText('距默认全勤还有').waitFor()
   const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId)
+  // Nobody has had more time to answer by that.
+  await setClock(room.client.process, 10 * MINUTE)
+  await room.letPass(MINUTE)
+  assert.deepEqual(confirmed(), [])
   await room.letPass(4 * MINUTE, () => confirmed().length > 0)
   await popup.getByText('出勤45人（其中迟到0人），请假1人，缺勤0人。').waitFor()
   assert.deepEqual(
