@@ -1,11 +1,13 @@
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { createAuthSession } from '../app/connection/main/auth-session'
+import type { GatewayNeeds } from '../app/connection/main/gateway'
 import type { Http, HttpReply, HttpRequest } from '../app/connection/main/http'
 import { createSavedLogin } from '../app/connection/main/saved-login'
 import { createRegister, createSchoolRequest } from '../app/connection/main/school-request'
 import { createSchoolServer } from '../app/connection/main/server-config'
 import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
+import { createRouteManager } from '../app/connection/main/service-routes'
 import { createStorageKey } from '../app/connection/main/storage-key'
 import type { AuthData } from '../app/connection/shared/auth'
 import { createCompactSettings, settingsFile } from '../app/desktop/main/settings'
@@ -49,6 +51,13 @@ export function createFakeConnection(
   const storageKey = createStorageKey(server)
   const school = { http, requests, request, register, server, storageKey }
   return { userData, clock, protectedText, savedLogin, readAuthData, authSession, settings, ...school }
+}
+
+/** The school's main server as the only one. */
+export function createSingleRoute(): GatewayNeeds['routes'] {
+  const { endpoints } = SERVICE_ENDPOINTS
+  const { snapshot } = createRouteManager({ endpoints, probe: () => Promise.reject(new Error('nobody is to be asked')), now: () => 0 })
+  return { enabled: false, snapshot, choose: async () => endpoints[0], failure() {}, success() {} }
 }
 
 /** What a server may say: a status, a reply in the school's envelope, or no answer at all. */

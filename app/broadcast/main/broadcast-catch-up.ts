@@ -109,6 +109,8 @@ export function createBroadcastCatchUp({
         retryMs = RETRY_MS.first
         if (left) cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())
       } catch (error) {
+        // A standby server has sent what was missed by itself, and the main one is asked once it is back.
+        if ((error as NodeJS.ErrnoException).code === 'BASIC_BROADCAST_ONLY') continue
         console.warn('[gateway] one-time broadcast catch-up failed:', error)
         // The line may now hold all day, and what was missed is still to be shown.
         cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())

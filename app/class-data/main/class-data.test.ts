@@ -5,14 +5,12 @@ import { type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { classSession } from '../../../school/credentials'
 import { type School, startSchool } from '../../../school/school'
-import { createFakeConnection, type createFakeHttp, type FakeAnswer } from '../../../test/fake-connection'
+import { createFakeConnection, type createFakeHttp, createSingleRoute, type FakeAnswer } from '../../../test/fake-connection'
 import type { Connection } from '../../connection/main/connection'
 import { createFrameDispatcher } from '../../connection/main/frame-dispatcher'
 import { createGateway, type GatewayEvents } from '../../connection/main/gateway'
 import { createSocketOpener } from '../../connection/main/gateway-socket'
 import { createHttp } from '../../connection/main/http'
-import { SERVICE_ENDPOINTS } from '../../connection/main/service-endpoints'
-import { createSingleRoute } from '../../connection/main/service-routes'
 import type { AuthData } from '../../connection/shared/auth'
 import type { GatewayFrame, GatewaySendResult } from '../../connection/shared/gateway'
 import { createChannels } from '../../desktop/main/channels'
@@ -282,7 +280,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
         random: () => 0,
         openSocket: createSocketOpener({ secureAgent: new Agent() }),
         server,
-        routes: createSingleRoute(SERVICE_ENDPOINTS.endpoints[0]),
+        routes: createSingleRoute(),
         authSession,
         readAuthData,
         classId: () => auth.classId ?? null,

@@ -10,6 +10,7 @@ import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
 import type { AskSchool, createRegister } from './school-request'
 import type { SchoolServer } from './server-config'
+import type { ReachSchool } from './service-transport'
 import type { createStorageKey } from './storage-key'
 
 /** What the features use of the school's connection. */
@@ -20,6 +21,8 @@ export interface Connection {
   register: ReturnType<typeof createRegister>
   /** For what is no question of the class: files, and the login itself. */
   http: Http
+  /** For what `http` cannot carry, such as a file too large for the memory: gives the address at which the school is now. */
+  reach: ReachSchool
   /** For secure connections that `http` does not make. */
   secureAgent: Agent
   server: SchoolServer

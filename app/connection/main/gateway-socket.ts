@@ -23,11 +23,15 @@ export interface GatewaySocketEvents {
 /** Throws when the address is unusable. */
 export type OpenGatewaySocket = (url: string, events: GatewaySocketEvents) => GatewaySocket
 
+/** A server whose power has failed refuses nothing; it must not keep the class from the next one. */
+const HANDSHAKE_TIMEOUT_MS = 8000
+
 export function createSocketOpener({ secureAgent }: { secureAgent: Agent }): OpenGatewaySocket {
   return (url, events) => {
     const socket = new WebSocket(url, {
       agent: url.startsWith('wss:') ? secureAgent : undefined,
       rejectUnauthorized: true,
+      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
       // The gateway's messages are short: packing them costs more than it saves.
       perMessageDeflate: false,
     })

@@ -5,12 +5,13 @@ import type { AuthData } from '../shared/auth'
 import { isCredentialRefusal } from '../shared/envelope'
 import type { GatewayFrame, GatewaySendResult, PublishedGatewayStatus, RealtimeGatewayStatus } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
+import { basicFrameAllowed } from './basic-profile'
 import { DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, type DeviceRegistration } from './device-registration'
 import { isDesktopClassAlreadyOnlineResult, isDeviceRegistrationRejected } from './device-registration-policy'
 import { createGatewayReconnect } from './gateway-reconnect'
 import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
 import type { SchoolServer } from './server-config'
-import type { ServiceRoutes } from './service-routes'
+import type { RouteManager } from './service-routes'
 
 /** Ping and heartbeat of an accepted connection. */
 const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
@@ -37,7 +38,8 @@ export interface GatewayNeeds {
   random: () => number
   openSocket: OpenGatewaySocket
   server: SchoolServer
-  routes: ServiceRoutes
+  /** Not `enabled`: the configured server is the only one. */
+  routes: Pick<RouteManager, 'choose' | 'failure' | 'success' | 'snapshot'> & { enabled: boolean }
   authSession: AuthSession
   readAuthData: () => AuthData | null
   /** The class that is logged in now: saved credentials alone never connect. */
@@ -281,6 +283,12 @@ export function createGateway(needs: GatewayNeeds) {
     getRealtimeGatewayStatus,
     publishRealtimeGatewayStatus,
 
+    /** The school is at another server now: a connection to the one before is given up. */
+    followRoute(): void {
+      const isElsewhere = link && link.identity.serverUrl !== server.getDesktopServerBaseUrl()
+      if (isElsewhere) reconnectRealtimeGatewayNow('service-route-changed')
+    },
+
     /** At a person's request: at once, and with the waits starting over. */
     restart(): boolean {
       if (!hasSavedClass()) return false
@@ -292,7 +300,7 @@ export function createGateway(needs: GatewayNeeds) {
     },
 
     sendRealtimeGatewayPayload(frame: GatewayFrame): GatewaySendResult {
-      if (routes.enabled && routes.snapshot().profile === 'basic' && !routes.basicFrameAllowed(frame)) {
+      if (routes.enabled && routes.snapshot().profile === 'basic' && !basicFrameAllowed(frame)) {
         return { success: false, code: 'BASIC_BROADCAST_ONLY', message: '当前仅开放基础广播' }
       }
       if (!link || !isOpen()) return { success: false, code: 'GATEWAY_NOT_CONNECTED', message: '教室连接正在恢复，连接后自动加载' }

@@ -24,7 +24,7 @@ export interface HttpReply {
   body: unknown
 }
 
-/** Any status is a reply; it rejects, with an `HttpError`, only when none came. */
+/** Any status is a reply; it rejects, with an `HttpError`, only when none came, or none of the school's own. */
 export type Http = (request: HttpRequest) => Promise<HttpReply>
 
 /** Why no reply came. It carries nothing of the request, whose credentials must not reach the log. */
@@ -33,6 +33,8 @@ export class HttpError extends Error {
     message: string,
     /** The system's own (`ECONNREFUSED`, `CERT_HAS_EXPIRED`), `ETIMEDOUT`, or `ERR_CANCELED` when the caller gave up. */
     readonly code: string,
+    /** What came instead of an answer: a gateway's word that the server behind it is away. */
+    readonly reply?: HttpReply,
   ) {
     super(message)
   }

@@ -20,7 +20,7 @@ import { gatewayChannels } from './gateway-channels'
 import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat } from './heartbeat'
-import { createHttp, prepareHttp } from './http'
+import { createHttp, type Http, prepareHttp } from './http'
 import { createIpLocation } from './ip-location'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, loginChannels } from './login-window'
@@ -31,11 +31,14 @@ import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
 import { createRegister, createSchoolRequest } from './school-request'
 import { createSchoolServer } from './server-config'
-import { SERVICE_ENDPOINTS } from './service-endpoints'
-import { createSingleRoute } from './service-routes'
+import { readServiceEndpoints, type ServiceEndpoint } from './service-endpoints'
+import { createRouteManager } from './service-routes'
+import { createServiceTransport, type ReachSchool } from './service-transport'
 import { createStorageKey } from './storage-key'
 import { createSystemInfo } from './system-info'
 import { createTrustingAgent, systemRoots } from './trusted-roots'
+
+const PROBE_TIMEOUT_MS = 3000
 
 /** The school's service: the class's login, its PC as a device, and the live connection. */
 export function createConnection(core: Core, { start, mainWindow }: { start: ClientStart; mainWindow: MainWindowControl }) {
@@ -44,16 +47,36 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   const random = Math.random
 
   const secureAgent = createTrustingAgent(systemRoots(core))
-  const http = createHttp({ secureAgent })
+  const anyHttp = createHttp({ secureAgent })
+  const endpoints = readServiceEndpoints(identity.serviceEndpoints)
   const server = createSchoolServer({
     environment,
     identity,
-    endpoints: SERVICE_ENDPOINTS,
+    endpoints,
     version,
     platform,
     arch: process.arch,
   })
-  const routes = createSingleRoute(SERVICE_ENDPOINTS.endpoints[0])
+  const probe = ({ apiOrigin }: ServiceEndpoint, path: string) =>
+    anyHttp({ url: apiOrigin + path, timeoutMs: PROBE_TIMEOUT_MS, noRedirects: true })
+  const isRealtimeHealthy = () => gateway.isRealtimeHealthy()
+  const routes = createRouteManager({
+    endpoints: endpoints.endpoints,
+    probe,
+    now: clock.now,
+    canSwitch: () => !isRealtimeHealthy(),
+    onChange({ current }) {
+      console.info('[service-route]', current.id, current.profile)
+      server.moveTo(current)
+      // Whoever waits for the choice goes first.
+      setImmediate(gateway.followRoute)
+    },
+  })
+  const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
+  const reach: ReachSchool = server.failoverEnabled
+    ? createServiceTransport({ routes, isRealtimeHealthy, wait })
+    : ({ url, timeoutMs }, send) => send(url, timeoutMs)
+  const http: Http = (request) => reach(request, (url, timeoutMs) => anyHttp({ ...request, url, timeoutMs }))
 
   const { readAuthData, writeAuthData, deleteAuthData } = createSavedLogin({ ...core, file: join(core.userData, 'auth.json') })
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
@@ -81,7 +104,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => gateway.noteInbound() })
   const gateway: Gateway = createGateway({
     ...school,
-    routes,
+    routes: { ...routes, enabled: server.failoverEnabled },
     classId,
     registration,
     openSocket: createSocketOpener({ secureAgent }),
@@ -168,6 +191,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     request,
     register: createRegister({ request, readAuthData }),
     http,
+    reach,
     secureAgent,
     server,
     authSession,

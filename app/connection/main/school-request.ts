@@ -4,8 +4,9 @@ import type { AuthData } from '../shared/auth'
 import { bearer, isAccepted, payloadOf } from '../shared/envelope'
 import type { SchoolAnswer, SchoolFailure } from '../shared/school-answer'
 import type { AuthSession } from './auth-session'
-import type { Http, HttpReply, HttpRequest } from './http'
+import type { Http, HttpError, HttpReply, HttpRequest } from './http'
 import type { SchoolServer } from './server-config'
+import { isRouteRefusal, wasNeverSent } from './service-transport'
 
 /**
  * Something that the school is asked or told for the class that is logged in. No page does so itself: it asks the main
@@ -34,9 +35,6 @@ export interface SchoolRequest {
 }
 
 export const SCHOOL_UNREACHABLE = '连接不上学校服务器，请检查网络后重试'
-
-/** Before these a request has not left the PC. */
-const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|CERT_|ERR_TLS_|DEPTH_ZERO|SELF_SIGNED|UNABLE_TO)/
 
 export type AskSchool = ReturnType<typeof createSchoolRequest>
 
@@ -90,7 +88,9 @@ export function createSchoolRequest({
     const unconfirmed = method === 'GET' ? '学校服务器没有回应，请稍后重试' : '没有收到学校的确认，请先核对记录，避免重复提交'
     if (reply instanceof Error) {
       console.warn(`[school] ${method} ${path}:`, reply.message)
-      return NEVER_SENT.test(text(fields(reply).code)) ? fail('unreachable', SCHOOL_UNREACHABLE) : fail('unconfirmed', unconfirmed)
+      const { reply: given } = reply as HttpError
+      if (isRouteRefusal(reply)) return fail('unreachable', reply.message, given)
+      return wasNeverSent(reply) ? fail('unreachable', SCHOOL_UNREACHABLE, given) : fail('unconfirmed', unconfirmed, given)
     }
     const body = method !== 'GET' && reply.body === '' ? {} : enveloped(reply.body)
     // The log-in page of a school's network answers everything, and a gateway speaks for a server that is still at work.

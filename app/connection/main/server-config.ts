@@ -1,6 +1,6 @@
 import { text } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
-import type { ServiceEndpointTable } from './service-endpoints'
+import type { ServiceEndpoint, ServiceEndpointTable } from './service-endpoints'
 
 /** Where the school's service is and how the client introduces itself there. */
 export interface SchoolServer {
@@ -8,6 +8,8 @@ export interface SchoolServer {
   serverConfig: ServerConfig
   /** Whether requests may move between the endpoints of the table: only while the client uses the built-in service. */
   failoverEnabled: boolean
+  /** The school is at another of its servers now. */
+  moveTo(endpoint: Pick<ServiceEndpoint, 'apiOrigin' | 'webSocketUrl'>): void
   /** Always with its port, `:443` included: stored keys are built from it. */
   getServerOrigin(): string
   getDesktopServerBaseUrl(): string
@@ -47,17 +49,7 @@ export function createSchoolServer({
       'desktopRuntime.gatewayUrl': identity.gatewayUrl,
     })?.href ?? gatewayBeside(server)
 
-  const serverConfig: ServerConfig = {
-    host: server.hostname,
-    port: portOf(server),
-    protocol: server.protocol,
-    wsProtocol: socketScheme(server),
-    wsPath: '/ws',
-    baseUrl: `${server.origin}/api`,
-    API_HOST: server.hostname,
-    API_PORT: portOf(server),
-    gatewayUrl: gateway,
-  }
+  const serverConfig = configOf(server, gateway)
   const failoverEnabled =
     table.automaticFailoverEnabled && server.origin === new URL(primary.apiOrigin).origin && new URL(gateway).host === server.host
 
@@ -70,6 +62,7 @@ export function createSchoolServer({
   return {
     serverConfig,
     failoverEnabled,
+    moveTo: ({ apiOrigin, webSocketUrl }) => void Object.assign(serverConfig, configOf(new URL(apiOrigin), webSocketUrl)),
     getServerOrigin,
     getDesktopServerBaseUrl,
     resolveServerUrl(url) {
@@ -102,6 +95,18 @@ export function createSchoolServer({
     },
   }
 }
+
+const configOf = (server: URL, gatewayUrl: string): ServerConfig => ({
+  host: server.hostname,
+  port: portOf(server),
+  protocol: server.protocol,
+  wsProtocol: socketScheme(server),
+  wsPath: '/ws',
+  baseUrl: `${server.origin}/api`,
+  API_HOST: server.hostname,
+  API_PORT: portOf(server),
+  gatewayUrl,
+})
 
 /** The first address that is set. One that is mistyped must not keep the client from starting: it says so and the next counts. */
 function firstAddress(schemes: string[], sources: Record<string, string | undefined>): URL | undefined {

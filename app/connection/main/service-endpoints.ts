@@ -1,3 +1,5 @@
+import { fields, isFields, list, text } from '../../desktop/shared/read'
+
 /** One host on which the school service can run. */
 export interface ServiceEndpoint {
   id: string
@@ -18,7 +20,7 @@ export interface ServiceEndpointTable {
   endpoints: readonly [ServiceEndpoint, ...ServiceEndpoint[]]
 }
 
-/** The hosts of this build. Whoever runs the service puts the real ones here and in the manifest's `desktopRuntime`. */
+/** Whoever runs the service names its hosts in the manifest's `desktopRuntime.serviceEndpoints`, in this form. */
 export const SERVICE_ENDPOINTS: ServiceEndpointTable = {
   schemaVersion: 1,
   automaticFailoverEnabled: true,
@@ -48,4 +50,33 @@ export const SERVICE_ENDPOINTS: ServiceEndpointTable = {
       enabled: true,
     },
   ],
+}
+
+/** The table that a build names, or the one above where it names none that holds. */
+export function readServiceEndpoints(named: unknown): ServiceEndpointTable {
+  const { automaticFailoverEnabled, endpoints } = fields(typeof named === 'string' ? parse(named) : named)
+  const [primary, ...standbys] = list(endpoints).filter(isEndpoint)
+  if (primary) return { schemaVersion: 1, automaticFailoverEnabled: automaticFailoverEnabled !== false, endpoints: [primary, ...standbys] }
+  if (named) console.error('[server] desktopRuntime.serviceEndpoints names no server')
+  return SERVICE_ENDPOINTS
+}
+
+function isEndpoint(row: unknown): row is ServiceEndpoint {
+  if (!isFields(row)) return false
+  const { id, node, apiOrigin, webSocketUrl, profile, enabled } = row
+  return (
+    [id, node].every((name) => text(name) !== '') &&
+    /^https?:\/\/[^/]+$/.test(text(apiOrigin)) &&
+    /^wss?:\/\/[^/]+\//.test(text(webSocketUrl)) &&
+    (profile === 'full' || profile === 'basic') &&
+    typeof enabled === 'boolean'
+  )
+}
+
+function parse(table: string): unknown {
+  try {
+    return JSON.parse(table)
+  } catch {
+    return undefined
+  }
 }

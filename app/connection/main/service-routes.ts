@@ -1,28 +1,157 @@
-import type { GatewayFrame, ServiceRouteSnapshot } from '../shared/gateway'
+import { fields, text } from '../../desktop/shared/read'
+import type { ServiceRouteSnapshot } from '../shared/gateway'
+import { splitUrl } from './service-address'
 import type { ServiceEndpoint } from './service-endpoints'
 
-/** What the gateway needs of the choice between the school's servers. */
-export interface ServiceRoutes {
-  /** Off: the configured server is the only one, and nothing below but `snapshot` is used. */
-  readonly enabled: boolean
-  /** The server to use now, null when none serves. Forced after a failure. */
-  choose(force: boolean): Promise<object | null>
-  failure(url: string): void
-  success(url: string): void
-  snapshot(): ServiceRouteSnapshot
-  /** Whether a server that offers login and broadcasts only takes this frame. */
-  basicFrameAllowed(frame: GatewayFrame): boolean
+const LONGEST_REST_MS = 30_000
+
+/** By what a server shows that it may serve now. */
+export interface ServiceHealthProof {
+  /** Not there when the main server is healthy but knows nothing of standbys. */
+  enabled?: boolean
+  /** Rises each time another server takes over. */
+  epoch: number
 }
 
-/** The configured server as the only one. It goes by the name of the primary one. */
-export function createSingleRoute({ id, apiOrigin, webSocketUrl, profile }: ServiceEndpoint): ServiceRoutes {
-  const snapshot: ServiceRouteSnapshot = { endpointId: id, apiOrigin, webSocketUrl, profile, epoch: 0, revision: 0 }
-  return {
-    enabled: false,
-    choose: async () => snapshot,
-    failure() {},
-    success() {},
-    snapshot: () => snapshot,
-    basicFrameAllowed: () => true,
+export interface ServiceRouteChange {
+  previous: ServiceEndpoint
+  current: ServiceEndpoint
+  revision: number
+  epoch: number
+  basic: boolean
+}
+
+export interface RouteManagerNeeds {
+  /** By priority; the first is the main one. */
+  endpoints: readonly ServiceEndpoint[]
+  /** Asks a server for this path. It may fail. */
+  probe: (endpoint: ServiceEndpoint, path: string) => Promise<{ status: number; body: unknown }>
+  /** False while the server in use is known to be well: it is then not left. */
+  canSwitch?: () => boolean
+  onChange?: (change: ServiceRouteChange) => void
+  now: () => number
+}
+
+export type RouteManager = ReturnType<typeof createRouteManager>
+
+/**
+ * Keeps the client at one of the school's servers. It leaves one that has failed for the next that proves to have taken
+ * over, and returns to the main one once that has taken over again. With no failures nobody is asked.
+ */
+export function createRouteManager({ endpoints, probe, canSwitch = () => true, onChange, now }: RouteManagerNeeds) {
+  const rows = endpoints.filter(({ enabled }) => enabled).map((endpoint) => ({ endpoint, failures: 0, until: 0 }))
+  const [primary] = rows
+  if (!primary) throw new Error('No service endpoints configured')
+  type Row = typeof primary
+  let active = primary
+  let epoch = 0
+  let revision = 0
+  let choosing: Promise<ServiceEndpoint | null> | null = null
+
+  const rowOf = (url: string) => {
+    const address = splitUrl(url)
+    return address && rows.find(({ endpoint }) => splitUrl(endpoint.apiOrigin)?.host === address.host)
   }
+  /** A rest that lasts longer than any was noted before the PC's clock was set back. */
+  const isResting = ({ until }: Row) => until > now() && until - now() <= LONGEST_REST_MS
+
+  function countFailure(row: Row) {
+    row.failures++
+    row.until = now() + Math.min(LONGEST_REST_MS, 1000 * 2 ** Math.min(row.failures, 5))
+  }
+
+  async function prove({ endpoint }: Row): Promise<ServiceHealthProof | null> {
+    const isPrimary = endpoint === primary?.endpoint
+    try {
+      const { status, body } = await probe(endpoint, '/health/continuity')
+      const proof = fields(fields(body).data ?? body)
+      const hasContract = ['enabled', 'active', 'node', 'epoch', 'profile'].some((name) => name in proof)
+      if (isPrimary && (status === 404 || (status === 200 && !hasContract))) {
+        return isReady(await probe(endpoint, '/health/ready')) ? { epoch: 0 } : null
+      }
+      if (status !== 200 || proof.active !== true || text(proof.profile) !== endpoint.profile) return null
+      if (isPrimary && proof.enabled === false && endpoint.profile === 'full') return { epoch: 0 }
+      const taken = Number.isSafeInteger(proof.epoch) ? Number(proof.epoch) : 0
+      if (text(proof.node) !== endpoint.node || (!isPrimary && !(proof.enabled === true && taken >= 1))) return null
+      return { enabled: proof.enabled === true, epoch: taken }
+    } catch {
+      return null
+    }
+  }
+
+  async function search(): Promise<ServiceEndpoint | null> {
+    for (const row of [active, ...rows.filter((other) => other !== active)]) {
+      if (isResting(row)) continue
+      const proof = await prove(row)
+      if (!proof) {
+        countFailure(row)
+        continue
+      }
+      // Back from a standby only once the main server has taken over from it: both would serve the class otherwise.
+      if (row === primary && active !== primary && !(proof.enabled && proof.epoch > epoch)) continue
+      if (row !== active && !canSwitch()) return active.endpoint
+      select(row, proof)
+      return row.endpoint
+    }
+    return null
+  }
+
+  function select(row: Row, proof: ServiceHealthProof) {
+    const previous = active
+    active = row
+    epoch = Math.max(epoch, proof.epoch)
+    Object.assign(row, { failures: 0, until: 0 })
+    if (row === previous) return
+    revision++
+    const { endpoint: current } = row
+    onChange?.({ previous: previous.endpoint, current, revision, epoch, basic: current.profile === 'basic' })
+  }
+
+  return {
+    current: () => active.endpoint,
+    endpointFor: (url: string): ServiceEndpoint | null => rowOf(url)?.endpoint ?? null,
+    manages: (url: string) => !!rowOf(url),
+    /** The same question to another server; one that is not for the school's servers stays as it is. */
+    rewrite(url: string, target = active.endpoint): string {
+      const address = rowOf(url) && splitUrl(url)
+      if (!address) return url
+      const server = address.origin.startsWith('ws') ? target.webSocketUrl : target.apiOrigin
+      return `${splitUrl(server)?.origin}${address.tail}`
+    },
+    failure(url: string) {
+      const row = rowOf(url)
+      if (row) countFailure(row)
+    },
+    success(url: string) {
+      if (rowOf(url) === active) Object.assign(active, { failures: 0, until: 0 })
+    },
+    /** The server to use now, null when none serves. Forced after a failure. */
+    choose(force: boolean): Promise<ServiceEndpoint | null> {
+      if (!force && !active.failures) return Promise.resolve(active.endpoint)
+      choosing ??= search().finally(() => {
+        choosing = null
+      })
+      return choosing
+    },
+    /** Lets all servers be asked again at once, since a person wants to know. */
+    endRests() {
+      for (const row of rows) row.until = 0
+    },
+    /** Whether a server may serve now, by its own word. */
+    async probe(endpoint: ServiceEndpoint): Promise<ServiceHealthProof | null> {
+      const row = rows.find((other) => other.endpoint.id === endpoint.id)
+      return row ? prove(row) : null
+    },
+    snapshot(): ServiceRouteSnapshot {
+      const { id: endpointId, apiOrigin, webSocketUrl, profile } = active.endpoint
+      return { endpointId, apiOrigin, webSocketUrl, profile, epoch, revision }
+    },
+  }
+}
+
+function isReady({ status, body }: { status: number; body: unknown }): boolean {
+  const { success, data } = fields(body)
+  const { status: state, dependencies } = fields(data)
+  const { mysql, redis } = fields(dependencies)
+  return status === 200 && success === true && state === 'ready' && [mysql, redis].every((part) => fields(part).ok === true)
 }

@@ -33,6 +33,8 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     disableLocalPersonCount: runtime.disableLocalPersonCount === true,
     serverUrl: named('serverUrl'),
     gatewayUrl: named('gatewayUrl'),
+    /** All servers at which the school can be found, as a table or its JSON. */
+    serviceEndpoints: environment.DESKTOP_BROADCAST_SERVICE_ENDPOINTS?.trim() || runtime.serviceEndpoints,
     /** Services outside of the school; empty where the build names none. */
     outside: {
       /** Each says where the PC's way to the internet begins. */

@@ -6,6 +6,7 @@ import { type Agent, get as getSecurely } from 'node:https'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
@@ -36,10 +37,12 @@ class DownloadFailure extends Error {}
 
 export function createDownloadFile({
   clock,
+  reach,
   secureAgent,
   platform,
 }: {
   clock: Clock
+  reach: Connection['reach']
   secureAgent: Agent
   platform: NodeJS.Platform
 }): DownloadFile {
@@ -55,24 +58,28 @@ export function createDownloadFile({
     }
   }
 
-  function request(url: URL): Promise<IncomingMessage> {
-    return new Promise((resolve, reject) => {
-      const asked = url.protocol === 'https:' ? getSecurely(url, { agent: secureAgent }, resolve) : get(url, resolve)
+  const request = (url: string) =>
+    new Promise<{ status: number; reply: IncomingMessage }>((resolve, reject) => {
+      const take = (reply: IncomingMessage) => {
+        const { statusCode: status = 0 } = reply
+        if (!isAccepted(status)) reply.resume()
+        resolve({ status, reply })
+      }
+      const asked = url.startsWith('https:') ? getSecurely(url, { agent: secureAgent }, take) : get(url, take)
       asked.setTimeout(SILENCE_MS, () => asked.destroy(new Error('连接超时')))
-      asked.on('error', (error) => reject(new DownloadFailure(`连接错误：${error.message}`)))
+      asked.on('error', reject)
     })
-  }
 
   /** Follows redirects to the reply that holds the file. */
   async function open(address: string, report: NonNullable<Download['report']>): Promise<IncomingMessage> {
     let url = httpAddress(address)
     for (let redirects = 0; ; redirects++) {
-      const reply = await request(url)
-      const { statusCode = 0, headers } = reply
-      if (isAccepted(statusCode)) return reply
-      reply.resume()
-      const moved = (statusCode === 301 || statusCode === 302) && headers.location
-      if (!moved || redirects === MOST_REDIRECTS) throw new DownloadFailure(`服务器返回错误：${statusCode}`)
+      const { status, reply } = await reach({ url: url.href }, request).catch((error: Error) => {
+        throw new DownloadFailure(`连接错误：${error.message}`)
+      })
+      if (isAccepted(status)) return reply
+      const moved = (status === 301 || status === 302) && reply.headers.location
+      if (!moved || redirects === MOST_REDIRECTS) throw new DownloadFailure(`服务器返回错误：${status}`)
       // The school's server means its root by a relative location, not the folder of the address before.
       url = httpAddress(new URL(moved, url.origin).href)
       report({ status: 'redirecting', message: `重定向到 ${url.href}` })

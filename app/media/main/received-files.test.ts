@@ -86,7 +86,12 @@ async function openFolder(context: TestContext, answer: RequestListener) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   context.after(() => server.close())
   const hasty: Clock = { now: Date.now, after: (_ms, run) => clearImmediate.bind(null, setImmediate(run)) }
-  const downloadFile = createDownloadFile({ clock: hasty, secureAgent: new Agent(), platform: 'win32' })
+  const downloadFile = createDownloadFile({
+    clock: hasty,
+    reach: ({ url }, send) => send(url),
+    secureAgent: new Agent(),
+    platform: 'win32',
+  })
   const printed: string[] = []
   const files = createReceivedFiles({
     clock: hasty,
