@@ -1,7 +1,7 @@
 import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron'
+import type { BrowserWindow, Dialog, OpenDialogOptions } from 'electron'
 import type { Clock } from '../../desktop/main/clock'
 import { localPath } from '../../desktop/main/senders'
 import { shortStableHash } from '../../desktop/main/stable-hash'
@@ -32,8 +32,10 @@ export function createAudioFiles({
   clock,
   userData,
   scheduler,
+  dialog,
 }: {
   clock: Clock
+  dialog: Pick<Dialog, 'showOpenDialog'>
   userData: string
   scheduler: Pick<LocalRecurringScheduler, 'classId' | 'mediaInUse'>
 }) {

@@ -1,3 +1,4 @@
+import { dialog } from 'electron'
 import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
@@ -31,7 +32,7 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
   const fetchTimetable = createTimetable(classData)
   const cacheMedia = createMediaCache({ connection, userData, scheduler })
   const sync = createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia })
-  const audioFiles = createAudioFiles({ clock, userData, scheduler })
+  const audioFiles = createAudioFiles({ clock, userData, scheduler, dialog })
   const loggedInClass = () => text(connection.readAuthData()?.classId)
   playbackChannels({ core, scheduler, execute, audioFiles, importedAudio, sync, loggedInClass })
 

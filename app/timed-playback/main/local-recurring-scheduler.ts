@@ -182,7 +182,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     const disabled = new Set(disabledRuleIds)
     const next = nextOccurrences(clock.now() - 1000)
     for (const rule of visibleRules()) {
-      yield { ...rule, locallyDisabled: disabled.has(rule.id), moduleEnabled: enabled[rule.module], nextRunAt: next(rule) ?? null }
+      yield { locallyDisabled: disabled.has(rule.id), moduleEnabled: enabled[rule.module], nextRunAt: next(rule) ?? null, ...rule }
     }
   }
 
