@@ -1,5 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
-import { fields, firstText, isTrue, text } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import type { ReceivedFile } from '../../media/shared/channels'
 import {
   type BroadcastMessage,
@@ -8,6 +8,7 @@ import {
   isImageFile,
   isLocalRecurringMessage,
   isMedia,
+  printOptionsOf,
   wordsOf,
 } from '../shared/broadcast-message'
 import { shortened } from '../shared/shortened'
@@ -135,12 +136,4 @@ function inOne(pictures: readonly BroadcastMessage[]): BroadcastMessage | undefi
     ({ content, fileName, fileSize, fileType }): ImageGroupEntry => ({ url: content, fileName, fileSize, fileType }),
   )
   return { ...first, type: 'image_group', message_type: 'image_group', imageGroup, totalImages: imageGroup.length }
-}
-
-/** Office documents are meant for paper: one copy, whatever the message says. */
-function printOptionsOf(message: BroadcastMessage) {
-  if (/officedocument/i.test(message.fileType)) return { enablePrinting: true, printCopies: 1 }
-  const enablePrinting = isTrue(fields(message).enablePrinting)
-  const copies = Number(firstText(message, 'printCopies') || -1)
-  return { enablePrinting, printCopies: copies >= 0 ? Math.floor(copies) : Number(enablePrinting) }
 }

@@ -1,5 +1,6 @@
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
+import type { PrintOptions } from '../../media/shared/channels'
 import { isPictureName } from '../../media/shared/file-name'
 import { resolveBroadcastSender } from './broadcast-sender'
 
@@ -166,6 +167,14 @@ export function expiryOf(record: unknown): number {
 /** A picture: its type says so, or its name where the sender gave no type. */
 export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
   return type === 'image' || (type === 'file' && (/image/i.test(fileType) || isPictureName(fileName)))
+}
+
+/** Office documents are meant for paper: one copy, whatever the message says. */
+export function printOptionsOf(message: BroadcastMessage): PrintOptions {
+  if (/officedocument/i.test(message.fileType)) return { enablePrinting: true, printCopies: 1 }
+  const enablePrinting = ['enablePrinting', 'requirePrinting', 'require_printing'].some((name) => isTrue(fields(message)[name]))
+  const copies = Number(firstText(message, 'printCopies', 'print_copies') || -1)
+  return { enablePrinting, printCopies: copies >= 0 ? Math.floor(copies) : Number(enablePrinting) }
 }
 
 export function isDailySafetyMessage(message: unknown): boolean {

@@ -11,6 +11,7 @@ import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-mess
 const MOST_MESSAGES = 5000
 /** The school goes on listing what was deleted here. */
 const MOST_DELETED = 5000
+const PIECE = 100
 
 interface ClassInbox {
   /** In the order in which they came. */
@@ -114,10 +115,10 @@ const filled = (message: InboxMessageRecord) =>
 /** In pieces, so that thousands of messages keep nobody waiting. */
 function* contentOf({ messages, deleted }: ClassInbox): Iterable<string> {
   yield `{"deleted":${JSON.stringify([...deleted])},"messages":[`
-  let isFirst = true
-  for (const message of messages.values()) {
-    yield `${isFirst ? '' : ','}\n${JSON.stringify(message)}`
-    isFirst = false
+  const all = [...messages.values()]
+  for (let at = 0; at < all.length; at += PIECE) {
+    const piece = all.slice(at, at + PIECE).map((message) => JSON.stringify(message))
+    yield `${at ? ',' : ''}\n${piece.join(',\n')}`
   }
   yield ']}'
 }

@@ -18,7 +18,7 @@ export function createInbox(
   const { clock, channels, senders, announcer, quit } = core
   const showsInbox = senders.page('broadcast-home', 'welcome')
   const store = createInboxStore({ ...core, connection })
-  const tellPages = () => announcer.pushToPages(showsInbox, 'inbox-changed')
+  const tellPages = (isNew: boolean) => announcer.pushToPages(showsInbox, 'inbox-changed', { isNew })
   /** Of the class that is logged in. */
   let history: InboxPage['history'] = 'asked'
   let asking: Promise<void> | undefined
@@ -32,7 +32,7 @@ export function createInbox(
     history = answer.success ? 'known' : 'failed'
     const listed = answer.success ? rows(answer.data).flatMap((row) => readHistoryRow(row) ?? []) : []
     const isNew = store.merge(listed.reverse())
-    if (isNew || history !== before) tellPages()
+    if (isNew || history !== before) tellPages(isNew)
   }
 
   /** Once at a time: the home page, the inbox and the connection may all want it in the same moment. */
@@ -48,7 +48,7 @@ export function createInbox(
   function enter() {
     history = 'asked'
     asking = undefined
-    tellPages()
+    tellPages(false)
     refresh()
   }
 
@@ -65,16 +65,16 @@ export function createInbox(
 
   connection.onLogin('restored', enter)
   connection.onLogin('entered', enter)
-  connection.onLogin('left', tellPages)
+  connection.onLogin('left', () => tellPages(false))
   connection.onFrame('identity:accepted', refresh)
   broadcast.on('accepted', (message) => {
-    if (store.merge([inboxMessage(message)])) tellPages()
+    if (store.merge([inboxMessage(message)])) tellPages(true)
   })
 
   channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))
   channels.answer('delete-inbox-messages', senders.page('broadcast-home'), (ids) => {
     const gone = store.remove(list(ids).map(text))
-    if (gone) tellPages()
+    if (gone) tellPages(false)
     return gone
   })
   channels.hear('refresh-inbox', showsInbox, refresh)

@@ -27,7 +27,7 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** To the pages that show what the class was sent. */
-    'inbox-changed': () => void
+    /** To the pages that show what the class was sent: something new has come, or what there was has changed. */
+    'inbox-changed': (change: { isNew: boolean }) => void
   }
 }

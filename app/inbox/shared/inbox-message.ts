@@ -3,11 +3,12 @@ import {
   type ImageGroupEntry,
   isMedia,
   normalizeGatewayMessage,
+  printOptionsOf,
   wordsOf,
 } from '../../broadcast/shared/broadcast-message'
 import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
 import { shortened } from '../../broadcast/shared/shortened'
-import { fields, first, firstText, isTrue, number, text } from '../../desktop/shared/read'
+import { fields, first, firstText, number, text } from '../../desktop/shared/read'
 
 /** One broadcast as the inbox keeps it. */
 export interface InboxMessageRecord {
@@ -62,6 +63,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   const { type, title, textDescription, created_at } = message
   const [picture] = message.imageGroup as [ImageGroupEntry?]
   const words = wordsOf(message)
+  const { enablePrinting, printCopies } = printOptionsOf(message)
   const mediaUrl = isMedia(type) ? [message.content, message.mediaUrl].find((given) => given && given !== words) || picture?.url || '' : ''
   return {
     id: text(message.id) ? `message:${text(message.id)}` : `fallback:${created_at}:${(words || mediaUrl).slice(0, 80)}`,
@@ -74,7 +76,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     fileName: message.fileName || picture?.fileName || nameIn(mediaUrl),
     fileSize: message.fileSize || picture?.fileSize || 0,
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
-    printCopies: copiesOf(message),
+    printCopies: type === 'file' && enablePrinting ? printCopies : 0,
   }
 }
 
@@ -82,11 +84,6 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
 function senderOf({ sender, senderRole, senderDescription }: BroadcastMessage): string {
   if (senderRole && senderRole !== 'teacher') return '管理员'
   return senderDescription || sender || '老师'
-}
-
-function copiesOf(message: unknown): number {
-  if (!['enablePrinting', 'requirePrinting', 'require_printing'].some((name) => isTrue(fields(message)[name]))) return 0
-  return Math.max(1, Math.floor(number(first(message, 'printCopies', 'print_copies'))) || 1)
 }
 
 function nameIn(address: string): string {

@@ -23,8 +23,12 @@ let query: InboxQuery = everything
 let shown: InboxPage | undefined
 let newest = 0
 let failed = ''
+/** Something came while an earlier page is read, which stays as it is. */
+let hasNews = false
 let tab = 'realtime-broadcast'
 const selected = new Set<string>()
+/** Long messages that are shown whole. */
+const opened = new Set<string>()
 /** When each message was first seen here: what is new stands out for a moment. */
 const seen = new Map<string, number>()
 
@@ -38,6 +42,7 @@ async function load(changes: Partial<InboxQuery> = {}): Promise<void> {
     shown = answer
     query = { ...query, page: answer.page }
     failed = ''
+    hasNews = false
     lookForFiles(answer.messages)
   } catch (error) {
     if (ticket !== newest) return
@@ -70,7 +75,7 @@ function drawToolbar(): void {
       <span class="grow">${
         filters.length
           ? html`<button class="pill" title="清除筛选" @click=${() => filterPanel.reset()}>${filters.join(' · ')}${icon('close')}</button>`
-          : shown?.history === 'failed'
+          : shown?.history === 'failed' && shown.total
             ? html`<span class="pill warn">连不上学校，先看本机保存的记录</span>`
             : nothing
       }</span>
@@ -90,18 +95,29 @@ function drawMessages(): void {
       drawMessage(message, {
         isNew: now - (seen.get(message.id) ?? now) < NEW_MS,
         isSelected: selected.has(message.id),
+        isOpen: opened.has(message.id),
+        open() {
+          opened.add(message.id)
+          draw()
+        },
         select: (on) => choose([message.id], on),
         remove: async () => {
           if (await askConfirm('确定从本机删除这条广播记录？', { yes: '删除', danger: true })) await remove([message.id])
         },
       }),
   )
-  render(messages.length ? cards : html`<li class="nothing">${emptyText()}</li>`, element('messages'))
+  render(
+    html`
+      ${hasNews ? html`<li><button class="button soft wide" @click=${() => load({ page: 1 })}>收到新消息，点击查看</button></li>` : nothing}
+      ${messages.length ? cards : html`<li class="nothing">${emptyText()}</li>`}`,
+    element('messages'),
+  )
 }
 
 function emptyText() {
   if (failed) return insteadOfContent('warning', failed)
   if (!shown || (!shown.total && shown.history === 'asked')) return insteadOfContent('broadcast', '正在读取广播记录')
+  if (!shown.total && shown.history === 'failed') return insteadOfContent('offline', '连不上学校，恢复后广播会自动出现')
   return insteadOfContent('broadcast', shown.total ? '没有匹配的消息记录' : '还没有收到广播')
 }
 
@@ -178,7 +194,11 @@ followOwnClass((own) => {
   selected.clear()
   void load(everything)
 })
-listen('inbox-changed', () => void load())
+listen('inbox-changed', ({ isNew }) => {
+  if (!isNew || query.page === 1) return load()
+  hasNews = true
+  draw()
+})
 hearShell('dashboard-tool-activated', ({ entry }) => {
   tab = entry.broadcastTab ?? 'realtime-broadcast'
   document.title = entry.label

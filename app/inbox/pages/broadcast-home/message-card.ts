@@ -11,24 +11,31 @@ import { soundButton } from './sound'
 interface CardState {
   isNew: boolean
   isSelected: boolean
+  /** A long message is shown whole. */
+  isOpen: boolean
+  open: () => void
   select: (on: boolean) => void
   remove: () => void
 }
 
 /** One broadcast: who sent it, when, and all that can be read, seen or heard of it. */
-export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, select, remove }: CardState) => html`
+export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, isOpen, open, select, remove }: CardState) => html`
   <li class="card message ${isNew ? 'new' : ''}">
     <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${isSelected}
       @change=${(event: Event) => select((event.target as HTMLInputElement).checked)}></label>
     <div>
       <header><b class="one-line">${message.sender}</b><time>${formatUTCDate(message.created_at)}</time></header>
       ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
-      ${message.content ? html`<p class="text">${message.content}</p>` : nothing}
+      ${message.content ? html`<p class="text ${isOpen ? '' : 'short'}">${message.content}</p>` : nothing}
+      ${isLong(message) && !isOpen ? html`<button class="button quiet whole" @click=${open}>${icon('down')}展开全文</button>` : nothing}
       ${message.type === 'audio' ? soundButton(message) : nothing}
       ${message.type === 'file' ? drawFile(message) : nothing}
     </div>
     <button class="button quiet icon-only" title="仅从本机删除此条记录" aria-label="删除" @click=${remove}>${icon('trash')}</button>
   </li>`
+
+/** More than the lines that a card shows of it. */
+const isLong = ({ content }: InboxMessageRecord) => content.length > 130 || content.split('\n').length > 4
 
 /** What a file is, at a glance. */
 const MARKS: Partial<Record<FileKind, string>> = { pdf: 'PDF', spreadsheet: 'XLS', presentation: 'PPT', document: 'DOC', compressed: 'ZIP' }
@@ -55,6 +62,10 @@ function drawPreview(message: InboxMessageRecord, kind: 'image' | 'video') {
   const { mediaUrl } = message
   const label = kind === 'image' ? '放大图片' : '播放视频'
   return html`<button class="preview" title=${label} aria-label=${label} @click=${() => showPreview(message, kind)}>
-    ${kind === 'image' ? html`<img src=${mediaUrl} alt="" draggable="false">` : html`<video src=${mediaUrl} preload="metadata" muted></video>${icon('play')}`}
+    ${kind === 'image' ? html`${icon('image')}<img src=${mediaUrl} alt="" draggable="false" @error=${hide} @load=${show}>` : html`<video src=${mediaUrl} preload="metadata" muted></video>${icon('play')}`}
   </button>`
 }
+
+/** Of a picture that cannot be had, its sign stays. */
+const hide = ({ target }: Event) => (target as HTMLElement).classList.add('missing')
+const show = ({ target }: Event) => (target as HTMLElement).classList.remove('missing')
