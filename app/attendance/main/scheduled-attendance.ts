@@ -6,7 +6,7 @@ import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { type Fields, firstText, text } from '../../desktop/shared/read'
+import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import {
   type AttendancePlanConfig,
@@ -254,7 +254,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       if (isSelecting) refuse('正在切换考勤时段，请稍候')
       if (!popup.task.session) refuse('请先选择考勤时段')
       pause(popup)
-      popup.task.draft = draft
+      const { changes, leaveDetails } = fields(draft)
+      popup.task.draft = { changes: fields(changes), leaveDetails: fields(leaveDetails) } as AttendanceDraft
       confirmation.keep(popup)
       return { success: true as const }
     }),

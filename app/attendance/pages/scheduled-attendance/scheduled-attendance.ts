@@ -138,6 +138,8 @@ const selectSession = (session: (typeof SESSIONS)[number]) => {
 }
 
 const submit = (source: AttendanceSource) => {
+  // The countdown has ended, whatever comes of it.
+  if (task && !busy) task = { ...task, left: 0 }
   const exceptions = Object.entries(marks).map(([studentId, status]) => {
     const leave = status === 'leave' ? leaves[studentId] : undefined
     return { studentId, status, ...(leave && { leave }) }
