@@ -218,9 +218,11 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   }
 
   async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
-    const data = await confirmation.commit(popup, commit)
-    if (!data) return { success: true, queued: true, message: '已保存到本机，等待同步；尚未写入服务器' }
-    return { success: true, queued: false, data, message: '考勤已保存' }
+    const sent = await confirmation.commit(popup, commit)
+    if (!sent.queued) return { success: true, ...sent, message: '考勤已保存' }
+    const { refusal } = sent
+    const message = refusal ? `已保存到本机，尚未写入服务器：${refusal}` : '已保存到本机，等待同步；尚未写入服务器'
+    return { success: true, ...sent, message }
   }
 
   const { fromPopup, foreign } = confirmation

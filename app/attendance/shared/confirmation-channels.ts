@@ -56,6 +56,8 @@ export type AttendanceConfirmationResult = {
   preview?: boolean
   /** The school does not have it yet. */
   queued?: boolean
+  /** Why the school did not want it. */
+  refusal?: string
   /** What the school answered. */
   data?: Fields
 }

@@ -10,6 +10,9 @@ const MOST_PENDING = 60
 
 type Queue<Commit> = Pick<KeptConfirmations<unknown, unknown, Commit>, 'pending' | 'lastResult' | 'lastDiscard'>
 
+/** The school has it and answered; or it waits, perhaps since the school has refused it. */
+export type Sent = { queued: false; data: Fields } | { queued: true; refusal?: string }
+
 /** What classes have confirmed, on its way to the school: in its order, and each class's only while it is logged in. */
 export function createCommitQueue<Commit extends { id: string }, Kept extends Queue<Commit>>({
   clock,
@@ -70,14 +73,15 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
     flush,
     isFlushing: () => flushing !== undefined,
 
-    /** Stores a commit and sends it. Says what the school answered; nothing while it waits. */
-    async add({ kept, file }: ClassRecord<Kept>, payload: Commit): Promise<Fields | undefined> {
+    /** Stores a commit and sends it. */
+    async add({ kept, file }: ClassRecord<Kept>, payload: Commit): Promise<Sent> {
       take(kept, payload.id)
       kept.pending = [...kept.pending, { payload, createdAt: clock.now() }]
       const isStored = await file.save()
       await flush(true)
-      if (!kept.pending.some((packet) => packet.payload.id === payload.id)) return kept.lastResult ?? {}
-      if (isStored) return undefined
+      const waiting = kept.pending.find((packet) => packet.payload.id === payload.id)
+      if (!waiting) return { queued: false, data: kept.lastResult ?? {} }
+      if (isStored) return { queued: true, refusal: waiting.blocked ? waiting.error : undefined }
       // Neither the disk nor the school has it: the class must not believe so.
       take(kept, payload.id)
       return refuse('本机保存失败，请重试')

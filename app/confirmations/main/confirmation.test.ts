@@ -236,7 +236,7 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   const room = openClass(context)
   room.answerCommit(offline)
   await room.pass(MINUTE)
-  assert.equal(await room.confirm(), undefined)
+  assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
   room.restart()
   room.answerCommit((id) => (id.startsWith('morning') ? { status: 409, body: { success: false, message: '名单已变化' } } : {}))
   await room.pass(MINUTE)
@@ -245,7 +245,7 @@ test('what the school does not have yet reaches it later, whatever the clock is 
 
   // It is behind the refused one, and goes with the next minute.
   assert.equal(room.task()?.session, 'noon')
-  assert.equal(await room.confirm(), undefined)
+  assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
   const id = room.sent().at(-1)
   assert.ok(id?.startsWith('morning'))
   await room.pass(MINUTE + 1000)
@@ -271,6 +271,6 @@ test('a class whose answer neither the disk nor the school takes is told so', as
   assert.deepEqual([popup.isDone, popup.record.kept.pending], [false, []])
   rmSync(folder)
   mkdirSync(folder)
-  assert.equal(await room.confirm(), undefined)
+  assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
   assert.equal(popup.isDone, true)
 })

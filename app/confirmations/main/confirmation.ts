@@ -7,7 +7,7 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
 import type { ConfirmationTask, KeptConfirmations, PendingCommit } from '../shared/confirmation'
 import { type ClassRecord, createClassRecords } from './class-records'
-import { createCommitQueue } from './commit-queue'
+import { createCommitQueue, type Sent } from './commit-queue'
 import { refuse, told } from './refusal'
 import type { ConfirmationRules, Popup } from './rules'
 
@@ -256,8 +256,8 @@ export function createConfirmation<
     return true
   }
 
-  /** Stores the popup's outcome and sends it. Says what the school answered; nothing while it waits. */
-  async function commit(done: OwnPopup, payload: Commit, more: Partial<Kept> = {}): Promise<Fields | undefined> {
+  /** Stores the popup's outcome and sends it. */
+  async function commit(done: OwnPopup, payload: Commit, more: Partial<Kept> = {}): Promise<Sent> {
     const { kept } = done.record
     queue.ensureRoom(done.record)
     const before = Object.fromEntries(Object.keys(more).map((key) => [key, kept[key as keyof Kept]]))

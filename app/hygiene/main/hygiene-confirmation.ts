@@ -193,9 +193,10 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     }
     popup.isSubmitting = true
     try {
-      const queued = !(await store(popup, completedAt))
-      const message = queued ? '已确认并保存到本机，等待联网同步' : '卫生打扫完成记录已保存'
-      return { success: true, preview: false, queued, cleaning, message }
+      const sent = await store(popup, completedAt)
+      const refusal = sent.queued && sent.refusal
+      const waits = refusal ? `已确认并保存到本机，尚未同步：${refusal}` : '已确认并保存到本机，等待联网同步'
+      return { success: true, preview: false, queued: sent.queued, cleaning, message: sent.queued ? waits : '卫生打扫完成记录已保存' }
     } finally {
       popup.isSubmitting = false
     }

@@ -47,7 +47,7 @@ let selected = new Set<string>()
 let mode: 'numbers' | 'seats' = 'numbers'
 let busy: 'submitting' | 'working' | undefined
 let failure = ''
-let done: { title: string; message: string; summary?: string } | undefined
+let done: { title: string; message: string; failed?: boolean; summary?: string } | undefined
 let stage = ''
 
 const page = element('page')
@@ -147,12 +147,13 @@ const submit = (source: AttendanceSource) => {
   return work('submitting', () => attendanceConfirmation.submit({ source, exceptions }), complete)
 }
 
-function complete({ preview, queued, data, message }: AttendanceConfirmationResult) {
+function complete({ preview, queued, refusal, data, message }: AttendanceConfirmationResult) {
   const counts = fields(data?.summary)
   const of = (status: AttendanceStatus) => number(counts[status]) || 0
   const isOld = data?.alreadyConfirmed === true
   done = {
-    title: preview ? '预览完成' : queued ? '已保存，等待同步' : isOld ? '本时段已登记' : '考勤已保存',
+    title: preview ? '预览完成' : refusal ? '服务器未接受本次登记' : queued ? '已保存，等待同步' : isOld ? '本时段已登记' : '考勤已保存',
+    failed: Boolean(refusal),
     message: isOld ? '本时段已由其他确认完成；如需修改，请到考勤管理中更正。' : message,
     summary: data?.summary
       ? `出勤${of('present') + of('late')}人（其中迟到${of('late')}人），请假${of('leave')}人，缺勤${of('absent')}人。`
@@ -387,7 +388,7 @@ function drawStudent(student: AttendanceRosterStudent, words: { name: string; nu
 
 const drawDone = () => html`
   <main class="done">
-    <span class="sign">${icon(task ? 'check' : 'warning')}</span>
+    <span class="sign" ?data-failed=${done?.failed}>${icon(done?.failed ? 'warning' : 'check')}</span>
     <h1>${done?.title}</h1>
     <p>${done?.message}</p>
     ${done?.summary ? html`<p>${done.summary}</p>` : nothing}
@@ -418,7 +419,7 @@ attendanceConfirmation.onPaused((snapshot) => {
 draw()
 start().catch(({ message }: Error) => {
   task = undefined
-  done = { title: '暂时无法发起考勤', message }
+  done = { title: '暂时无法发起考勤', message, failed: true }
   draw()
 })
 setInterval(() => stage === 'prompt' && draw(), 1000)
