@@ -64,7 +64,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       unread: '考勤接口未确认',
     },
     normalizeConfig,
-    readMore: () => ({}),
+    // Earlier versions kept an open popup in another form. It is the only thing of theirs that is lost.
+    readMore: ({ active }) => (fields(active).sheet ? {} : { active: null }),
     due,
     open: (session, preview) => open({ session, preview }),
     overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }) satisfies AttendanceOverview,

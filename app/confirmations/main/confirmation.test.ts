@@ -274,3 +274,12 @@ test('a class whose answer neither the disk nor the school takes is told so', as
   assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
   assert.equal(popup.isDone, true)
 })
+
+test('what earlier versions kept in the settings still reaches the school, and leaves them', async (context) => {
+  const room = openClass(context)
+  const place = `hygieneConfirmation.${room.storageKey(7).slice(0, 24)}`
+  room.settings.setSync(place, { pending: [{ payload: { id: 'old' }, createdAt: 1 }, { payload: null }], fired: 'nonsense' })
+  await room.pass(2000)
+  assert.deepEqual(room.sent(), ['old'])
+  assert.equal(room.settings.hasSync(place), false)
+})
