@@ -7,6 +7,7 @@ export const MEDIA = {
     { mediaUrl: '/uploads/experiment.svg', fileName: '科学实验.svg', fileType: 'image/svg+xml' },
   ],
   text: { mediaUrl: '/uploads/trip-rules.txt', fileName: '春游安全须知.txt', fileType: 'text/plain' },
+  film: { mediaUrl: '/uploads/experiment.webm', fileName: '科学实验.webm', fileType: 'video/webm' },
   letter: {
     mediaUrl: '/uploads/letter.docx',
     fileName: '致家长的一封信.docx',

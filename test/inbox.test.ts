@@ -54,7 +54,7 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   await home.locator('#broadcastFeed').getByText('李文静').waitFor()
 })
 
-test('sounds, pictures and files open from their cards, and files are kept where the class wants them', async () => {
+test('sounds, pictures, films and files open from their cards, and files are kept where the class wants them', async () => {
   const { room, school, open } = await openInbox()
   const page = await open('下载设置')
   await answerFileDialog(room.client.process, [room.userData])
@@ -64,6 +64,7 @@ test('sounds, pictures and files open from their cards, and files are kept where
 
   school.broadcasts.send({ messageType: 'file', ...MEDIA.letter, displayMode: 'popup' })
   school.broadcasts.send({ messageType: 'file', ...MEDIA.pictures[0], displayMode: 'popup' })
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.film, displayMode: 'popup' })
   school.broadcasts.send({ messageType: 'audio', ...MEDIA.voice, displayMode: 'popup' })
   const card = (text: string) => page.locator('.message', { hasText: text })
   // The client has fetched it by itself by then.
@@ -73,6 +74,13 @@ test('sounds, pictures and files open from their cards, and files are kept where
   await card('运动会').getByRole('button', { name: '放大图片' }).click()
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('dialog img')?.naturalWidth)
   await page.getByRole('button', { name: '关闭' }).click()
+
+  await card('科学实验').getByRole('button', { name: '播放视频' }).click()
+  await page.waitForFunction(() => Number(document.querySelector<HTMLVideoElement>('dialog video')?.currentTime) > 0)
+  // Nobody could stop it from there.
+  await openHomePage(room)
+  await page.locator('dialog').waitFor({ state: 'detached' })
+  await open()
 
   await card('语音消息').getByRole('button', { name: '播放' }).click()
   await page.getByText(/0:01 \/ 0:0/).waitFor()

@@ -56,7 +56,7 @@ export const KINDS = {
     label: '文件',
     icon: 'folder',
     hint: '文件说明（可不填）',
-    files: [MEDIA.text, MEDIA.letter],
+    files: [MEDIA.text, MEDIA.letter, MEDIA.film],
     message: ({ content }) => ({ messageType: 'file', content: undefined, textDescription: content || undefined }),
   },
   voice: {

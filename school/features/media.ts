@@ -31,12 +31,14 @@ const file = (type: string, make: () => Uint8Array): (() => Reply) => {
   }
 }
 
-const drawing = (name: string) => file('image/svg+xml', () => readFileSync(join(__dirname, 'media', `${name}.svg`)))
+const kept = (type: string, name: string) => file(type, () => readFileSync(join(__dirname, 'media', name)))
+const drawing = (name: string) => kept('image/svg+xml', `${name}.svg`)
 
 const files: Record<string, () => Reply> = {
   '/uploads/sports-day.svg': drawing('sports-day'),
   '/uploads/spring-trip.svg': drawing('spring-trip'),
   '/uploads/experiment.svg': drawing('experiment'),
+  '/uploads/experiment.webm': kept('video/webm', 'experiment.webm'),
   '/uploads/trip-rules.txt': file('text/plain; charset=utf-8', () => Buffer.from(TRIP_RULES)),
   '/uploads/letter.docx': file(MEDIA.letter.fileType, () => document(LETTER)),
   '/uploads/voice.wav': file('audio/wav', () => melody([523, 659, 784, 1047, 784, 1047].map((pitch) => [pitch, 0.35]))),

@@ -18,6 +18,8 @@ export type ViewportMode = { compact: boolean; dense: boolean; width: number; he
 export interface ToTools {
   /** The tool is on view: its page has loaded, or it was chosen again. The entry says what to open first. */
   'dashboard-tool-activated': (activated: { toolId: ToolId; entry: ToolEntry }) => void
+  /** To the inbox, whose page stays while other tools are on view. */
+  'dashboard-tool-left': () => void
   'dashboard-viewport-mode': (mode: ViewportMode) => void
   /** To the seating plan: call somebody now. */
   'dashboard-seat-random-call': (call: { source: 'shortcut' }) => void

@@ -29,6 +29,7 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
 
   return {
     show(entry: ToolEntry) {
+      if (shown?.tool === 'home' && entry.tool !== 'home') inbox.post('dashboard-tool-left')
       shown = entry
       const frame = frameOf(entry.tool)
       inbox.reveal(frame === inbox)

@@ -34,7 +34,7 @@ function play({ id, mediaUrl }: InboxMessageRecord): void {
   })
 }
 
-function stop(): void {
+export function stopSound(): void {
   audio.pause()
   state = 'silent'
   redraw()
@@ -47,7 +47,7 @@ export function soundButton(message: InboxMessageRecord) {
   const { currentTime, duration } = audio
   const part = now === 'playing' && duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0
   return html`<div class="sound">
-    <button class="button soft" @click=${() => (isOn ? stop() : play(message))}>${icon(isOn ? 'stop' : 'play')}${isOn ? '停止' : now === 'failed' ? '重试' : '播放'}</button>
+    <button class="button soft" @click=${() => (isOn ? stopSound() : play(message))}>${icon(isOn ? 'stop' : 'play')}${isOn ? '停止' : now === 'failed' ? '重试' : '播放'}</button>
     <div class="progress"><i style="width: ${part * 100}%"></i></div>
     <span class=${now === 'failed' ? 'problem' : 'faint'} role="status">${
       now === 'failed'
