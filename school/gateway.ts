@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import { fields, text } from '../app/desktop/shared/read'
 import { deviceId, deviceToken } from './credentials'
+import type { Host } from './hosts'
 
 export type Frame = { type: string; [field: string]: unknown }
 
@@ -23,7 +24,7 @@ interface GatewayNeeds {
    * Returns what to say to it, if anything.
    */
   heard(frame: Frame, connection: number, device: OnlineDevice | undefined): Frame | undefined
-  accepted(device: OnlineDevice): void
+  accepted(device: OnlineDevice, host: Host): void
   changed(): void
 }
 
@@ -34,34 +35,37 @@ export const ALREADY_ONLINE_TEXT = '该班级桌面客户端已在另一台电�
 export function createGateway({ now, classExists, heard, accepted, changed }: GatewayNeeds) {
   const sockets = new WebSocketServer({ noServer: true })
   const devices = new Map<WebSocket, OnlineDevice>()
+  const hosts = new WeakMap<WebSocket, Host>()
   let connections = 0
   let silent = false
   let refusal: { code: string; message: string } | null = null
 
-  sockets.on('connection', (socket) => {
+  function welcome(socket: WebSocket, host: Host) {
     const connection = ++connections
-    socket.on('message', (data) => hear(socket, connection, data))
+    hosts.set(socket, host)
+    socket.on('message', (data) => hear(socket, connection, data, host))
     socket.on('error', (error) => console.warn('[school] gateway:', error.message))
     socket.on('close', () => {
       if (devices.delete(socket)) changed()
     })
-  })
+  }
 
-  function hear(socket: WebSocket, connection: number, data: RawData) {
+  function hear(socket: WebSocket, connection: number, data: RawData, host: Host) {
     const frame = readFrame(data)
     if (!frame) return
+    if (!host.serves()) return socket.close(1013, 'standby')
     const device = devices.get(socket)
     const answer = heard(frame, connection, device)
     if (silent) return
     if (frame.type === 'identity') {
-      identify(socket, frame)
+      identify(socket, frame, host)
       return
     }
     if (answer) say(socket, answer)
     else if (device && frame.type === 'ping') say(socket, { type: 'pong' })
   }
 
-  function identify(socket: WebSocket, frame: Frame) {
+  function identify(socket: WebSocket, frame: Frame, host: Host) {
     const classId = text(frame.classId)
     const uid = text(frame.deviceUid)
     const refused = refusal ?? findFault(classId, uid, text(frame.token))
@@ -76,7 +80,7 @@ export function createGateway({ now, classExists, heard, accepted, changed }: Ga
     const device = { classId, deviceUid: uid, deviceId: deviceId(uid), clientVersion: text(frame.clientVersion), since: now() }
     devices.set(socket, device)
     say(socket, { type: 'identity:accepted', classId, deviceId: device.deviceId })
-    accepted(device)
+    accepted(device, host)
     changed()
   }
 
@@ -99,8 +103,8 @@ export function createGateway({ now, classExists, heard, accepted, changed }: Ga
     online: () => [...devices.values()],
     /** Connections that are open now, those of unknown PCs included. */
     open: () => sockets.clients.size,
-    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
-      sockets.handleUpgrade(request, socket, head, (client) => sockets.emit('connection', client, request))
+    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, host: Host) {
+      sockets.handleUpgrade(request, socket, head, (client) => welcome(client, host))
     },
     /** Returns how many PCs of the class it went to. */
     send(classId: string | number, frame: Frame) {
@@ -110,8 +114,9 @@ export function createGateway({ now, classExists, heard, accepted, changed }: Ga
       return reached.length
     },
     /** Cables cut: no goodbye, unless a close code is given. */
-    drop(code?: number) {
+    drop(code?: number, host?: Host) {
       for (const socket of sockets.clients) {
+        if (host && hosts.get(socket) !== host) continue
         if (code) socket.close(code)
         else socket.terminate()
       }

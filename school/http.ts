@@ -1,4 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 
@@ -30,15 +31,21 @@ export const ok = (data?: unknown, beside: object = {}): Reply => ({ body: { suc
 
 export const refuse = (status: number, message: string, code?: string): Reply => ({ status, body: { success: false, message, code } })
 
-/** An HTTP server that can stop and start again on the port it once had. */
-export function createWebServer(answer: (call: Call, response: ServerResponse) => Promise<Reply | null>, now: () => number) {
-  const server = createServer((request, response) => {
+/** An HTTP server that can stop and start again on the port it once had; with a certificate it speaks https. */
+export function createWebServer(
+  answer: (call: Call, response: ServerResponse) => Promise<Reply | null>,
+  now: () => number,
+  certificate?: { key: Buffer; cert: Buffer },
+) {
+  const server = certificate ? createSecureServer(certificate, take) : createServer(take)
+
+  function take(request: IncomingMessage, response: ServerResponse) {
     serve(request, response).catch((error: unknown) => {
       console.error('[school]', request.method, request.url, error)
       if (!response.headersSent) response.writeHead(500, crossOrigin(request))
       response.end()
     })
-  })
+  }
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
     if (request.method === 'OPTIONS') {

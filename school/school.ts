@@ -6,15 +6,27 @@ import { createFaults, type Failure } from './faults'
 import { joinFeatures } from './features'
 import { createGateway, type Frame } from './gateway'
 import type { ClassId, Ground } from './ground'
-import { type Call, createWebServer, type Reply, refuse } from './http'
+import { createHosts } from './hosts'
+import { type Call, type Reply, refuse } from './http'
 import { createReceived } from './received'
 import { createRoutes } from './routes'
 import { HEAD_TEACHER, type SchoolClass, sampleClasses } from './sample'
 
 export type School = Awaited<ReturnType<typeof startSchool>>
 
-/** A small school to develop and test against: one HTTP server with its gateway, everything in memory. */
-export async function startSchool({ port = 0, now = Date.now }: { port?: number; now?: () => number } = {}) {
+/**
+ * A small school to develop and test against: one HTTP server with its gateway, everything in memory. With `standbys` there
+ * are two more, which take over when the first is gone, and all speak https.
+ */
+export async function startSchool({
+  port = 0,
+  now = Date.now,
+  standbys = false,
+}: {
+  port?: number
+  now?: () => number
+  standbys?: boolean
+} = {}) {
   let latest = 0
   // Clients remember what they saw: a school started anew must not count from the beginning.
   const next = () => {
@@ -29,21 +41,23 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
   const heard: Parameters<Ground['hear']>[0] = {}
   const snapshots: Parameters<Ground['snapshots']>[0] = {}
   const environment: (() => Record<string, string>)[] = []
-  const web = createWebServer(answer, now)
-  const origin = () => `http://127.0.0.1:${port}`
-
   const gateway = createGateway({
     now,
     changed,
     classExists: (classId) => classes.some(({ id }) => String(id) === classId),
-    accepted({ classId }) {
-      for (const module of Object.keys(snapshots)) push(snapshot(module, classId, { initial: true }), classId)
+    accepted({ classId }, { isBasic }) {
+      // A standby has no data of the class, and nobody can ask it for what was missed.
+      if (isBasic) for (const frame of features.broadcasts.unacknowledged(classId)) push(frame, classId)
+      else for (const module of Object.keys(snapshots)) push(snapshot(module, classId, { initial: true }), classId)
     },
     heard(frame, connection, device) {
       keep(received.frames, { connection, deviceUid: device?.deviceUid ?? '', frame })
       return device && (heard[frame.type]?.(frame, device) ?? undefined)
     },
   })
+
+  const hosts = createHosts({ standbys, port, now, answer, upgrade: gateway.upgrade, drop: gateway.drop })
+  const { origin } = hosts
 
   heard['class.data.sync.request'] = ({ clientRequestId, modules: wanted }, { classId }) => {
     const modules = list(wanted).map(text)
@@ -123,29 +137,15 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     return !!found && [found.passPhrase, classSession(found.id), teacherSession(HEAD_TEACHER.id)].includes(token)
   }
 
-  async function start() {
-    port = await web.listen(port)
-  }
-
-  async function stop() {
-    gateway.drop()
-    await web.close()
-  }
-
-  web.server.on('upgrade', (request, socket, head) => {
-    if (new URL(request.url ?? '/', origin()).pathname === '/ws') gateway.upgrade(request, socket, head)
-    else socket.destroy()
-  })
-  await start()
+  await hosts.start()
 
   const school = {
     origin: origin(),
-    gatewayUrl: `ws://127.0.0.1:${port}/ws`,
+    gatewayUrl: hosts.gatewayUrl(),
+    /** What its servers show when they speak https. */
+    certificate: hosts.certificate,
     /** By which the client finds this school and all that it plays. */
-    environment: Object.assign(
-      { DESKTOP_BROADCAST_SERVER_URL: origin(), DESKTOP_BROADCAST_GATEWAY_URL: `ws://127.0.0.1:${port}/ws` },
-      ...environment.map((variables) => variables()),
-    ) as Record<string, string>,
+    environment: Object.assign(hosts.environment(), ...environment.map((variables) => variables())) as Record<string, string>,
     deskUrl: `${origin()}/desk`,
     /** The class most tests use: 三年级二班. */
     classId: ownClass.id,
@@ -153,9 +153,9 @@ export async function startSchool({ port = 0, now = Date.now }: { port?: number;
     classes,
     teacher: HEAD_TEACHER,
 
-    /** Switches the server off; `start` brings it back on the same port with all it knew. */
-    stop,
-    start,
+    /** Switches one server off, or all; `start` brings it back on the same port with all it knew. */
+    stop: hosts.stop,
+    start: hosts.start,
 
     /** Everything that came in. */
     received,

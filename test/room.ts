@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { Agent } from 'node:https'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
+import { createHttp } from '../app/connection/main/http'
 import { listWindows, passTime } from '../browser-shell/control'
 import { type School, startSchool } from '../school/school'
 import { patienceMs, startClient } from '../scripts/client-process'
@@ -24,6 +26,8 @@ export interface RoomOptions {
   loggedIn?: boolean
   /** A PC with Windows, as far as the client can tell. */
   windows?: boolean
+  /** Its school has two more servers, for when the first one fails. */
+  standbys?: boolean
   /** Another classroom's school; each has one of its own otherwise. */
   school?: School
   args?: string[]
@@ -44,7 +48,7 @@ const STEP_MS = 2500
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
 export async function prepareRoom(
   browser: Browser,
-  { loggedIn, windows, school: sharedSchool, args, environment, node, main }: RoomOptions = {},
+  { loggedIn, windows, standbys, school: sharedSchool, args, environment, node, main }: RoomOptions = {},
 ) {
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
@@ -52,7 +56,7 @@ export async function prepareRoom(
   await context.addInitScript({ content: 'globalThis.__name = (named) => named' })
   const home = mkdtempSync(join(tmpdir(), 'classroom-'))
   const userData = join(home, 'tavrel')
-  const school = sharedSchool ?? (await startSchool())
+  const school = sharedSchool ?? (await startSchool({ standbys }))
   const programs = await openPrograms(home, { windows })
   if (loggedIn) await saveLogin(school, userData)
 
@@ -168,12 +172,9 @@ export async function prepareRoom(
 
 /** Writes what a pass-phrase login leaves on the PC. */
 async function saveLogin(school: School, userData: string) {
-  const reply = await fetch(`${school.origin}/api/v2/classes/verify`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ token: school.passPhrase }),
-  })
-  const { data } = (await reply.json()) as { data: object }
+  const ask = createHttp({ secureAgent: new Agent({ ca: school.certificate }) })
+  const reply = await ask({ method: 'POST', url: `${school.origin}/api/v2/classes/verify`, body: { token: school.passPhrase } })
+  const { data } = reply.body as { data: object }
   // Tests look at what the client itself asked.
   school.received.requests.pop()
   mkdirSync(userData, { recursive: true })

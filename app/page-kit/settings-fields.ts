@@ -23,6 +23,10 @@ export interface Field {
 /** A name at the left, and at the right what is set. */
 export const row = (field: Field, control: unknown) => html`<div class="setting">${words(field)}${control}</div>`
 
+/** How things are, where nothing can be set. */
+export const statusLines = (lines: Readonly<Record<string, string>>) =>
+  html`<dl>${Object.entries(lines).map(([label, value]) => html`<div class="setting"><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`
+
 const words = ({ label, help, more, id }: Field) => html`
   <div>
     <label id="${id}-label" for=${id ?? nothing}>${label}</label>

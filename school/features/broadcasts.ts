@@ -230,6 +230,12 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
     acknowledgements,
     confirmations,
     send,
+    /** What no PC of the class has said to have shown. A command of this morning is not to be run at noon. */
+    unacknowledged: (classId: string) =>
+      sent
+        .filter(({ classId: to, frame }) => to === classId && frame.messageType !== 'command')
+        .map(({ frame }) => frame)
+        .filter(({ messageId }) => !acknowledgements.some((item) => item.messageId === messageId)),
     /** A teacher's remote command. */
     command: (command: string, instructions: object = {}, message: Broadcast = {}) =>
       send({ messageType: 'command', content: JSON.stringify(instructions), metadata: { command }, ...message }),

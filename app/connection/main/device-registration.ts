@@ -246,6 +246,12 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       }
     },
 
+    /** Forgets the registration and what went wrong with it, so that the next connection registers at once. */
+    forgetRegistration(authData: AuthData | null): void {
+      const keys = keysOf(authData)
+      if (keys) settings.unsetSync(keys.cacheKey)
+    },
+
     getDesktopRegistrationConnectionState(): RegistrationState {
       const auth = readAuthData()
       const { deviceUid, schoolId, classId } = placeOf(auth)

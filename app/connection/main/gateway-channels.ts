@@ -1,21 +1,32 @@
 import type { Core } from '../../desktop/main/core'
 import { isFields } from '../../desktop/shared/read'
 import { failureText } from '../shared/envelope'
+import type { ConnectionDiagnostics } from './connection-diagnostics'
+import type { ConnectionRepair } from './connection-repair'
 import type { Gateway } from './gateway'
 import type { ManualReconnect } from './manual-reconnect'
 
-/** What any page may know of the live connection, and do with it. */
+const LEAVING = '正在退出，请稍候。'
+
+/** What pages may know of the live connection, and do with it. */
 export function gatewayChannels({
   channels,
   senders,
   isQuiting,
   gateway,
   manualReconnect,
-}: Pick<Core, 'channels' | 'senders' | 'isQuiting'> & { gateway: Gateway; manualReconnect: ManualReconnect }): void {
+  diagnostics,
+  repair,
+}: Pick<Core, 'channels' | 'senders' | 'isQuiting'> & {
+  gateway: Gateway
+  manualReconnect: ManualReconnect
+  diagnostics: ConnectionDiagnostics
+  repair: ConnectionRepair
+}): void {
   channels.answer('get-realtime-gateway-status', senders.anyPage, gateway.getRealtimeGatewayStatus)
   channels.answer('get-desktop-manual-reconnect-status', senders.anyPage, manualReconnect.state)
   channels.answer('desktop-manual-reconnect', senders.anyPage, () =>
-    isQuiting() ? { accepted: false, busy: false, phase: 'failed', message: '正在退出，请稍候。', retryAt: 0 } : manualReconnect.request(),
+    isQuiting() ? { accepted: false, busy: false, phase: 'failed', message: LEAVING, retryAt: 0 } : manualReconnect.request(),
   )
   channels.answer('gateway-send', senders.anyPage, (frame) => {
     if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
@@ -25,4 +36,27 @@ export function gatewayChannels({
       return { success: false, message: failureText(error, '消息没有发出，请稍后重试') }
     }
   })
+
+  const settings = senders.page('settings')
+  channels.answer(
+    'desktop-connection-diagnose',
+    settings,
+    () => {
+      if (isQuiting()) throw new Error(LEAVING)
+      return diagnostics.run()
+    },
+    '请从设置中心测试连接',
+  )
+  channels.answer(
+    'desktop-connection-repair',
+    settings,
+    () => {
+      if (isQuiting()) return { success: false, message: LEAVING }
+      if (gateway.getRealtimeGatewayStatus().authenticated) {
+        return { success: true, authenticated: true, message: '教室设备已通过服务器身份验证。' }
+      }
+      return repair.run().catch((error) => ({ success: false, message: failureText(error, '修复连接失败，请稍后重试。') }))
+    },
+    '请从设置中心修复连接',
+  )
 }

@@ -1,3 +1,4 @@
+import { lookup } from 'node:dns/promises'
 import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +10,8 @@ import { normalWindowBounds } from '../../desktop/main/window-bounds'
 import { text } from '../../desktop/shared/read'
 import { createAuthSession } from './auth-session'
 import type { Connection } from './connection'
+import { createConnectionDiagnostics } from './connection-diagnostics'
+import { createConnectionRepair, createRepairReset } from './connection-repair'
 import { type CurrentLogin, createCurrentLogin } from './current-login'
 import { createDeviceIdentity } from './device-identity'
 import { getDeviceInfo } from './device-info'
@@ -48,6 +51,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
 
   const secureAgent = createTrustingAgent(systemRoots(core))
   const anyHttp = createHttp({ secureAgent })
+  const openSocket = createSocketOpener({ secureAgent })
   const endpoints = readServiceEndpoints(identity.serviceEndpoints)
   const server = createSchoolServer({
     environment,
@@ -107,7 +111,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     routes: { ...routes, enabled: server.failoverEnabled },
     classId,
     registration,
-    openSocket: createSocketOpener({ secureAgent }),
+    openSocket,
     sendDeviceHeartbeat,
     onClassAlreadyOnline: onAlreadyOnline,
     handleGatewayPayload: frames.handleGatewayPayload,
@@ -155,8 +159,31 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
 
   const manualReconnect = createManualReconnect({
     clock,
-    start: gateway.restart,
+    start() {
+      routes.endRests()
+      return gateway.restart()
+    },
     publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),
+  })
+  const getStatus = gateway.getRealtimeGatewayStatus
+  const schoolRefresh = createSchoolRefresh(school)
+  const diagnostics = createConnectionDiagnostics({ clock, endpoints: endpoints.endpoints, getStatus, lookup, http: anyHttp, openSocket })
+  const repair = createConnectionRepair({
+    clock,
+    getStatus,
+    isCurrent: authSession.isCurrent,
+    reconnect: manualReconnect.request,
+    reset: createRepairReset({
+      ...school,
+      ...schoolRefresh,
+      registration,
+      stopGateway: gateway.stopRealtimeGatewayConnection,
+      forgetWaits() {
+        heartbeat.resetDesktopHeartbeat()
+        manualReconnect.reset()
+        diagnostics.invalidate()
+      },
+    }),
   })
 
   login.on('left', heartbeat.resetDesktopHeartbeat)
@@ -173,7 +200,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
 
   loginChannels({ channels, loginWindow, flows, settings, protectedText })
   logoutChannels({ ...core, logout })
-  gatewayChannels({ ...core, gateway, manualReconnect })
+  gatewayChannels({ ...core, gateway, manualReconnect, diagnostics, repair })
   ownClassChannels({ ...core, login, readAuthData })
   const getIpLocationInfo = createIpLocation({ clock, http, outside: identity.outside })
   channels.answer('get-ip-location', senders.anyPage, getIpLocationInfo)
@@ -219,7 +246,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     createLoginWindow: loginWindow.createLoginWindow,
     showLoginWindow: loginWindow.showLoginWindow,
     verifyToken: flows.verifyToken,
-    ...createSchoolRefresh(school),
+    ...schoolRefresh,
     /** Once the platform is ready. */
     start: watch.start,
     /** Harmless when repeated. */

@@ -53,6 +53,11 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
       if (authenticated && (state.busy || state.phase === 'failed')) end('connected', '已重新连接服务器。')
       else if (state.busy && registration.requiresLogin) end('failed', registration.message)
     },
+    /** As if nobody had asked yet. */
+    reset(): void {
+      stopWaiting()
+      enter({ busy: false, phase: 'idle', message: '', retryAt: 0 })
+    },
     /** At quitting. */
     dispose: () => stopWaiting(),
   }

@@ -8,7 +8,7 @@ import { BUTTON_CANCEL, BUTTON_OK } from './runtime-identity'
 
 /** What any page may do with its own window, and with the main one. */
 export function windowChannels({
-  core: { channels, senders, settings, announcer, windowTitles, debug },
+  core: { channels, senders, settings, announcer, windowTitles, debug, platform },
   mainWindow,
   branding,
   dialog,
@@ -19,7 +19,7 @@ export function windowChannels({
   dialog: Pick<Dialog, 'showMessageBox'>
 }): void {
   const { anyPage } = senders
-  channels.answer('get-app-branding', anyPage, () => branding)
+  channels.answer('get-app-branding', anyPage, () => ({ ...branding, platform, arch: process.arch }))
   channels.hear('log', anyPage, (value) => {
     if (debug) console.log('[renderer log]', value)
   })

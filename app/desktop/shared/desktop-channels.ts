@@ -18,7 +18,8 @@ export type WelcomeVisibilityAnswer = { success: true; mode: string; skipped?: s
 
 declare module './channels' {
   interface Requests {
-    'get-app-branding': () => AppBranding
+    /** With the system that it runs on, as Node.js names it. */
+    'get-app-branding': () => AppBranding & { platform: string; arch: string }
     'show-app-confirm-dialog': (dialog: ConfirmDialog) => boolean
     'get-dashboard-window-visibility-state': () => DashboardVisibilityState
     /** The welcome page is up in breaks and away in lessons, unless somebody opened the window. */

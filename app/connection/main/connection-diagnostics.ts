@@ -1,0 +1,153 @@
+import type { Clock } from '../../desktop/main/clock'
+import { text } from '../../desktop/shared/read'
+import type { ConnectionDiagnosticReport, DiagnosticCheck, EndpointDiagnostic } from '../shared/diagnosis'
+import type { RealtimeGatewayStatus } from '../shared/gateway'
+import type { OpenGatewaySocket } from './gateway-socket'
+import type { Http, HttpReply } from './http'
+import type { ServiceEndpoint } from './service-endpoints'
+import { createRouteManager } from './service-routes'
+
+/** A report this young answers the next question too. */
+const REPORT_LASTS_MS = 5000
+const LOOKUP_TIMEOUT_MS = 3000
+const PROBE_TIMEOUT_MS = 4000
+const HEALTH_MAX_BYTES = 65_536
+
+const LABELS: Record<string, string> = { 8: '8号服务器', 9: '9号备用服务器' }
+
+export interface DiagnosticsNeeds {
+  clock: Clock
+  endpoints: readonly ServiceEndpoint[]
+  getStatus: () => RealtimeGatewayStatus
+  /** Asks the system where a name leads. */
+  lookup: (host: string) => Promise<unknown>
+  http: Http
+  openSocket: OpenGatewaySocket
+}
+
+/** Tells in plain words which of the school's servers can be reached from here, and how far. */
+export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
+  const { clock, getStatus, lookup } = needs
+  const endpoints = needs.endpoints.filter(
+    ({ apiOrigin, webSocketUrl }) => apiOrigin.startsWith('https:') && webSocketUrl.startsWith('wss:'),
+  )
+  let running: Promise<ConnectionDiagnosticReport> | null = null
+  let last: ConnectionDiagnosticReport | null = null
+
+  const within = <Value>(ms: number, awaited: Promise<Value>) =>
+    new Promise<Value>((resolve, reject) => {
+      const cancel = clock.after(ms, () => reject(coded('DIAGNOSTIC_TIMEOUT')))
+      awaited.then(resolve, reject).finally(cancel)
+    })
+
+  async function healthGet(url: string): Promise<HttpReply> {
+    try {
+      return await needs.http({ url, timeoutMs: PROBE_TIMEOUT_MS, noRedirects: true, maxBytes: HEALTH_MAX_BYTES })
+    } catch (error) {
+      const { message } = error as Error
+      throw message.includes('maxContentLength') ? coded('HEALTH_RESPONSE_TOO_LARGE') : error
+    }
+  }
+
+  /** Never says who the PC is: that the line can be opened is all it finds out. */
+  function socketProbe(url: string): Promise<DiagnosticCheck> {
+    return new Promise((resolve) => {
+      const cancel = clock.after(PROBE_TIMEOUT_MS, () => end(failed(coded('DIAGNOSTIC_TIMEOUT'))))
+      const socket = needs.openSocket(url, {
+        opened: () => end({ ok: true, message: '实时通道可建立；登录验证请看当前连接状态。' }),
+        said() {},
+        failed: (error) => end(failed(error, 'WS_HANDSHAKE_FAILED')),
+        closed: () => end({ ok: false, code: 'WS_CLOSED', message: '实时通道在建立前已关闭。' }),
+      })
+      function end(check: DiagnosticCheck) {
+        cancel()
+        if (socket.isOpen()) socket.close(1000, 'connection-diagnostic')
+        else socket.abort()
+        resolve(check)
+      }
+    })
+  }
+
+  async function askForHealth(endpoint: ServiceEndpoint): Promise<EndpointDiagnostic['https']> {
+    let status = 0
+    let failure: unknown
+    const routes = createRouteManager({
+      endpoints,
+      now: clock.now,
+      async probe({ apiOrigin }, path) {
+        try {
+          const reply = await healthGet(apiOrigin + path)
+          status = reply.status
+          return reply
+        } catch (error) {
+          failure = error
+          throw error
+        }
+      },
+    })
+    const eligible = (await routes.probe(endpoint)) !== null
+    if (failure) return failed(failure, 'HTTPS_FAILED')
+    const ok = status === 200
+    if (eligible) return { ok, status, eligible, message: '服务可用，允许客户端按线路规则连接。' }
+    if (ok) return { ok, status, eligible, message: '服务器可访问，尚未确认可承接业务；备用线路仅在接管后使用。' }
+    return { ok, status, eligible, message: `服务检查未通过（HTTP ${status || '未知'}）。` }
+  }
+
+  async function diagnose(endpoint: ServiceEndpoint): Promise<EndpointDiagnostic> {
+    const began = clock.now()
+    const { id, node, apiOrigin, webSocketUrl } = endpoint
+    const { host } = new URL(apiOrigin)
+    const about = { id, label: LABELS[node] ?? '腾讯备用服务器', host }
+    const names = new Set([apiOrigin, webSocketUrl].map((url) => new URL(url).hostname))
+    try {
+      await within(LOOKUP_TIMEOUT_MS, Promise.all([...names].map((name) => lookup(name))))
+    } catch (error) {
+      return { ...about, dns: failed(error, 'DNS_FAILED'), elapsedMs: clock.now() - began }
+    }
+    const [https, websocket] = await Promise.all([askForHealth(endpoint), socketProbe(webSocketUrl)])
+    return { ...about, dns: { ok: true, message: '域名解析成功' }, https, websocket, elapsedMs: clock.now() - began }
+  }
+
+  async function report(): Promise<ConnectionDiagnosticReport> {
+    const routes = await Promise.all(endpoints.map(diagnose))
+    const { connected, authenticated, serviceRoute, registration } = getStatus()
+    const status = { connected, authenticated, endpointId: serviceRoute.endpointId, registration }
+    last = { success: true, completedAt: clock.now(), status, routes }
+    return last
+  }
+
+  return {
+    async run(): Promise<ConnectionDiagnosticReport> {
+      const age = last ? clock.now() - last.completedAt : REPORT_LASTS_MS
+      if (!running && last && age >= 0 && age < REPORT_LASTS_MS) return last
+      running ??= report().finally(() => {
+        running = null
+      })
+      return running
+    },
+    /** What was found out is no longer so. */
+    invalidate() {
+      last = null
+    },
+  }
+}
+
+export type ConnectionDiagnostics = ReturnType<typeof createConnectionDiagnostics>
+
+const coded = (code: string) => Object.assign(new Error(code), { code })
+
+function failed(error: unknown, unnamed?: string): DiagnosticCheck {
+  return { ok: false, code: codeOf(error) || unnamed, message: failureText(error) }
+}
+
+const codeOf = (error: unknown) => text((error as NodeJS.ErrnoException | undefined)?.code)
+
+/** What a teacher can do about it. */
+export function failureText(error: unknown): string {
+  const code = codeOf(error) || 'NETWORK_ERROR'
+  if (/CERT|TLS|SSL|UNABLE_TO_VERIFY/.test(code)) return '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'
+  if (/ENOTFOUND|EAI_AGAIN/.test(code)) return '域名解析失败，请检查网络或 DNS。'
+  if (/TIMEOUT|TIMEDOUT/.test(code)) return '连接超时，请检查网络或稍后重试。'
+  if (code === 'ECONNREFUSED') return '服务器拒绝连接。'
+  return '网络连接未成功，请联系管理员查看诊断结果。'
+}
