@@ -41,7 +41,7 @@ function startClient(start: ClientStart) {
   const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })
 
   const connection = createConnection(core, { start, mainWindow })
-  createDashboard(core, { mainWindow, connection })
+  createDashboard(core, { mainWindow })
   const remoteControl = createRemoteControl(core, { connection })
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
@@ -52,7 +52,7 @@ function startClient(start: ClientStart) {
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
   createContact(core, { connection })
-  const media = createMedia(core, { connection, mainWindow })
+  const media = createMedia(core, { connection, classData, mainWindow })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })
   createInbox(core, { connection, broadcast })

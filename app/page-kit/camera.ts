@@ -3,6 +3,9 @@ import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { type CameraPreference, normalizeCameraPreference } from '../media/shared/camera-preference'
 import { ask, hasChannels } from './channels'
+import { closeStream } from './close-stream'
+
+export { closeStream }
 
 // The classroom's cameras, for every page that opens one. Which camera a page may open is set in the settings centre.
 
@@ -102,10 +105,6 @@ export async function openCameraStream(
     const text = `已锁定的摄像头「${lock.label || '指定摄像头'}」${reason}。请检查设备，或在设置中心更改摄像头。`
     throw new LockedCameraError(text, error)
   }
-}
-
-export const closeStream = (stream: MediaStream | undefined) => {
-  for (const track of stream?.getTracks() ?? []) track.stop()
 }
 
 export type Camera = ReturnType<typeof createCamera>

@@ -1,8 +1,6 @@
 import { existsSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
-import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { toolsMap } from '../shared/tools'
 import { observeDashboardWindowState, registerDashboardWindowControls } from './dashboard-window-controls'
@@ -10,8 +8,8 @@ import { toolActions } from './tool-actions'
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
-  { channels, senders, announcer, openPage, placement, rendererPackFile, supervision, quickActions }: Core,
-  { mainWindow, connection }: { mainWindow: MainWindowControl; connection: Pick<Connection, 'onLogin'> },
+  { channels, senders, announcer, rendererPackFile, supervision, quickActions }: Core,
+  { mainWindow }: { mainWindow: MainWindowControl },
 ): void {
   const { anyPage } = senders
   registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, ...supervision })
@@ -36,15 +34,5 @@ export function createDashboard(
     quickActions.offer({ ...action, run })
   }
 
-  // Until the client can call teachers, it says so.
-  const call = createFeatureWindow(() =>
-    openPage({
-      page: 'coming-tool',
-      query: { tool: '拨打老师' },
-      options: placement.fitBusinessWindowOptions({ width: 640, height: 360, title: '拨打老师' }),
-    }),
-  )
-  connection.onLogin('left', call.close)
-  channels.hear('open-voice-call', anyPage, () => void call.open())
   mainWindow.on('created', (window) => observeDashboardWindowState(window, announcer))
 }

@@ -1,4 +1,4 @@
-import { closeStream } from '../../../page-kit/camera'
+import { closeStream } from '../../../page-kit/close-stream'
 import { openMicrophone } from '../../../page-kit/microphone'
 import { encodePcm16Wav, VOICE_OUTPUT_SAMPLE_RATE } from '../../shared/pcm-wav-encoder'
 

@@ -1,0 +1,202 @@
+import { screen } from 'electron'
+import type { ClassData } from '../../class-data/main'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { fromTopFrame } from '../../desktop/main/senders'
+import { fitContentWindowOptions } from '../../desktop/main/window-bounds'
+import { fields, rows, text } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
+import { withSeatNumbers } from '../shared/voice-call'
+import { VOICE_CALL_ACTIONS, type VoiceCallConnection, type VoiceCallFrame, type VoiceCallMessage } from '../shared/voice-call-channels'
+
+const MOST_PENDING = 100
+const WIDTH = 1040
+const HEIGHT = 580
+
+export interface VoiceCall {
+  callId: string
+  /** A teacher calls the class; else the class calls a teacher. */
+  isIncoming: boolean
+}
+
+/** The moments of a call that features join. */
+export type VoiceCallEvents = {
+  ringing: (call: VoiceCall) => void
+  accepted: (call: VoiceCall) => void
+  /** Missed: a teacher's call that the class has neither answered nor declined. */
+  ended: (call: VoiceCall, how: { isMissed: boolean }) => void
+  /** The class has opened the phone by itself, and seen what it missed. */
+  viewed: () => void
+}
+
+export interface VoiceCallNeeds {
+  connection: Pick<Connection, 'classId' | 'onFrame' | 'onGateway' | 'onLogin' | 'sendRealtimeGatewayPayload'>
+  classData: Pick<ClassData, 'read' | 'ensure'>
+}
+
+/** The classroom's phone: a window that opens when the class wants to call a teacher, or a teacher calls the class. */
+export function createVoiceWindow(
+  { channels, senders, announcer, openPage, quickActions, stage }: Core,
+  { connection, classData }: VoiceCallNeeds,
+) {
+  const events = createEvents<VoiceCallEvents>('voice-call')
+  const phone = createFeatureWindow(create)
+  const isPhone = fromTopFrame(phone.current)
+  /** Came before the page listened. */
+  let pending: VoiceCallFrame[] = []
+  let isReady = false
+  let call: (VoiceCall & { isAccepted: boolean }) | undefined
+  let gateway: VoiceCallConnection = { connected: false, authenticated: false, basic: false }
+
+  function create() {
+    const { bounds, workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
+    const scale = screenScale(bounds)
+    const [width, height] = [WIDTH * scale, HEIGHT * scale]
+    // Low enough for children's hands.
+    const y = workArea.y + Math.floor(Math.max(0, workArea.height - height) * 0.7)
+    const size = { width, height, y, minWidth: 740 * scale, minHeight: 500 * scale }
+    const window = openPage({
+      page: 'voice-call',
+      options: {
+        ...fitContentWindowOptions(size, workArea),
+        title: '实时语音对讲',
+        frame: false,
+        autoHideMenuBar: true,
+        // A call goes on while the window is minimised.
+        webPreferences: { backgroundThrottling: false },
+      },
+    })
+    isReady = false
+    for (const change of ['maximize', 'unmaximize'] as const) window.on(change as 'maximize', pushWindowState)
+    window.once('closed', () => {
+      if (phone.current()) return
+      hangUp()
+      isReady = false
+      pending = []
+    })
+    return window
+  }
+
+  const say = (message: VoiceCallMessage) => connection.sendRealtimeGatewayPayload({ ...message, type: 'voice.call' })
+  const pushWindowState = () =>
+    announcer.pushToWindow(phone.current(), 'voice-call-window-state', { maximized: phone.current()?.isMaximized() ?? false })
+  const pushConnection = () => isReady && announcer.pushToWindow(phone.current(), 'voice-call-connection', gateway)
+
+  function deliver() {
+    if (isReady) for (const frame of pending.splice(0)) announcer.pushToWindow(phone.current(), 'voice-call-event', frame)
+  }
+
+  /** Whoever is at the other end must not wait for somebody who has gone. */
+  function hangUp() {
+    if (!call) return
+    say({ action: 'end', callId: call.callId })
+    end(call.callId)
+  }
+
+  function accept(callId: unknown) {
+    if (!call || call.callId !== callId || call.isAccepted) return
+    call.isAccepted = true
+    events.tell('accepted', call)
+  }
+
+  function end(callId: unknown, { isDeclined = false } = {}) {
+    if (!call || call.callId !== callId) return
+    const ended = call
+    call = undefined
+    events.tell('ended', ended, { isMissed: ended.isIncoming && !ended.isAccepted && !isDeclined })
+  }
+
+  function take(frame: VoiceCallFrame) {
+    const { action } = frame
+    const callId = text(frame.callId)
+    const isIncoming = fields(frame.callee).role === 'class'
+    if (action === 'invite' && fields(frame.caller).role === 'class' && !phone.current()) {
+      say({ action: 'end', callId })
+      return
+    }
+    // The phone goes on with the call that it has.
+    if (action === 'invite' && callId && !call) {
+      call = { callId, isIncoming, isAccepted: false }
+      events.tell('ringing', call)
+    }
+    if (action === 'accept') accept(callId)
+    if (action === 'ended') end(callId, { isDeclined: frame.reason === 'rejected' })
+
+    const opens = action === 'invite' && isIncoming
+    if (!opens && !phone.current()) return
+    pending = [...pending, frame].slice(-MOST_PENDING)
+    if (opens) phone.open()
+    deliver()
+  }
+
+  async function readRoster(): Promise<readonly unknown[]> {
+    const known = classData.read('students')
+    if (known.stale || !rows(known.data).length) await classData.ensure(['students'])
+    const { data, stale } = classData.read('students')
+    return stale ? [] : rows(data)
+  }
+
+  connection.onFrame('voice.call', async (frame) => {
+    const classId = text(connection.classId())
+    const named = text(frame.targetClass) || text(frame.classId)
+    if (named && named !== classId) return
+    if (frame.action !== 'students') return take(frame)
+    const roster = await readRoster().catch((error) => {
+      console.warn('[voice-call] the class list is not known:', error)
+      return []
+    })
+    if (text(connection.classId()) === classId) take({ ...frame, students: withSeatNumbers(frame.students, roster) })
+  })
+  connection.onGateway('status', ({ connected, authenticated, serviceRoute }) => {
+    gateway = { connected, authenticated, basic: serviceRoute.profile === 'basic' }
+    pushConnection()
+  })
+  connection.onLogin('left', () => {
+    // While the school still hears it.
+    hangUp()
+    phone.close()
+  })
+
+  function openByHand() {
+    if (connection.classId() === null) return { success: false as const, message: '请先登录班级，再拨打老师' }
+    events.tell('viewed')
+    phone.open()
+    return undefined
+  }
+  channels.hear('open-voice-call', senders.anyPage, () => void openByHand())
+  quickActions.offer({ id: 'voiceCall', label: '拨打老师', icon: 'call', run: openByHand })
+
+  channels.hear('voice-call-ready', isPhone, () => {
+    // The page was loaded anew, and knows nothing of its call any more.
+    if (isReady) hangUp()
+    isReady = true
+    pushWindowState()
+    deliver()
+    pushConnection()
+  })
+  channels.hear('voice-call-window-action', isPhone, (action) => {
+    const window = phone.current()
+    if (action === 'close') window?.close()
+    if (action === 'minimize') window?.minimize()
+    if (action === 'maximize') window?.isMaximized() ? window.unmaximize() : window?.maximize()
+  })
+  channels.answer(
+    'voice-call-send',
+    isPhone,
+    (message) => {
+      if (!VOICE_CALL_ACTIONS.includes(fields(message).action as VoiceCallMessage['action'])) throw new Error('Invalid action')
+      const result = say(message)
+      if (message.action === 'accept' && result.success) accept(message.callId)
+      // The page has left the call, whether the school has heard of it or not.
+      if (message.action === 'end' || message.action === 'reject') end(message.callId, { isDeclined: message.action === 'reject' })
+      return result
+    },
+    'Unauthorized voice window',
+  )
+
+  stage.report(() => (call ? [{ kind: 'call', origin: 'live', state: 'shown' }] : []))
+
+  return { on: events.on }
+}

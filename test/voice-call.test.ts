@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openClassroom } from './classroom'
+import { READY, type Room } from './room'
+
+async function openDesk({ screen, school }: Room) {
+  const desk = await screen.context().newPage()
+  await desk.goto(school.deskUrl)
+  await desk.getByText('三年级二班教室在线').waitFor()
+  return desk
+}
+
+test('a pupil calls the teacher, the teacher calls back, and both talk', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const desk = await openDesk(room)
+  await (await room.page('dashboard-shell')).getByRole('button', { name: '拨打老师' }).first().click()
+  const phone = await room.page('voice-call')
+  const press = (name: string) => phone.locator(READY).getByRole('button', { name, exact: true }).click()
+
+  await phone.getByText('请选择老师后拨打').waitFor()
+  for (const digit of ['4', '6']) await press(digit)
+  await phone.getByText('已匹配：丁诺').waitFor()
+  await press('呼叫老师')
+  await desk.getByText('三年级二班来电，找李文静老师').waitFor()
+  await desk.getByText('丁诺').waitFor()
+  await desk.getByRole('button', { name: '接听' }).click()
+  await phone.getByText('通话时长 00:01').waitFor()
+  await press('挂断')
+  await phone.getByText('已挂断').waitFor()
+  await desk.getByText('正在和三年级二班通话').waitFor({ state: 'detached' })
+
+  // It comes by itself, and names who is wanted.
+  await press('关闭')
+  await room.gone('voice-call')
+  await desk.getByRole('button', { name: '打电话' }).click()
+  await desk.getByLabel('请谁接听').selectOption('苏睿')
+  await desk.getByRole('button', { name: '呼叫教室' }).click()
+  const ringing = await room.page('voice-call')
+  await ringing.getByText('请 苏睿 接听').waitFor()
+  await ringing.getByRole('heading', { name: '李文静' }).waitFor()
+  await ringing.locator(READY).getByRole('button', { name: '接听' }).click()
+  await ringing.getByText('通话时长 00:01').waitFor()
+  await desk.getByText('通话中', { exact: false }).last().waitFor()
+  await desk.getByRole('button', { name: '挂断' }).click()
+  await ringing.getByText('通话已结束').waitFor()
+})
+
+test('a call for another class opens no phone, and one’s own ends with the login', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const call = { type: 'voice.call', action: 'invite', caller: { role: 'teacher' }, callee: { role: 'class' }, state: 'ringing' }
+  school.push({ ...call, callId: 'other', classId: '303' })
+  const callId = school.voiceCall.ring()
+  await (await room.page('voice-call')).getByText('老师来电').waitFor()
+
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
+  await room.page('login')
+  await room.gone('voice-call')
+  const ended = school.received.frames.filter(({ frame }) => frame.type === 'voice.call' && frame.action === 'end')
+  assert.deepEqual([...new Set(ended.map(({ frame }) => frame.callId))], [callId])
+})
