@@ -28,6 +28,9 @@ async function touch(exam: Frame, name: string) {
   }
 }
 
+/** What children could press beside the exam. */
+const handle = () => room.screen.locator('iframe[data-page="edge-shortcuts"]').first()
+
 const fillsScreen = async () =>
   (await listWindows(room.client.process)).some(({ page, fullScreen }) => page === 'dashboard-shell' && fullScreen)
 
@@ -45,6 +48,7 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   await exam.getByText('第03试室').waitFor()
   await exam.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0)
   assert.equal(await fillsScreen(), true)
+  await handle().waitFor({ state: 'hidden' })
 
   await pass(45)
   await exam.getByText('距离收卷不足15分钟').waitFor()
@@ -71,6 +75,7 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   await touch(later, '返回设置')
   await later.getByText('本场考试已结束').waitFor()
   assert.equal(await fillsScreen(), false)
+  await handle().waitFor()
 })
 
 test('a new exam never takes the place of one that is held unasked, and details may follow it', async () => {

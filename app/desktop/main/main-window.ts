@@ -37,6 +37,8 @@ export type MainWindowEvents = {
   entryUsed: () => void
   /** Somebody showed it or put it away, or something did so on a person's behalf. */
   byHand: (action: 'show' | 'hide') => void
+  /** One of its tools, such as an exam, has taken the whole screen, or gives it back. */
+  screenTaken: (isTaken: boolean) => void
 }
 
 /**
@@ -51,6 +53,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   // Brought up at a person's request: the welcome page's automatic hide must leave it up.
   let manualLock = false
   let closeForGood = false
+  let isScreenTaken = false
 
   const live = () => (window && !window.isDestroyed() ? window : null)
   function notice(action: 'show' | 'hide') {
@@ -101,6 +104,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     const created = needs.openPage({ page: 'dashboard-shell', options })
     window = created
     keepAway(created)
+    watchScreen(created)
     events.tell('created', created)
   }
 
@@ -127,6 +131,21 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     created.once('closed', () => {
       if (window === created) window = null
     })
+  }
+
+  function watchScreen(created: BrowserWindow) {
+    const look = () => {
+      const shown = live()
+      const isTaken = !!shown && shown.isVisible() && shown.isFullScreen()
+      if (isTaken === isScreenTaken) return
+      isScreenTaken = isTaken
+      events.tell('screenTaken', isTaken)
+    }
+    created.on('enter-full-screen', look)
+    created.on('leave-full-screen', look)
+    created.on('show', look)
+    created.on('hide', look)
+    created.on('closed', look)
   }
 
   /** Tells the shell page something, after its load when it is still loading. False when no main window can be had. */

@@ -74,10 +74,12 @@ test('what is to be seen follows the mode, the lesson, the slides and the main w
   board.open({ forced: true })
   assert.deepEqual(seen(), [true, false])
 
-  desktop.windows.suppress(true)
+  desktop.windows.suppress('slides', true)
   other.open()
+  desktop.windows.suppress('mainWindow', true)
+  desktop.windows.suppress('slides', false)
   assert.deepEqual(seen(), [false, false])
-  desktop.windows.suppress(false)
+  desktop.windows.suppress('mainWindow', false)
   assert.deepEqual(seen(), [true, true])
 
   mode = 'break'
@@ -93,9 +95,9 @@ test('what is to be seen follows the mode, the lesson, the slides and the main w
 
   desktop.windows.makeRoom()
   assert.deepEqual(seen(), [true, false])
-  desktop.windows.suppress(true)
+  desktop.windows.suppress('slides', true)
   desktop.windows.closeAll()
-  desktop.windows.suppress(false)
+  desktop.windows.suppress('slides', false)
   assert.deepEqual(
     [seen(), closed],
     [

@@ -63,12 +63,12 @@ interface Widget extends FloatingWidget {
 
 /**
  * What floats on the desktop: each window at its remembered place, never outside the screen, above ordinary windows, and
- * all of them out of sight while a teacher's program fills the screen.
+ * all of them out of sight while a teacher's program or an exam fills the screen.
  */
 export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
   const { settings, channels, senders, placement } = core
   const widgets: Widget[] = []
-  let suppressed = false
+  const reasons = new Set<string>()
 
   function refresh(widget: Widget): void {
     const { window, up } = widget
@@ -77,7 +77,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const isWanted = mode === 'always' || (mode === 'break' && !isLesson())
     if (isWanted) widget.forced = false
     if (mode === 'never' && !widget.forced) close(widget)
-    else if (suppressed || widget.givesWay?.() || !(isWanted || widget.forced)) window?.hide()
+    else if (reasons.size || widget.givesWay?.() || !(isWanted || widget.forced)) window?.hide()
     else if (!window) create(widget)
     else if (widget.ready && !window.isVisible()) {
       // The keyboard stays with whatever the class works in.
@@ -210,12 +210,12 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     closeAll: () => widgets.forEach(close),
     /** For the main window, which comes up. */
     makeRoom: () => widgets.filter(({ staysBesideMainWindow }) => !staysBesideMainWindow).forEach(close),
-    /** Hides all of them, also those that are opened meanwhile, or lets them come back. */
-    suppress(on: boolean) {
-      suppressed = on
+    /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
+    suppress(reason: 'slides' | 'mainWindow', on: boolean) {
+      if (on) reasons.add(reason)
+      else reasons.delete(reason)
       widgets.forEach(refresh)
     },
-    isSuppressed: () => suppressed,
     isAnySeen: () => widgets.some(({ window }) => window?.isVisible()),
     /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {

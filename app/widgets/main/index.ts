@@ -79,6 +79,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
   })
   mainWindow.on('entryUsed', courseCard.close)
+  mainWindow.on('screenTaken', (isTaken) => floatingWindows.suppress('mainWindow', isTaken))
   mainWindow.on('forward', () => {
     floatingWindows.makeRoom()
     broadcast.closeDailySafetyDisplay()

@@ -30,7 +30,7 @@ export function createTeachingMode({ core, floatingWindows, probe = createForegr
     if (isTaught !== isOn) {
       isOn = isTaught
       console.info('[teaching-mode]', isOn ? 'the desktop is kept clear for' : 'over, before is now', window?.processName)
-      floatingWindows.suppress(isOn)
+      floatingWindows.suppress('slides', isOn)
       events.tell('changed', isOn)
     }
     return isOn
