@@ -53,14 +53,17 @@ export function choice<Values extends object, Key extends KeysOf<Values, string>
 }
 
 /** On or off. */
-export function toggle<Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, boolean>, field: Field): TemplateResult {
-  const id = field.id ?? key
-  const change = ({ target }: Event) => edit(form, key, (target as HTMLInputElement).checked)
+export const toggle = <Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, boolean>, field: Field): TemplateResult =>
+  onOff({ ...field, id: field.id ?? key }, form.values[key] as boolean, (on) => edit(form, key, on))
+
+/** On or off, for what works at once. */
+export function onOff(field: Field, isOn: boolean, change: (on: boolean) => void): TemplateResult {
   return row(
-    { ...field, id },
+    field,
     html`<span class="check switch">
-      <span aria-hidden="true">${form.values[key] ? '开启' : '关闭'}</span>
-      <input id=${id} type="checkbox" role="switch" .checked=${live(form.values[key] as boolean)} ?disabled=${field.disabled} @change=${change}>
+      <span aria-hidden="true">${isOn ? '开启' : '关闭'}</span>
+      <input id=${field.id} type="checkbox" role="switch" .checked=${live(isOn)} ?disabled=${field.disabled}
+        @change=${({ target }: Event) => change((target as HTMLInputElement).checked)}>
     </span>`,
   )
 }

@@ -48,8 +48,11 @@ export interface SettingsForm<Values extends object = object> {
   /** `said` tells of a change that more than one press has made. */
   edit(changes: Partial<Values>, said?: string): void
   save(): Promise<void>
-  /** Does something at once that is no save, such as closing a window, and tells how it went. The values are read again after it. */
-  run(act: () => Promise<Outcome>): Promise<void>
+  /**
+   * Does something at once that is no save, such as closing a window, and tells how it went; undefined says nothing. The
+   * values are read again after it.
+   */
+  run(act: () => Promise<Outcome<{ warning?: boolean }> | undefined>): Promise<void>
   /** Goes to another tab, and there to the control with this id. */
   show(tab: SettingsTab, control?: string): void
   /** For what the card shows beside its values. */

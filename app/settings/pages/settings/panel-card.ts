@@ -45,7 +45,10 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     },
     save,
     async run(act) {
-      await work(async () => say(await act(), '操作失败。', '已完成。'), '操作失败。')
+      await work(async () => {
+        const outcome = await act()
+        if (outcome) say(outcome, '操作失败。', '已完成。')
+      }, '操作失败。')
       await load()
     },
     show: needs.show,
@@ -160,7 +163,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     open(next: SettingsTab) {
       tab = next
       card.hidden = false
-      void load()
+      return load()
     },
     close() {
       card.hidden = true

@@ -24,13 +24,11 @@ function show(wanted?: string, control?: string): void {
   if (tab && !document.body.classList.contains('alone')) left = tab
   const opened = cards.filter(({ panel }) => tab && panel.tabs.includes(tab))
   workspace.dataset.multiple = String(opened.length > 1)
-  for (const card of cards) {
-    if (tab && opened.includes(card)) card.open(tab)
-    else card.close()
-  }
+  const loading = cards.map((card) => (tab && opened.includes(card) ? card.open(tab) : card.close()))
   drawCategories()
   tellTabs()
-  if (control) document.getElementById(control)?.focus()
+  // A tab that was never open has no controls before it has its values.
+  if (control) void Promise.all(loading).then(() => document.getElementById(control)?.focus())
   else workspace.scrollTo(0, 0)
 }
 

@@ -1,0 +1,32 @@
+import type { Outcome } from '../../desktop/shared/outcome'
+import { ask, listen } from '../../page-kit/channels'
+import type { LocalRecurringStateView } from '../shared/local-recurring-rule'
+
+/** What the cards about the reminders of this PC show. */
+export type Reminders = { state: LocalRecurringStateView }
+
+const shown: ((changes: Reminders) => void)[] = []
+
+export async function loadState(): Promise<LocalRecurringStateView> {
+  const answer = await ask('get-local-recurring-runtime-state')
+  if (!answer.success) throw new Error(answer.message)
+  return answer.state
+}
+
+/** Keeps a card up with what changes elsewhere: one question serves all cards. */
+export const followState = (take: (changes: Reminders) => void) => void shown.push(take)
+
+listen('local-recurring-state-changed', async () => {
+  try {
+    const state = await loadState()
+    for (const take of shown) take({ state })
+  } catch (error) {
+    console.warn('[local-recurring]', error)
+  }
+})
+
+/** What is said once it has worked. */
+export async function telling<Answer extends Outcome>(asked: Promise<Answer>, done: string): Promise<Answer> {
+  const answer = await asked
+  return answer.success ? { ...answer, message: done } : answer
+}

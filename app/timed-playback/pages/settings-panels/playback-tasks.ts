@@ -1,0 +1,149 @@
+import { html, nothing } from 'lit-html'
+import { ask } from '../../../page-kit/channels'
+import { askConfirm } from '../../../page-kit/dialogs'
+import { icon } from '../../../page-kit/icons'
+import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import type { RecurringRuleView } from '../../shared/local-recurring-rule'
+import { contentLabel, isActive, localDateTimeLabel, localScheduleLabel, sourceLabel, voiceLabel } from '../../shared/rule-labels'
+import { type Editor, editorOf, offerRoom, openEditor } from '../editor'
+import { followState, loadState, type Reminders, telling } from '../reminders'
+
+/** `draft` is what the open editor edits; null while the list is shown. */
+type Values = Reminders & { draft: object | null }
+type Form = SettingsForm<Values>
+
+let editor: Editor | undefined
+let editedClass = ''
+/** Known once it has been shown. */
+let card: Form | undefined
+let take: (changes: Partial<Values>) => void = () => {}
+
+function open(next: Editor | undefined): void {
+  editor = next
+  // What was edited before must not get into what is opened.
+  card?.edit({ draft: card.stored.draft })
+  take({ draft: next?.draft ?? null })
+}
+
+offerRoom({ isEdited: () => !!card && JSON.stringify(card.values.draft) !== JSON.stringify(card.stored.draft), open })
+
+function giveUp(): void {
+  if (card?.values.draft) editor?.giveUp?.(card.values.draft)
+  open(undefined)
+}
+
+/** The form of what is being edited. */
+const draftForm = (form: Form): SettingsForm<object> => ({
+  get tab() {
+    return form.tab
+  },
+  get values() {
+    return form.values.draft ?? {}
+  },
+  get stored() {
+    return form.stored.draft ?? {}
+  },
+  get busy() {
+    return form.busy
+  },
+  edit: (changes, said) => form.edit({ draft: { ...form.values.draft, ...changes } }, said),
+  save: form.save,
+  run: form.run,
+  show: form.show,
+  redraw: form.redraw,
+})
+
+function drawRule(form: Form, rule: RecurringRuleView) {
+  const { id: ruleId, title, locallyCreated, locallyDisabled, systemPresetKey } = rule
+  const source = sourceLabel(rule)
+  const name = title || source
+  const disable = { ruleId, disabled: !locallyDisabled }
+  const remove = async () => {
+    const question = locallyCreated ? '确定永久删除这条本机自动广播吗？' : '只从当前教室电脑删除这条规则？管理后台原始配置不会被删除。'
+    if (!(await askConfirm(question, { yes: '删除', danger: true }))) return undefined
+    const done = locallyCreated ? '本机自动广播已删除。' : '该服务器规则已从当前教室本地列表删除。'
+    return telling(ask('delete-local-recurring-rule', { ruleId }), done)
+  }
+  const action = (label: string, act: Parameters<Form['run']>[0]) =>
+    html`<button class="button quiet" aria-label="${label}：${name}" ?disabled=${form.busy} @click=${() => form.run(act)}>${label}</button>`
+  return html`
+    <li class=${isActive(rule) ? nothing : 'off'}>
+      <div class="grow">
+        <h3><span class="one-line">${name}</span><span class="pill ${isActive(rule) ? '' : 'faint'}">${isActive(rule) ? '本机启用' : '本机停用'}</span></h3>
+        <p><b>${localScheduleLabel(rule)}</b> · 下次：${localDateTimeLabel(rule.nextRunAt)}</p>
+        <p class="one-line">${source} · ${voiceLabel(rule)}</p>
+        <p class="one-line">${contentLabel(rule)}</p>
+      </div>
+      ${action('试听', () => telling(ask('preview-local-recurring-rule', { ruleId }), '已提交试听，请留意桌面播报。'))}
+      ${locallyCreated ? html`<button class="button quiet" aria-label="编辑：${name}" @click=${() => openEditor(editorOf(rule))}>编辑</button>` : nothing}
+      ${action(locallyDisabled ? '恢复' : '停用', () =>
+        telling(ask('set-local-recurring-rule-disabled', disable), locallyDisabled ? '该规则已在本机恢复。' : '该规则已在本机停用。'),
+      )}
+      ${systemPresetKey && systemPresetKey !== 'weeklyVoice' ? nothing : action(locallyCreated ? '删除' : '删除本地规则', remove)}
+    </li>`
+}
+
+const drawList = (form: Form) =>
+  form.values.state.rules.length
+    ? html`<ul class="list playback-rules">${form.values.state.rules.map((rule) => drawRule(form, rule))}</ul>`
+    : html`
+      <div class="empty">
+        ${icon('bell')}<b>还没有自动广播，可自定义创建或启用系统内设。</b>
+        <div class="buttons">
+          <button class="button soft" @click=${() => form.show('playback/builtin')}>系统内设</button>
+          <button class="button" @click=${() => form.show('playback/custom')}>新建广播</button>
+        </div>
+      </div>`
+
+function drawEditor(form: Form, { notice, draw }: Editor) {
+  return html`
+    ${notice ? html`<p class="notice ${notice.warning ? 'warn' : ''}" role="status">${notice.text}</p>` : nothing}
+    ${draw(draftForm(form))}`
+}
+
+async function resetOverrides() {
+  if (!(await askConfirm('确定清除当前教室的本地停用和删除记录吗？'))) return undefined
+  return telling(ask('reset-local-recurring-overrides'), '已恢复服务器规则在本机的默认状态。')
+}
+
+/** All that this PC plays by itself; an editor takes the place of the list. */
+export default {
+  id: 'localRecurringTab',
+  tabs: ['playback/tasks'],
+  get title() {
+    return editor?.heading ?? '当前自动广播'
+  },
+  async load() {
+    const state = await loadState()
+    const hasGone = editor?.ruleId && !state.rules.some(({ id }) => id === editor?.ruleId)
+    if (hasGone || editedClass !== state.classId) editor = undefined
+    editedClass = state.classId
+    return { state, draft: editor?.draft ?? null }
+  },
+  follow(tell) {
+    take = tell
+    followState(tell)
+  },
+  async save(_edited, { values, stored }) {
+    if (!editor || !values.draft) return { success: true }
+    const outcome = await editor.save(values.draft, stored.draft ?? values.draft)
+    if (!outcome.success) return outcome
+    if (outcome.draft) editor.draft = outcome.draft
+    else editor = undefined
+    return { ...outcome, stored: { draft: editor?.draft ?? null } }
+  },
+  saveLabel: () => editor?.saveLabel ?? '',
+  draw(form) {
+    card = form
+    return editor && form.values.draft ? drawEditor(form, editor) : drawList(form)
+  },
+  drawButtons: (form) =>
+    editor
+      ? html`
+        <button class="button quiet" ?disabled=${form.busy} @click=${giveUp}>取消编辑</button>
+        ${editor.drawButtons?.(draftForm(form))}`
+      : html`
+        <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(resetOverrides)}>恢复服务器规则</button>
+        <button class="button soft" ?disabled=${form.busy}
+          @click=${() => form.run(() => telling(ask('sync-local-recurring-rules'), '规则已从服务器同步并保存到本机。'))}>同步服务器规则</button>`,
+} satisfies SettingsPanel<Values>
