@@ -25,6 +25,13 @@ export async function openSettings(room: Room, category: string, tab: string): P
   return settings
 }
 
+/** Opens what the classroom's own bell is set up with, by the name of its tab. */
+export async function openPlayback(room: Room, tab: string): Promise<Frame> {
+  const shell = await chooseArea(room, '定时播放')
+  await shell.getByRole('tab', { name: tab, exact: true }).click()
+  return shownPage(shell, '设置中心')
+}
+
 async function chooseArea(room: Room, name: string): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
   await shell.locator('#v3-primary').getByRole('button', { name }).click()

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { WEEKDAYS } from '../desktop/shared/china-time'
 import { between } from '../desktop/shared/read'
 import { chooseByKey } from './arrow-keys'
+import { icon } from './icons'
 import type { SettingsForm } from './settings-panel'
 
 // What a panel of the settings centre is made of, so that all of them look and work alike.
@@ -134,18 +135,29 @@ export function numberEntry<Values extends object>(
     { ...field, id },
     html`<span class="stepper">
       <button class="button soft icon-only" aria-label="减少${field.label}" ?disabled=${disabled || value <= least} @click=${() => set(value - step)}>−</button>
-      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${live(String(value))} ?disabled=${disabled} @change=${type}>
+      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${String(value)} ?disabled=${disabled} @change=${type}>
       <button class="button soft icon-only" aria-label="增加${field.label}" ?disabled=${disabled || value >= most} @click=${() => set(value + step)}>＋</button>
     </span>`,
   )
 }
 
-/** A time of day, `HH:MM`; empty until it is entered whole. */
+/** A time of day, `HH:MM`: hours and minutes in lists, which fingers open. */
 export function timeEntry<Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, string>, field: Field): TemplateResult {
   const id = field.id ?? key
+  const [hour = '', minute = ''] = (form.values[key] as string).split(':')
+  const list = (name: string, count: number, chosen: string, set: (value: string) => void, own?: string) => html`
+    <select id=${own ?? nothing} class="input" aria-label="${field.label}：${name}" ?disabled=${field.disabled}
+      @change=${({ target }: Event) => set((target as HTMLSelectElement).value)}>
+      ${Array.from({ length: count }, (_, value) => String(value).padStart(2, '0')).map(
+        (value) => html`<option ?selected=${value === chosen}>${value}</option>`,
+      )}
+    </select>`
   return row(
     { ...field, id },
-    html`<input id=${id} class="input" type="time" .value=${live(form.values[key] as string)} ?disabled=${field.disabled} @change=${typeInto(form, key)}>`,
+    html`<span class="time-entry">
+      ${list('时', 24, hour, (value) => edit(form, key, `${value}:${minute}`), id)}<b>:</b>
+      ${list('分', 60, minute, (value) => edit(form, key, `${hour}:${value}`))}
+    </span>`,
   )
 }
 
@@ -173,6 +185,13 @@ export const weekdays = (chosen: readonly number[], change: (days: number[]) => 
         @click=${() => change(chosen.includes(day) ? others : [...others, day].sort())}>${name}</button>`
     })}
   </div>`
+
+/** What few people need, behind one line. */
+export const unfolding = (label: string, content: unknown) =>
+  html`<details class="unfolding" @toggle=${showUnfolded}><summary>${icon('down')}${label}</summary>${content}</details>`
+
+/** At the lower end it would stay out of sight. */
+const showUnfolded = ({ target }: Event) => (target as HTMLDetailsElement).open && (target as HTMLElement).scrollIntoView()
 
 /** Puts the form, and nothing else, back to how the client comes. */
 export const restoreDefaults = <Values extends object>(form: SettingsForm<Values>, defaults: Values) => html`

@@ -23,7 +23,7 @@ async function openPresets(context: TestContext) {
   createBuiltinPresets({
     clock,
     channels: { answer: (name, _, answer) => void answers.set(name, answer as never) },
-    isSettingsPage: () => true,
+    senders: { page: () => () => true },
     connection: {
       classId: () => login.classId,
       readAuthData: () => ({ deviceUid: 'abc' }),

@@ -6,6 +6,7 @@ import type { Core } from '../../desktop/main/core'
 import { text } from '../../desktop/shared/read'
 import type { Speech } from '../../speech/main'
 import { createAudioFiles } from './audio-files'
+import { createBuiltinPresets } from './builtin-presets'
 import { createImportedAudio } from './imported-audio'
 import { createLocalRecurringScheduler, type SchedulerNeeds } from './local-recurring-scheduler'
 import { createMediaCache } from './media-cache'
@@ -35,6 +36,8 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
   const audioFiles = createAudioFiles({ clock, userData, scheduler, dialog })
   const loggedInClass = () => text(connection.readAuthData()?.classId)
   playbackChannels({ core, scheduler, execute, audioFiles, importedAudio, sync, loggedInClass })
+
+  createBuiltinPresets({ ...core, connection, scheduler, fetchTimetable })
 
   // The bell goes on when a class logs out; another class brings its own.
   const takeUp = () => void scheduler.start(loggedInClass())

@@ -27,6 +27,8 @@ export interface Editor<Draft extends object = object> {
   /** Closes when this rule has gone. */
   ruleId?: string
   saveLabel: string
+  /** What the button says that leads back to the list. */
+  leaveLabel?: string
   draw(form: SettingsForm<Draft>): TemplateResult
   drawButtons?(form: SettingsForm<Draft>): TemplateResult
   /** What is kept from then on, when the editor stays open for it. */

@@ -88,6 +88,7 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
     notice,
     draft: safetyDraftOf(saved ? normalizeDailySafetyPresetConfiguration(saved) : undefined),
     saveLabel: '保存并启用',
+    leaveLabel: '收起',
     draw(form) {
       const { strategy, recommendationMode, enableTts } = form.values
       const followsBreaks = strategy === 'recommended' && recommendationMode === 'break'

@@ -21,10 +21,11 @@ export function sourceLabel({ module, systemPresetLabel, locallyCreated, message
   return messageType === 'audio' ? '本地音频' : '本机创建'
 }
 
-export function localScheduleLabel({ scheduleType, scheduleTime, specificDate, weekdays }: LocalRecurringRule): string {
-  if (scheduleType === 'daily') return `每天 ${scheduleTime}`
-  if (scheduleType === 'once') return `${specificDate || '指定日期'} ${scheduleTime}`
-  return `${WEEKDAYS.filter((_, index) => weekdays.includes(index + 1)).join('、') || '每周'} ${scheduleTime}`
+/** The days on which a rule plays. */
+export function daysLabel({ scheduleType, specificDate, weekdays }: LocalRecurringRule): string {
+  if (scheduleType === 'daily') return '每天'
+  if (scheduleType === 'once') return specificDate || '指定日期'
+  return WEEKDAYS.filter((_, index) => weekdays.includes(index + 1)).join('、') || '每周'
 }
 
 /** When a rule plays next. */

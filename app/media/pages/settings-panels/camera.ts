@@ -2,8 +2,7 @@ import { html, nothing } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { type CameraDevice, cameraMessage, closeStream, listCameras } from '../../../page-kit/camera'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
-import { icon } from '../../../page-kit/icons'
-import { row } from '../../../page-kit/settings-fields'
+import { row, unfolding } from '../../../page-kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import { type CameraPreference, type CameraPreferences, type CameraUse, cameraUses } from '../../shared/camera-preference'
 
@@ -69,9 +68,6 @@ function cameraOf(form: SettingsForm<Values>, use: CameraUse) {
   return row({ id: `camera-${use}`, label: cameraUses[use].label }, control)
 }
 
-/** What unfolds at the lower end would stay out of sight. */
-const show = ({ target }: Event) => (target as HTMLDetailsElement).open && (target as HTMLElement).scrollIntoView()
-
 function status(form: SettingsForm<Values>): string {
   if (!listed) return ''
   if (uses.some((use) => isGone(form.values[use]))) return '部分已选设备当前不可用，已保留选择。'
@@ -102,14 +98,15 @@ export default {
     return html`
       ${text ? html`<p class="notice warn" role="status">${text}</p>` : nothing}
       ${everyday.map((use) => cameraOf(form, use))}
-      <details id="camera-tools" @toggle=${show}>
-        <summary>${icon('down')}诊断工具</summary>
-        ${diagnostics.map((use) => cameraOf(form, use))}
-        <div class="buttons">
-          <button class="button soft" @click=${() => tell('open-person-count-test')}>打开人数检测测试</button>
-          <button class="button soft" @click=${() => tell('open-qr-test-window')}>打开二维码测试</button>
-        </div>
-      </details>`
+      ${unfolding(
+        '诊断工具',
+        html`
+          ${diagnostics.map((use) => cameraOf(form, use))}
+          <div class="buttons camera-tools">
+            <button class="button soft" @click=${() => tell('open-person-count-test')}>打开人数检测测试</button>
+            <button class="button soft" @click=${() => tell('open-qr-test-window')}>打开二维码测试</button>
+          </div>`,
+      )}`
   },
   drawButtons: (form) => html`
     <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(findCameras)}>刷新设备</button>

@@ -1,7 +1,7 @@
 /** What is stored, as far as this page knows, and what stands in the form. */
 export type Draft<Values extends object> = Readonly<{ stored: Values; values: Values }>
 
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+const same = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other)
 const keysOf = <Values extends object>(values: Values) => Object.keys(values) as (keyof Values)[]
 
 /** Only what the form has differently from what is stored. */

@@ -4,7 +4,7 @@ import { askConfirm } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import type { RecurringRuleView } from '../../shared/local-recurring-rule'
-import { contentLabel, isActive, localDateTimeLabel, localScheduleLabel, sourceLabel, voiceLabel } from '../../shared/rule-labels'
+import { contentLabel, daysLabel, isActive, localDateTimeLabel, sourceLabel, voiceLabel } from '../../shared/rule-labels'
 import { type Editor, editorOf, offerRoom, openEditor } from '../editor'
 import { followState, loadState, type Reminders, telling } from '../reminders'
 
@@ -19,9 +19,9 @@ let card: Form | undefined
 let take: (changes: Partial<Values>) => void = () => {}
 
 function open(next: Editor | undefined): void {
-  editor = next
   // What was edited before must not get into what is opened.
   card?.edit({ draft: card.stored.draft })
+  editor = next
   take({ draft: next?.draft ?? null })
 }
 
@@ -68,10 +68,10 @@ function drawRule(form: Form, rule: RecurringRuleView) {
     html`<button class="button quiet" aria-label="${label}：${name}" ?disabled=${form.busy} @click=${() => form.run(act)}>${label}</button>`
   return html`
     <li class=${isActive(rule) ? nothing : 'off'}>
+      <time>${rule.scheduleTime}</time>
       <div class="grow">
         <h3><span class="one-line">${name}</span><span class="pill ${isActive(rule) ? '' : 'faint'}">${isActive(rule) ? '本机启用' : '本机停用'}</span></h3>
-        <p><b>${localScheduleLabel(rule)}</b> · 下次：${localDateTimeLabel(rule.nextRunAt)}</p>
-        <p class="one-line">${source} · ${voiceLabel(rule)}</p>
+        <p class="one-line">${daysLabel(rule)} · 下次：${localDateTimeLabel(rule.nextRunAt)} · ${source} · ${voiceLabel(rule)}</p>
         <p class="one-line">${contentLabel(rule)}</p>
       </div>
       ${action('试听', () => telling(ask('preview-local-recurring-rule', { ruleId }), '已提交试听，请留意桌面播报。'))}
@@ -116,7 +116,7 @@ export default {
   async load() {
     const state = await loadState()
     const hasGone = editor?.ruleId && !state.rules.some(({ id }) => id === editor?.ruleId)
-    if (hasGone || editedClass !== state.classId) editor = undefined
+    if (hasGone || (editedClass && editedClass !== state.classId)) editor = undefined
     editedClass = state.classId
     return { state, draft: editor?.draft ?? null }
   },
@@ -128,8 +128,7 @@ export default {
     if (!editor || !values.draft) return { success: true }
     const outcome = await editor.save(values.draft, stored.draft ?? values.draft)
     if (!outcome.success) return outcome
-    if (outcome.draft) editor.draft = outcome.draft
-    else editor = undefined
+    editor = outcome.draft && { ...editor, draft: outcome.draft, notice: undefined }
     return { ...outcome, stored: { draft: editor?.draft ?? null } }
   },
   saveLabel: () => editor?.saveLabel ?? '',
@@ -140,7 +139,7 @@ export default {
   drawButtons: (form) =>
     editor
       ? html`
-        <button class="button quiet" ?disabled=${form.busy} @click=${giveUp}>取消编辑</button>
+        <button class="button quiet" ?disabled=${form.busy} @click=${giveUp}>${editor.leaveLabel ?? '取消编辑'}</button>
         ${editor.drawButtons?.(draftForm(form))}`
       : html`
         <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(resetOverrides)}>恢复服务器规则</button>

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, listen, tell } from '../../../page-kit/channels'
-import { choice, row, textEntry, toggle } from '../../../page-kit/settings-fields'
+import { choice, row, textEntry, toggle, unfolding } from '../../../page-kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import { countdown } from '../../shared/countdown'
 import { defaultDate, type ExamCountdownSettings, LONGEST_LABEL, labels } from '../../shared/countdown-settings-model'
@@ -59,11 +59,12 @@ export default {
     ${textEntry(form, `${form.values.type}Label`, { label: '事项名称', placeholder: '例如：运动会', longest: LONGEST_LABEL })}
     ${moment(form)}
     ${toggle(form, 'enabled', { id: 'enableExamCountdown', label: '同时显示桌面悬浮窗' })}
-    <details>
-      <summary class="button quiet">悬浮窗显示与主题</summary>
-      ${choice(form, 'displayMode', { id: 'examCountdownDisplayMode', label: '显示方式', options: { always: '一直显示', break: '仅课间显示' } })}
-      ${choice(form, 'theme', { id: 'examCountdownTheme', label: '主题', options: { green: '绿板', sunrise: '日出', ocean: '海洋' } })}
-    </details>`,
+    ${unfolding(
+      '悬浮窗显示与主题',
+      html`
+        ${choice(form, 'displayMode', { id: 'examCountdownDisplayMode', label: '显示方式', options: { always: '一直显示', break: '仅课间显示' } })}
+        ${choice(form, 'theme', { id: 'examCountdownTheme', label: '主题', options: { green: '绿板', sunrise: '日出', ocean: '海洋' } })}`,
+    )}`,
   drawButtons: (form) => html`
     <button class="button quiet" ?disabled=${form.busy} @click=${() => tell('open-exam-countdown')}>打开悬浮倒计时</button>
     <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(() => ask('disable-exam-countdown-floating'))}>关闭悬浮倒计时</button>
