@@ -5,6 +5,7 @@ import { between } from '../desktop/shared/read'
 import { chooseByKey } from './arrow-keys'
 import { icon } from './icons'
 import type { SettingsForm } from './settings-panel'
+import { timeOfDay } from './time-of-day'
 
 // What a panel of the settings centre is made of, so that all of them look and work alike.
 
@@ -141,25 +142,12 @@ export function numberEntry<Values extends object>(
   )
 }
 
-/** A time of day, `HH:MM`: hours and minutes in lists, which fingers open. */
-export function timeEntry<Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, string>, field: Field): TemplateResult {
-  const id = field.id ?? key
-  const [hour = '', minute = ''] = (form.values[key] as string).split(':')
-  const list = (name: string, count: number, chosen: string, set: (value: string) => void, own?: string) => html`
-    <select id=${own ?? nothing} class="input" aria-label="${field.label}：${name}" ?disabled=${field.disabled}
-      @change=${({ target }: Event) => set((target as HTMLSelectElement).value)}>
-      ${Array.from({ length: count }, (_, value) => String(value).padStart(2, '0')).map(
-        (value) => html`<option ?selected=${value === chosen}>${value}</option>`,
-      )}
-    </select>`
-  return row(
-    { ...field, id },
-    html`<span class="time-entry">
-      ${list('时', 24, hour, (value) => edit(form, key, `${value}:${minute}`), id)}<b>:</b>
-      ${list('分', 60, minute, (value) => edit(form, key, `${hour}:${value}`))}
-    </span>`,
+/** A time of day, `HH:MM`. */
+export const timeEntry = <Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, string>, field: Field): TemplateResult =>
+  row(
+    field,
+    timeOfDay(form.values[key] as string, (time) => edit(form, key, time), field),
   )
-}
 
 /** Any days of the week, from 1 = Monday to 7 = Sunday. */
 export function weekdayEntry<Values extends object>(

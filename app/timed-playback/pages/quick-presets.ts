@@ -16,7 +16,7 @@ export function quickPreset(form: Pick<SettingsForm, 'show'>, preset: LocalBroad
     if (builtin) return form.show('playback/builtin', `edit-${builtin}`)
     if (newText?.values.content.trim() && !(await askConfirm('用所选预设替换当前尚未保存的内容？'))) return
     waiting = draftOf(preset)
-    form.show('playback/custom', 'localRuleScheduleTime')
+    form.show('playback/custom')
   }
   return html`
     <button title=${summary} @click=${choose}>

@@ -27,7 +27,7 @@ const schedules = { daily: '每天', weekly: '每周指定日期' } as const
 /** What is said at the left, when and how at the right; `beside` takes the right side and leaves the rest to be unfolded. */
 export function drawText(form: SettingsForm<TextDraft>, ids: string, beside?: TemplateResult): TemplateResult {
   const when = html`
-    ${timeEntry(form, 'scheduleTime', { id: `${ids}ScheduleTime`, label: '播放时间' })}
+    ${timeEntry(form, 'scheduleTime', { label: '播放时间' })}
     ${choice(form, 'scheduleType', { id: `${ids}ScheduleType`, label: '循环方式', options: schedules })}
     ${form.values.scheduleType === 'weekly' ? weekdayEntry(form, 'weekdays', { id: `${ids}Weekdays`, label: '每周播放日期' }) : nothing}`
   const how = html`
@@ -70,7 +70,7 @@ export function drawAudio(form: SettingsForm<AudioDraft>, ids: string): Template
         }
       </div>
       <div>
-        ${timeEntry(form, 'scheduleTime', { id: `${ids}ScheduleTime`, label: '开始时间' })}
+        ${timeEntry(form, 'scheduleTime', { label: '开始时间' })}
         ${choice(form, 'scheduleType', { id: `${ids}ScheduleType`, label: '循环日期', options: schedules })}
         ${scheduleType === 'weekly' ? weekdayEntry(form, 'weekdays', { id: `${ids}Weekdays`, label: '每周播放日期' }) : nothing}
         ${numberEntry(form, 'audioVolume', { id: `${ids}Volume`, label: '播放音量（%）', least: 0, most: 100, step: 10 })}

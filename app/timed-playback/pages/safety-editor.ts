@@ -102,7 +102,7 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
             ${
               followsBreaks
                 ? numberEntry(form, 'breakOffsetMinutes', { id: 'dailySafetyBreakOffset', label: '课间开始后（分钟）', least: 0, most: 20 })
-                : timeEntry(form, 'scheduleTime', { id: 'dailySafetyScheduleTime', label: '播放时间' })
+                : timeEntry(form, 'scheduleTime', { label: '播放时间' })
             }
             ${choice(form, 'displayMode', { id: 'dailySafetyDisplayMode', label: '显示方式', options: DISPLAY_MODES })}
             ${numberEntry(form, 'popupDuration', { id: 'dailySafetyPopupDuration', label: '显示时长（秒）', least: 10, most: 3600, step: 10 })}

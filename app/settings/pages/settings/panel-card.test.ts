@@ -40,7 +40,7 @@ after(() => browser.close())
 async function openCard() {
   page = await browser.newPage()
   await page.addScriptTag({ content: script })
-  await page.evaluate(`bell.card.open('general/fonts')`)
+  await page.evaluate(`void bell.card.open('general/fonts')`)
   const run = (code: string) => page.evaluate(code)
   return {
     run,
@@ -77,7 +77,7 @@ test('a save sends what was edited, once, and keeps what is typed meanwhile', as
   assert.deepEqual([await name.inputValue(), await place.inputValue(), await isEdited()], ['下课铃', '走廊', true])
 
   // Read before the save was over: its answer is of no use any more.
-  await run(`bell.card.open('general/fonts')`)
+  await run(`void bell.card.open('general/fonts')`)
   await save.click()
   await answerSave({ success: true })
   await answerLoad({ name: '上课铃', place: '教室' })
