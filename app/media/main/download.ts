@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { get, type IncomingMessage } from 'node:http'
 import { type Agent, get as getSecurely } from 'node:https'
@@ -11,6 +11,7 @@ import { isAccepted } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
 import type { FileDownloadProgress } from '../shared/channels'
+import { markFromOutside } from './outside-mark'
 
 const RETRIES = 3
 const MOST_REDIRECTS = 10
@@ -20,7 +21,6 @@ const SILENCE_MS = 60_000
 /** Of a file whose size the server does not say: one without an end would fill the disk. */
 const MOST_BYTES = 2 ** 30
 const PARTIAL = /^[\da-f-]{36}\.part$/
-const PROGRAM = /\.(exe|com|scr|pif|msi|bat|cmd|ps1|vbs|vbe|js|jse|wsf|hta|cpl|jar|reg|lnk|url|chm|msc)$/i
 
 export interface Download {
   url: string
@@ -117,7 +117,7 @@ export function createDownloadFile({
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
       whenFree(() => renameSync(partial, path))
-      if (platform === 'win32' && PROGRAM.test(path)) markAsFetched(path)
+      markFromOutside(path, platform)
       return path
     } catch (error) {
       await rm(partial, { force: true })
@@ -140,18 +140,6 @@ export function createDownloadFile({
         await wait(1000 * (retry + 1))
       }
     }
-  }
-}
-
-/**
- * Windows asks before it runs a program with this mark, as browsers leave it: a child may be the one who opens the file.
- * Documents go without, since Office would neither print nor edit them.
- */
-function markAsFetched(path: string) {
-  try {
-    writeFileSync(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n')
-  } catch (error) {
-    console.warn('[download] a disk without room for marks:', error)
   }
 }
 

@@ -1,11 +1,10 @@
-import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
+import { createHiddenPage } from '../../desktop/main/hidden-page'
 import { fromWindow } from '../../desktop/main/senders'
 import { loudness } from '../shared/voices'
 
 /** The next name is often called soon, and should not wait for a window. */
 const IDLE_MS = 60_000
-const LOAD_TIMEOUT_MS = 15_000
 
 /** Resolves when the sound has ended: true when it was played to its end. `volume` is 0 to 100. */
 export type PlaySound = (address: string, volume: number, signal: AbortSignal) => Promise<boolean>
@@ -21,47 +20,29 @@ interface Sound {
  * Plays speech in a page of its own that is never shown, whatever page asked: no page has to be let into, and one that
  * reloads does not cut a sentence. No program of the PC is needed.
  */
-export function createSpeechPlayer({ clock, channels, announcer, openPage }: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>) {
+export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>) {
+  const { clock, channels, announcer } = core
   const playing = new Map<number, Sound>()
-  let player: BrowserWindow | null = null
-  let loaded = false
   let lastId = 0
   let cancelClose = () => {}
-
-  channels.hear(
-    'speech-sound-ended',
-    fromWindow(() => player),
-    ({ id, failure }) => playing.get(id)?.end(failure),
-  )
-
-  const start = ({ id, address, volume }: Sound) => announcer.pushToWindow(player, 'speech-sound-play', { id, address, volume })
-
-  function open() {
-    loaded = false
-    const window = openPage({
-      page: 'speech-player',
-      options: { show: false, width: 1, height: 1, skipTaskbar: true, webPreferences: { backgroundThrottling: false } },
-      onLoaded() {
-        loaded = true
-        playing.forEach(start)
-      },
-    })
-    const lose = () => window.isDestroyed() || window.destroy()
-    const cancelTimeout = clock.after(LOAD_TIMEOUT_MS, () => loaded || lose())
-    window.webContents.on('render-process-gone', lose)
-    window.once('closed', () => {
-      cancelTimeout()
-      player = null
+  const player = createHiddenPage(core, 'speech-player', {
+    loaded: () => playing.forEach(start),
+    lost() {
       for (const sound of playing.values()) sound.end('the player is gone')
-    })
-    return window
+    },
+  })
+
+  channels.hear('speech-sound-ended', fromWindow(player.current), ({ id, failure }) => playing.get(id)?.end(failure))
+
+  function start({ id, address, volume }: Sound) {
+    announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume })
   }
 
   const play: PlaySound = (address, volume, signal) =>
     new Promise((resolve) => {
       if (signal.aborted) return resolve(false)
       const stop = () => {
-        announcer.pushToWindow(player, 'speech-sound-stop', sound.id)
+        announcer.pushToWindow(player.current(), 'speech-sound-stop', sound.id)
         sound.end('stopped')
       }
       const sound: Sound = {
@@ -72,15 +53,15 @@ export function createSpeechPlayer({ clock, channels, announcer, openPage }: Pic
           if (!playing.delete(sound.id)) return
           signal.removeEventListener('abort', stop)
           if (failure) console.warn('[TTS] audio not played to its end:', failure)
-          if (!playing.size) cancelClose = clock.after(IDLE_MS, () => player?.destroy())
+          if (!playing.size) cancelClose = clock.after(IDLE_MS, player.close)
           resolve(!failure)
         },
       }
       signal.addEventListener('abort', stop)
       playing.set(sound.id, sound)
       cancelClose()
-      player ??= open()
-      if (loaded) start(sound)
+      player.open()
+      if (player.isLoaded()) start(sound)
     })
   return play
 }

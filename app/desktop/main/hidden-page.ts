@@ -1,0 +1,50 @@
+import type { BrowserWindow } from 'electron'
+import type { Core } from './core'
+
+const LOAD_TIMEOUT_MS = 15_000
+
+export interface HiddenPageEvents {
+  /** It listens now, for the first time or again. */
+  loaded(): void
+  /** It is gone with all it was doing, because it ended or was closed. */
+  lost(): void
+}
+
+/** A page that works for the client and is never shown: it plays, films or receives what only a page can. */
+export function createHiddenPage({ clock, openPage }: Pick<Core, 'clock' | 'openPage'>, page: string, { loaded, lost }: HiddenPageEvents) {
+  let window: BrowserWindow | null = null
+  let isLoaded = false
+
+  function create(): BrowserWindow {
+    isLoaded = false
+    const created = openPage({
+      page,
+      options: { show: false, width: 1, height: 1, skipTaskbar: true, webPreferences: { backgroundThrottling: false } },
+      onLoaded() {
+        isLoaded = true
+        loaded()
+      },
+    })
+    const lose = () => created.isDestroyed() || created.destroy()
+    const cancelTimeout = clock.after(LOAD_TIMEOUT_MS, () => isLoaded || lose())
+    // What it was doing is lost, so the next need finds a new one.
+    created.webContents.on('render-process-gone', lose)
+    created.once('closed', () => {
+      cancelTimeout()
+      if (window !== created) return
+      window = null
+      isLoaded = false
+      lost()
+    })
+    return created
+  }
+
+  return {
+    current: () => window,
+    isLoaded: () => isLoaded,
+    open(): void {
+      window ??= create()
+    },
+    close: () => window?.destroy(),
+  }
+}

@@ -1,0 +1,209 @@
+import { createHash, type Hash, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import type { Clock } from '../../desktop/main/clock'
+import { whenFree } from '../../desktop/main/files'
+import { fields, text } from '../../desktop/shared/read'
+import {
+  extensionOf,
+  type FileTransferBatchResult,
+  type FileTransferManifestEntry,
+  type FileTransferOptions,
+  MAX_CHUNK_BYTES,
+  normalizeManifest,
+  normalizeOptions,
+  normalizeTransferId,
+  type TransferredFile,
+} from '../shared/file-transfer'
+import { markFromOutside } from './outside-mark'
+
+const MOST_COPIES = 9999
+const PARTIAL = /^\.[\da-f-]{36}\.part$/
+
+interface FileTransferReceiveBatch {
+  transferId: string
+  options: FileTransferOptions
+  manifest: Map<string, FileTransferManifestEntry>
+  activeFiles: Map<string, FileTransferActiveFile>
+  results: TransferredFile[]
+}
+
+interface FileTransferActiveFile {
+  item: FileTransferManifestEntry
+  /** Where it belongs, whatever lies there. */
+  wanted: string
+  /** Its bytes so far, under a name that nobody opens. Not there when the file is skipped. */
+  part?: { path: string; handle: FileHandle }
+  received: number
+  hash: Hash
+}
+
+/**
+ * Keeps the files that teachers send straight to this PC. Each comes into a file of its own and takes its place only
+ * when it is whole: one that breaks off, or was changed on the way, harms nothing that was there.
+ */
+export function createFileTransferStore({
+  baseDirectory,
+  clock,
+  platform,
+}: {
+  baseDirectory: string
+  clock: Pick<Clock, 'now'>
+  platform: NodeJS.Platform
+}) {
+  const sessions = new Map<string, FileTransferReceiveBatch>()
+  const underWay = new Set<string>()
+
+  function getSession(sessionId: unknown): FileTransferReceiveBatch {
+    const batch = sessions.get(text(sessionId))
+    if (!batch) throw new Error('文件接收会话不存在或已结束')
+    return batch
+  }
+
+  function getActive(said: unknown) {
+    const { sessionId, fileId } = fields(said)
+    const batch = getSession(sessionId)
+    const file = batch.activeFiles.get(text(fileId))
+    if (!file) throw new Error('文件尚未开始接收')
+    return { batch, file }
+  }
+
+  /** Folders have the day of the world's clock, by which the school looks for them. */
+  function targetFor({ subject, name }: FileTransferManifestEntry, options: FileTransferOptions): string {
+    const date = new Date(clock.now()).toISOString().slice(0, 10)
+    const path = join(baseDirectory, subject || options.subject, date, name)
+    if (relative(baseDirectory, path).startsWith('..')) throw new Error('文件保存路径无效')
+    return path
+  }
+
+  /** The PC was switched off while these came. */
+  function removeLeftovers(folder: string): void {
+    for (const name of readdirSync(folder)) if (PARTIAL.test(name) && !underWay.has(name)) rmSync(join(folder, name), { force: true })
+  }
+
+  async function discard({ part }: FileTransferActiveFile): Promise<void> {
+    if (!part) return
+    await part.handle.close().catch(() => {})
+    await rm(part.path, { force: true }).catch((error) => console.warn('[file-transfer] half a file is still there:', error))
+    underWay.delete(basename(part.path))
+  }
+
+  /** In one go, so that no other file can take the place meanwhile. */
+  function moveIntoPlace({ item, wanted, part }: FileTransferActiveFile, { conflictPolicy }: FileTransferOptions): TransferredFile {
+    const { fileId, name, size } = item
+    if (!part || (conflictPolicy === 'skip' && existsSync(wanted))) return { fileId, name, size, status: 'skipped', filePath: wanted }
+    const filePath = conflictPolicy === 'unique' ? freePath(wanted) : wanted
+    // Takes the place of an old file in one step, or leaves that as it is.
+    whenFree(() => renameSync(part.path, filePath))
+    markFromOutside(filePath, platform)
+    return { fileId, name: basename(filePath), size, status: 'saved', filePath }
+  }
+
+  async function cancelBatch(sessionId: unknown): Promise<{ ok: true }> {
+    const batch = sessions.get(text(sessionId))
+    sessions.delete(text(sessionId))
+    await Promise.all([...(batch?.activeFiles.values() ?? [])].map(discard))
+    return { ok: true }
+  }
+
+  return {
+    async beginBatch(said: unknown) {
+      const { transferId: id, manifest: declared, options: wanted } = fields(said)
+      const transferId = normalizeTransferId(id)
+      if ([...sessions.values()].some((batch) => batch.transferId === transferId)) throw new Error('该文件传输已在接收')
+      const manifest = normalizeManifest(declared)
+      const options = normalizeOptions(wanted)
+      mkdirSync(baseDirectory, { recursive: true })
+      const sessionId = randomUUID()
+      sessions.set(sessionId, { transferId, options, manifest, activeFiles: new Map(), results: [] })
+      return { ok: true as const, sessionId, options, fileCount: manifest.size }
+    },
+
+    async beginFile(said: unknown) {
+      const { sessionId, fileId } = fields(said)
+      const { manifest, options, activeFiles, results } = getSession(sessionId)
+      const item = manifest.get(text(fileId))
+      if (!item) throw new Error('文件不在本批接收清单中')
+      if (activeFiles.has(item.fileId) || results.some((done) => done.fileId === item.fileId)) throw new Error('文件接收状态重复')
+      const wanted = targetFor(item, options)
+      const file: FileTransferActiveFile = { item, wanted, received: 0, hash: createHash('sha256') }
+      const skipped = options.conflictPolicy === 'skip' && existsSync(wanted)
+      activeFiles.set(item.fileId, file)
+      if (skipped) return { ok: true as const, skipped }
+      try {
+        const folder = dirname(wanted)
+        await mkdir(folder, { recursive: true })
+        removeLeftovers(folder)
+        const name = `.${randomUUID()}.part`
+        underWay.add(name)
+        file.part = { path: join(folder, name), handle: await open(join(folder, name), 'wx') }
+      } catch (error) {
+        activeFiles.delete(item.fileId)
+        throw error
+      }
+      // Cancelled meanwhile.
+      if (!sessions.has(text(sessionId))) await discard(file)
+      return { ok: true as const, skipped }
+    },
+
+    async appendChunk(said: unknown) {
+      const { file } = getActive(said)
+      const chunk = toBuffer(fields(said).data)
+      if (!chunk.length || chunk.length > MAX_CHUNK_BYTES) throw new Error('文件分片大小无效')
+      if (file.received + chunk.length > file.item.size) throw new Error('接收字节超过文件声明大小')
+      file.received += chunk.length
+      file.hash.update(chunk)
+      await file.part?.handle.appendFile(chunk)
+      return { ok: true as const, received: file.received, size: file.item.size }
+    },
+
+    async finishFile(said: unknown) {
+      const { batch, file } = getActive(said)
+      const { item, received, hash, part } = file
+      batch.activeFiles.delete(item.fileId)
+      try {
+        if (received !== item.size || hash.digest('hex') !== item.sha256) throw new Error(`${item.name} 完整性校验失败`)
+        // A power cut after the move must not leave an empty file where a whole one was.
+        await part?.handle.sync()
+        await part?.handle.close()
+        const done = moveIntoPlace(file, batch.options)
+        batch.results.push(done)
+        return { ok: true as const, file: done }
+      } finally {
+        // Nothing is left of it when it has its place.
+        await discard(file)
+      }
+    },
+
+    async finishBatch(sessionId: unknown): Promise<FileTransferBatchResult> {
+      const { transferId, options, manifest, activeFiles, results } = getSession(sessionId)
+      if (activeFiles.size) throw new Error('仍有文件尚未完成接收')
+      if (results.length !== manifest.size) throw new Error('接收文件数量与清单不一致')
+      sessions.delete(text(sessionId))
+      return { ok: true, transferId, options, directory: dirname(results[0]?.filePath ?? baseDirectory), files: results }
+    },
+
+    cancelBatch,
+    cleanupAll: () => Promise.all([...sessions.keys()].map(cancelBatch)),
+  }
+}
+
+export type FileTransferStore = ReturnType<typeof createFileTransferStore>
+
+function toBuffer(data: unknown): Buffer {
+  if (data instanceof Uint8Array) return Buffer.from(data.buffer, data.byteOffset, data.byteLength)
+  if (typeof data === 'string') return Buffer.from(data, 'base64')
+  throw new Error('文件分片格式无效')
+}
+
+/** The path itself, or the first numbered one, at which nothing lies. */
+function freePath(path: string): string {
+  const extension = extensionOf(basename(path))
+  const stem = path.slice(0, path.length - extension.length)
+  for (let copy = 0; copy <= MOST_COPIES; copy++) {
+    const free = copy ? `${stem} (${copy})${extension}` : path
+    if (!existsSync(free)) return free
+  }
+  throw new Error('同名文件过多，请整理文件夹后重试')
+}
