@@ -52,7 +52,7 @@ function startClient(start: ClientStart) {
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
   createContact(core, { connection })
-  const media = createMedia(core, { connection, classData, mainWindow })
+  const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })
   createInbox(core, { connection, broadcast })

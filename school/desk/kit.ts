@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../app/desktop/shared/china-time'
+import type { Frame } from '../gateway'
 import type { Features } from '../ground'
 import type { DeskClass } from './state'
 
@@ -21,6 +22,21 @@ export const addTab = (tab: Tab) => void tabs.push(tab)
 
 /** Draws what waits for the teacher's answer, whatever tab is open. */
 export const addRequest = (view: (schoolClass: DeskClass) => unknown) => void requests.push(view)
+
+const hearers: ((frame: Frame, classId: number) => void)[] = []
+const heard = new Map<number, number>()
+
+/** Hears what classrooms say to teachers' browsers, each frame once. */
+export const hearClassrooms = (hear: (frame: Frame, classId: number) => void) => void hearers.push(hear)
+
+/** The page calls it whenever anything of the school has changed. */
+export function hearClassroom({ id, teacherLink }: DeskClass): void {
+  for (const { number, frame } of teacherLink) {
+    if (number <= (heard.get(id) ?? 0)) continue
+    heard.set(id, number)
+    for (const hear of hearers) hear(frame, id)
+  }
+}
 
 /** Draws the desk again. The page sets it. */
 export const desk = { draw() {}, trouble: '' }

@@ -3,7 +3,7 @@ import { chinaClock } from '../../app/desktop/shared/china-time'
 import { element } from '../../app/page-kit/element'
 import { icon } from '../../app/page-kit/icons'
 import { feed } from './broadcasts'
-import { change, choices, desk, GROUPS, requests, tabs } from './kit'
+import { change, choices, desk, GROUPS, hearClassroom, requests, tabs } from './kit'
 import type { DeskClass, DeskState } from './state'
 
 let state: DeskState | null = null
@@ -25,7 +25,9 @@ events.onerror = () => {
   draw()
 }
 events.onmessage = ({ data }) => {
-  state = JSON.parse(data)
+  const news: DeskState = JSON.parse(data)
+  state = news
+  news.classes.forEach(hearClassroom)
   draw()
 }
 

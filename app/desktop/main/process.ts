@@ -37,8 +37,9 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   app.setPath('userData', userData)
   if (!app.requestSingleInstanceLock()) return null
 
-  // Viewers on the school's own network reach this PC by its real address, and broadcasts sound without a click.
-  app.commandLine.appendSwitch('disable-features', 'DiscardableMemory,WebRtcHideLocalIpsWithMdns')
+  // Viewers on the school's own network reach this PC by its real address, and see its screen without a click, as
+  // broadcasts sound without one.
+  app.commandLine.appendSwitch('disable-features', 'DiscardableMemory,WebRtcHideLocalIpsWithMdns,GetDisplayMediaRequiresUserActivation')
   app.commandLine.appendSwitch('force-webrtc-ip-handling-policy', 'default_public_and_private_interfaces')
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   if (platform === 'win32' && process.windowsStore) app.disableHardwareAcceleration()

@@ -60,7 +60,7 @@ export function windowChannels({
   channels.answer('v2-watch-audio-set', anyPage, (asked) => {
     const enabled = asked === true
     settings.set(watchClassroomAudioEnabled, enabled)
-    announcer.pushToWindow(mainWindow.current(), 'v2-watch-audio-enabled', enabled)
+    announcer.pushToEveryWindow('v2-watch-audio-enabled', enabled)
     return { success: true, enabled }
   })
 }

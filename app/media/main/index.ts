@@ -4,25 +4,31 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { RemoteControl } from '../../remote-control/main'
 import { answerCameraClaims, createCameraClaim } from './camera-claim'
 import { registerCameraPreferences } from './camera-preferences'
 import { createDownloadFile } from './download'
 import { createDownloadFolder } from './download-folder'
 import { createImageViewer } from './image-viewer'
-import { createMainWindowFrames } from './main-window-frames'
 import { createOpenFile } from './open-file'
 import { createPrintFile } from './print-file'
 import { createPrinters } from './printers'
 import { createQrTest } from './qr-test'
 import { createReceivedFiles } from './received-files'
 import { createRequestedFiles } from './requested-files'
+import { createTeacherLink } from './teacher-link'
 import { createTestPage } from './test-page'
 import { createVoiceWindow } from './voice-call-window'
 
 /** Files that come from the school: fetched, kept, opened and printed; and who uses which of the classroom's cameras. */
 export function createMedia(
   core: Core,
-  { connection, classData, mainWindow }: { connection: Connection; classData: ClassData; mainWindow: MainWindowControl },
+  {
+    connection,
+    classData,
+    mainWindow,
+    remoteControl,
+  }: { connection: Connection; classData: ClassData; mainWindow: MainWindowControl; remoteControl: RemoteControl },
 ) {
   const { clock, platform, settings, channels, senders, announcer, windowTitles } = core
   const isInbox = senders.page('broadcast-home')
@@ -90,10 +96,7 @@ export function createMedia(
   channels.answer('print-test-page', isInbox, createTestPage({ clock, folder: () => app.getPath('temp'), printFile }))
   channels.answer('find-received-file', senders.anyPage, receivedFiles.find)
 
-  const mainWindowFrames = createMainWindowFrames(mainWindow)
-  connection.onFrame('file.transfer', mainWindowFrames.fileTransfer)
-  connection.onFrame('camera.signal', mainWindowFrames.cameraSignal)
-
+  createTeacherLink(core, { connection, mainWindow, remoteControl })
   registerCameraPreferences(core)
   createQrTest(core)
   const cameraClaim = createCameraClaim(core)
@@ -105,7 +108,6 @@ export function createMedia(
     /** Tells of the classroom's calls. */
     voiceCallWindows: createVoiceWindow(core, { connection, classData }),
     receiveFile: receivedFiles.receive,
-    dispatchCameraControlToRenderer: mainWindowFrames.dispatchCameraControlToRenderer,
   }
 }
 

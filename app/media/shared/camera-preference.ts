@@ -10,7 +10,7 @@ export interface CameraPreference {
 
 /** What the classroom's cameras are used for, in the order of the settings centre, and the pages that do it. */
 export const cameraUses = {
-  watch: { label: '视频看班', pages: ['broadcast-home', 'dashboard-shell'] },
+  watch: { label: '视频看班', pages: ['teacher-link'] },
   homeworkScan: { label: '扫码收作业', pages: ['homework'] },
   reading: { label: '早读', pages: [] },
   noon: { label: '午读', pages: [] },

@@ -87,9 +87,9 @@ declare module '../../desktop/shared/channels' {
     'file-open-result': (result: FileActionResult) => void
     /** To the image viewer: the address of its picture. */
     'image-path': (address: string) => void
-    // To the main window's page: frames of the gateway, as they came.
-    'file-transfer-signal': (frame: Fields) => void
-    'camera-signal': (frame: Fields) => void
-    'camera-control': (command: CameraControlCommand) => void
+    // To the page that shows teachers the room: frames of the gateway, as they came. It says that it has taken up each.
+    'file-transfer-signal': (frame: Fields, delivery: number) => void
+    'camera-signal': (frame: Fields, delivery: number) => void
+    'camera-control': (command: CameraControlCommand, delivery: number) => void
   }
 }

@@ -1,0 +1,50 @@
+import { type FileHandle, mkdir, open } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Sender } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { text } from '../../desktop/shared/read'
+
+/**
+ * Writes what the camera records as it comes: a lesson is larger than a page's memory, and what was recorded before the
+ * PC lost its power is still there.
+ */
+export function createCameraRecordings(
+  { channels, clock }: Pick<Core, 'channels' | 'clock'>,
+  { from, folder, classId }: { from: Sender; folder: () => string; classId: () => unknown },
+) {
+  const recordings = new Map<number, FileHandle>()
+  let last = 0
+
+  function recording(id: number): FileHandle {
+    const file = recordings.get(id)
+    if (!file) throw new Error('录像已结束')
+    return file
+  }
+
+  channels.answer('camera-recording-open', from, async () => {
+    const filePath = join(folder(), recordingName(classId(), clock.now()))
+    await mkdir(folder(), { recursive: true })
+    const id = ++last
+    recordings.set(id, await open(filePath, 'wx'))
+    return { id, filePath }
+  })
+  channels.answer('camera-recording-append', from, ({ id, bytes }) => recording(id).appendFile(bytes))
+  channels.answer('camera-recording-close', from, async (id) => {
+    const file = recording(id)
+    recordings.delete(id)
+    const { size } = await file.stat()
+    await file.close()
+    return { fileSize: size }
+  })
+
+  return {
+    /** The page that recorded is gone; what it has sent is kept. */
+    closeAll(): void {
+      for (const file of recordings.values()) file.close().catch((error) => console.warn('[camera] recording not closed:', error))
+      recordings.clear()
+    },
+  }
+}
+
+export const recordingName = (classId: unknown, at: number) =>
+  `class-${text(classId).replace(/[^\w.-]+/g, '_') || 'unknown'}-${new Date(at).toISOString().replace(/[:.]/g, '-')}.webm`

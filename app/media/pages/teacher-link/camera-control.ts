@@ -1,0 +1,124 @@
+import type { GatewayFrame } from '../../../connection/shared/gateway'
+import { type Fields, first, firstText, text } from '../../../desktop/shared/read'
+import type { CameraDevice } from '../../../page-kit/camera'
+import { ask } from '../../../page-kit/channels'
+import type { CameraControlCommand } from '../../shared/channels'
+import { type CameraManager, createCameraManager } from './camera-manager'
+import type { ViewerSignal } from './viewers'
+
+type Answer = Fields & { success: boolean }
+type Action = (manager: CameraManager, command: { deviceId: string; quality: unknown }) => Promise<Answer> | Answer
+
+const labelOf = (devices: readonly CameraDevice[], id: unknown) => devices.find(({ deviceId }) => deviceId === id)?.label ?? ''
+const named = (devices: readonly CameraDevice[]) =>
+  devices.map(({ deviceId, label }, index) => ({ deviceId, label: label || `摄像头 ${index + 1}` }))
+
+/** What a teacher may do with the classroom's camera, and what is said of it. */
+const actions: Record<string, Action> = {
+  async start(manager, { deviceId, quality }) {
+    await manager.startCamera(deviceId, quality)
+    const { deviceId: selectedDeviceId, mode, quality: now } = manager.getStatus()
+    return {
+      success: true,
+      selectedDeviceId,
+      selectedDeviceLabel: labelOf(await manager.getCameras(), selectedDeviceId),
+      mode,
+      quality: now,
+    }
+  },
+  async desktop(manager) {
+    await manager.startDesktop()
+    const { mode, viewerCount } = manager.getStatus()
+    return { success: true, enabled: true, mode, viewerCount }
+  },
+  stop(manager) {
+    manager.stopCamera()
+    return { success: true }
+  },
+  async 'list-devices'(manager) {
+    const devices = named(await manager.getCameras())
+    const selectedDeviceId = manager.getStatus().deviceId ?? devices[0]?.deviceId ?? null
+    return {
+      success: true,
+      devices,
+      selectedDeviceId,
+      selectedDeviceLabel: labelOf(devices, selectedDeviceId) || (devices[0]?.label ?? ''),
+    }
+  },
+  async switch(manager, { deviceId, quality }) {
+    const devices = named(await manager.getCameras())
+    const at = devices.findIndex((device) => device.deviceId === manager.getStatus().deviceId)
+    const next = deviceId || devices[(at + 1) % devices.length]?.deviceId
+    if (!next) throw new Error('未找到摄像头设备')
+    await manager.startCamera(next, quality)
+    const { deviceId: selectedDeviceId, quality: now } = manager.getStatus()
+    return { success: true, devices, selectedDeviceId, selectedDeviceLabel: labelOf(devices, selectedDeviceId), quality: now }
+  },
+  async 'start-local-recording'(manager, { deviceId, quality }) {
+    if (!manager.getStatus().streamActive) await manager.startCamera(deviceId, quality)
+    const { filePath = '', startedAt = null, ...result } = await manager.startLocalRecording(quality)
+    return { message: '本地录像已开始', quality: manager.getStatus().quality, ...result, filePath, startedAt }
+  },
+  async 'stop-local-recording'(manager) {
+    const { filePath = '', fileSize = 0, durationMs = 0, mimeType = '', ...result } = await manager.stopLocalRecording()
+    return { message: '本地录像已保存', quality: manager.getStatus().quality, ...result, filePath, fileSize, durationMs, mimeType }
+  },
+  'set-quality': (manager, { quality }) => ({ success: true, quality: manager.setVideoQuality(quality), message: '录像清晰度已更新' }),
+  async status(manager) {
+    const status = manager.getStatus()
+    return { success: true, ...status, selectedDeviceLabel: labelOf(await manager.getCameras(), status.deviceId) }
+  },
+}
+
+/** The way between teachers and the camera, which is not touched before one of them needs it. */
+export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
+  let cameraManager: CameraManager | undefined
+  // The page goes with the login.
+  const ownClass = ask('get-own-class')
+
+  /** A frame that the school does not get now is lost: what it said is soon no longer so. */
+  async function send(frame: GatewayFrame): Promise<void> {
+    const { classId } = await ownClass
+    const sent = await ask('gateway-send', { classId, timestamp: Date.now(), ...frame })
+    if (!sent.success) console.warn('[camera] not sent:', frame.type, sent.message)
+  }
+  const sendCameraSignalToGateway = (signal: ViewerSignal) => send({ type: 'camera.signal', ...signal })
+
+  function ensureCameraManagerReady(): CameraManager {
+    cameraManager ??= createCameraManager({ sendSignal: (signal) => void sendCameraSignalToGateway(signal), iceServers })
+    return cameraManager
+  }
+
+  return {
+    async handleCameraSignal(frame: Fields): Promise<void> {
+      const viewerId = firstText(frame, 'viewerId', 'fromSessionId')
+      const targetTeacherAccountId = first(frame, 'fromTeacherAccountId', 'targetTeacherAccountId') ?? null
+      try {
+        const manager = ensureCameraManagerReady()
+        if (frame.signal === 'offer') await manager.handleOffer(frame.offer, viewerId, targetTeacherAccountId)
+        if (frame.signal === 'ice-candidate') await manager.handleRemoteIceCandidate(viewerId, frame.candidate)
+        if (frame.signal === 'viewer-left') manager.removeViewer(viewerId)
+      } catch (error) {
+        const message = (error as Error).message || '摄像头信令处理失败'
+        await sendCameraSignalToGateway({ signal: 'camera-error', viewerId, targetTeacherAccountId, message })
+      }
+    },
+
+    async handleCameraControl(command: CameraControlCommand): Promise<void> {
+      const { action, requestId } = command
+      const answer = (said: Answer) => send({ type: 'camera-control-response', ...said, requestId, action })
+      const run = Object.keys(actions).includes(action) ? actions[action] : undefined
+      if (!run) return answer({ success: false, message: '不支持的摄像头操作' })
+      if (!cameraManager && action === 'stop') return answer({ success: false, message: '摄像头管理器未初始化' })
+      try {
+        const quality = first(command, 'videoQuality', 'video_quality', 'quality')
+        await answer(await run(ensureCameraManagerReady(), { deviceId: text(command.deviceId), quality }))
+      } catch (error) {
+        await answer({ success: false, message: (error as Error).message })
+      }
+    },
+
+    /** A switch for what is heard of the room; it turns nothing on. */
+    setWatchAudioEnabled: (enabled: boolean) => cameraManager?.setWatchAudioEnabled(enabled),
+  }
+}

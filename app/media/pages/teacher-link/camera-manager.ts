@@ -1,0 +1,266 @@
+import { type CameraDevice, closeStream, listCameras, openCameraStream, readCameraLock } from '../../../page-kit/camera'
+import { ask, textForPeople } from '../../../page-kit/channels'
+import { type CameraQualityPreset, resolveVideoQuality } from '../../shared/camera-quality'
+import { createLocalRecorder } from './local-recorder'
+import { createPublisher } from './publisher'
+import { createViewers, type ViewerSignal } from './viewers'
+
+/** The last teacher may look in again soon. */
+const IDLE_RELEASE_MS = 60_000
+const LAST_CAMERA = 'tavrel_attendance_camera_device_id'
+const GONE = new Set(['NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError'])
+const FAILURES: Readonly<Record<string, string>> = {
+  NotFoundError: '未找到摄像头设备',
+  DevicesNotFoundError: '未找到摄像头设备',
+  OverconstrainedError: '未找到摄像头设备',
+  NotAllowedError: '摄像头权限被拒绝',
+  PermissionDeniedError: '摄像头权限被拒绝',
+  SecurityError: '摄像头权限被拒绝',
+  NotReadableError: '摄像头正在被其他应用使用',
+  TrackStartError: '摄像头正在被其他应用使用',
+}
+
+export interface CameraStatus {
+  enabled: boolean
+  deviceId: string | null
+  mode: 'camera' | 'desktop'
+  viewerCount: number
+  streamActive: boolean
+  recording: boolean
+  recordingStartedAt: number | null
+  quality: CameraQualityPreset
+}
+
+export type CameraManager = ReturnType<typeof createCameraManager>
+
+/**
+ * Lets teachers look into the room, or at its screen: they see it, it may be recorded, and the camera is let go once
+ * nobody looks any more.
+ */
+export function createCameraManager({
+  sendSignal,
+  iceServers,
+}: {
+  sendSignal: (signal: ViewerSignal) => void
+  iceServers: () => Promise<RTCIceServer[]>
+}) {
+  let localStream: MediaStream | undefined
+  let streamMode: CameraStatus['mode'] = 'camera'
+  let selectedDeviceId = localStorage.getItem(LAST_CAMERA) ?? ''
+  let quality = resolveVideoQuality(undefined)
+  let watchAudioEnabled = true
+  let starting: Promise<void> | undefined
+  let idleRelease: ReturnType<typeof setTimeout> | undefined
+  /** Rises with each stop: what was being opened then is closed at once. */
+  let stops = 0
+
+  const configuration = async () => ({ iceServers: await iceServers() })
+  const viewers = createViewers({
+    sendSignal,
+    limit,
+    changed: scheduleIdleRelease,
+    configuration: async () => ({ ...(await configuration()), iceTransportPolicy: 'all', iceCandidatePoolSize: 6 }),
+  })
+  const publisher = createPublisher({ configuration, limit })
+  const recorder = createLocalRecorder()
+
+  const isLive = () => localStream?.getVideoTracks()[0]?.readyState === 'live'
+
+  function scheduleIdleRelease(): void {
+    clearTimeout(idleRelease)
+    if (localStream && !viewers.count()) idleRelease = setTimeout(() => stopCamera(), IDLE_RELEASE_MS)
+  }
+
+  function limit(sender: RTCRtpSender): void {
+    if (sender.track?.kind !== 'video') return
+    const parameters = sender.getParameters()
+    parameters.encodings ??= []
+    const first = (parameters.encodings[0] ??= {} as RTCRtpEncodingParameters)
+    Object.assign(first, { maxBitrate: quality.senderBitrate, maxFramerate: quality.frameRate })
+    sender.setParameters(parameters).catch((error) => console.warn('[camera] rates not limited:', error))
+  }
+
+  const videoConstraints = (): MediaTrackConstraints => ({
+    width: { ideal: quality.width },
+    height: { ideal: quality.height },
+    frameRate: { ideal: quality.frameRate, max: Math.max(quality.frameRate, 20) },
+  })
+
+  function setVideoQuality(asked: unknown): CameraQualityPreset {
+    quality = resolveVideoQuality(asked)
+    if (streamMode === 'camera') {
+      const [track] = localStream?.getVideoTracks() ?? []
+      track?.applyConstraints(videoConstraints()).catch((error) => console.warn('[camera] keeps its size:', error))
+    }
+    for (const connection of viewers.connections()) connection.getSenders().forEach(limit)
+    return quality
+  }
+
+  /** Sound is a bonus: the picture goes on without it. */
+  async function openMicrophone(): Promise<MediaStreamTrack | undefined> {
+    try {
+      watchAudioEnabled = await ask('v2-watch-audio-get')
+      const audio = { echoCancellation: true, noiseSuppression: false, autoGainControl: false }
+      return (await navigator.mediaDevices.getUserMedia({ audio })).getAudioTracks()[0]
+    } catch (error) {
+      console.warn('[camera] no sound:', error)
+      return undefined
+    }
+  }
+
+  /** Opens picture and sound side by side, so that the teacher waits only for the slower one, and shows them to all. */
+  async function show(mode: CameraStatus['mode'], opening: Promise<MediaStream>): Promise<MediaStreamTrack | undefined> {
+    const begun = stops
+    const microphone = openMicrophone()
+    let stream: MediaStream
+    try {
+      stream = await opening
+    } catch (error) {
+      void microphone.then((track) => track?.stop())
+      throw error
+    }
+    const sound = await microphone
+    if (sound) {
+      sound.enabled = watchAudioEnabled
+      stream.addTrack(sound)
+    }
+    if (begun !== stops) {
+      closeStream(stream)
+      throw new Error('摄像头已关闭')
+    }
+    const [picture] = stream.getVideoTracks()
+    // Somebody pulled the camera out, or the screen went away.
+    picture?.addEventListener('ended', () => stream === localStream && stopCamera('教室的画面已断开'), { once: true })
+    const before = localStream
+    localStream = stream
+    streamMode = mode
+    clearTimeout(idleRelease)
+    publisher.show(stream)
+    await viewers.show(stream)
+    closeStream(before)
+    return picture
+  }
+
+  async function openCamera(deviceId: string, lock: Awaited<ReturnType<typeof readCameraLock>>): Promise<MediaStream> {
+    const open = (device: string) =>
+      openCameraStream({ audio: false, video: { ...videoConstraints(), ...(device && { deviceId: { exact: device } }) } }, lock)
+    try {
+      return await open(deviceId)
+    } catch (error) {
+      if (lock) {
+        if (localStream && streamMode === 'camera') stopCamera()
+        throw error
+      }
+      if (deviceId && GONE.has((error as Error).name)) {
+        // It was another PC's, or is no longer plugged in.
+        localStorage.removeItem(LAST_CAMERA)
+        selectedDeviceId = ''
+        return openCamera('', lock)
+      }
+      console.warn('[camera] did not open:', error)
+      throw new Error(FAILURES[(error as Error).name] ?? '启动摄像头失败')
+    }
+  }
+
+  async function startCameraOnce(deviceId: string, asked: unknown): Promise<void> {
+    const lock = await readCameraLock()
+    const requested = lock?.deviceId || deviceId
+    if (isLive() && streamMode === 'camera' && (!requested || requested === selectedDeviceId)) return
+    const preferred = requested || selectedDeviceId
+    quality = resolveVideoQuality(asked)
+    const track = await show('camera', openCamera(preferred, lock))
+    selectedDeviceId = track?.getSettings().deviceId || preferred
+    if (selectedDeviceId && !lock) localStorage.setItem(LAST_CAMERA, selectedDeviceId)
+  }
+
+  /** While one start is under way, all others share it. */
+  function startCamera(deviceId = '', asked?: unknown): Promise<void> {
+    starting ??= startCameraOnce(deviceId, asked).finally(() => {
+      starting = undefined
+    })
+    return starting
+  }
+
+  /** Those who look are told the message, where there is one. */
+  function stopCamera(message?: string): void {
+    stops += 1
+    clearTimeout(idleRelease)
+    publisher.show(undefined)
+    void recorder.stop()
+    const before = localStream
+    localStream = undefined
+    streamMode = 'camera'
+    viewers.removeAll(message)
+    closeStream(before)
+  }
+
+  return {
+    startCamera,
+    stopCamera: () => stopCamera(),
+    setVideoQuality,
+    handleRemoteIceCandidate: viewers.handleRemoteIceCandidate,
+    removeViewer: viewers.remove,
+
+    async startDesktop(): Promise<void> {
+      if (!navigator.mediaDevices.getDisplayMedia) throw new Error('当前桌面端不支持屏幕采集')
+      const video = { width: { max: 1280 }, height: { max: 720 }, frameRate: { max: 10 } }
+      try {
+        const picture = await show('desktop', navigator.mediaDevices.getDisplayMedia({ video, audio: false }))
+        // Whoever looks at a screen wants to read it.
+        if (picture) picture.contentHint = 'detail'
+      } catch (error) {
+        console.warn('[camera] no screen:', error)
+        throw new Error(textForPeople(error) || '启动桌面查看失败')
+      }
+    },
+
+    /** Shows the viewer what there is to see, and turns the camera on when there is nothing. */
+    handleOffer: (offer: unknown, viewerId: string, teacher: unknown) =>
+      viewers.handleOffer(offer, viewerId, teacher, async () => {
+        if (!isLive()) await startCamera()
+        if (!localStream) throw new Error('camera stream is not ready')
+        return localStream
+      }),
+
+    setWatchAudioEnabled(enabled: boolean): void {
+      watchAudioEnabled = enabled
+      for (const track of localStream?.getAudioTracks() ?? []) track.enabled = enabled
+    },
+
+    async getCameras(): Promise<readonly CameraDevice[]> {
+      const lock = await readCameraLock()
+      if (lock) return [lock]
+      const [track] = localStream?.getVideoTracks() ?? []
+      try {
+        const found = await listCameras()
+        if (found.length) return found
+        if (!track) {
+          // They are told only to who has opened one before.
+          closeStream(await navigator.mediaDevices.getUserMedia({ video: true }))
+          return await listCameras()
+        }
+      } catch (error) {
+        console.warn('[camera] no list of cameras:', error)
+      }
+      return track ? [{ deviceId: track.getSettings().deviceId || selectedDeviceId || 'default', label: track.label || '当前摄像头' }] : []
+    },
+
+    async startLocalRecording(asked: unknown) {
+      if (!localStream || !isLive()) return { success: false as const, recording: false, message: '摄像头未启动，无法开始本地录像' }
+      if (recorder.startedAt() === null) setVideoQuality(asked)
+      return recorder.start(localStream, quality)
+    },
+    stopLocalRecording: recorder.stop,
+
+    getStatus: (): CameraStatus => ({
+      enabled: localStream !== undefined,
+      deviceId: selectedDeviceId || null,
+      mode: streamMode,
+      viewerCount: viewers.count(),
+      streamActive: isLive(),
+      recording: recorder.startedAt() !== null,
+      recordingStartedAt: recorder.startedAt(),
+      quality,
+    }),
+  }
+}

@@ -1,0 +1,153 @@
+import { fields } from '../../../desktop/shared/read'
+import { createPeer, type Description, type Peer } from '../../../page-kit/peer'
+import { describeConnection } from './connection-summary'
+
+/** Somebody who sends the same offer again so soon only wants to be sure. */
+const REPEATED_MS = 2500
+/** Who has not got through by now has gone, or never will. */
+const CONNECT_WITHIN_MS = 30_000
+const UNREACHABLE = '视频直连失败，可能是跨网络 NAT 或防火墙阻断 UDP'
+
+export interface ViewerSignal {
+  signal: 'answer' | 'ice-candidate' | 'camera-error'
+  viewerId: string
+  /** The teacher to answer. */
+  targetTeacherAccountId: unknown
+  answer?: Description
+  candidate?: RTCIceCandidateInit
+  message?: string
+}
+
+interface Viewer {
+  peer: Peer
+  teacher: unknown
+  /** Only ways to the viewer have come so far without one. */
+  offer?: { sdp: unknown; at: number }
+  handling?: Promise<void>
+  /** The connection is interrupted, and may come back. */
+  isAway: boolean
+  cancelTimeout(): void
+}
+
+export interface ViewersNeeds {
+  sendSignal(signal: ViewerSignal): void
+  configuration(): Promise<RTCConfiguration>
+  /** Limits what one viewer takes of the network. */
+  limit(sender: RTCRtpSender): void
+  /** Somebody has come or gone. */
+  changed(): void
+}
+
+/** The teachers who look into the room, each by a connection of their own. */
+export function createViewers({ sendSignal, configuration, limit, changed }: ViewersNeeds) {
+  const viewers = new Map<string, Viewer>()
+
+  function add(viewerId: string): Viewer {
+    viewers.get(viewerId)?.peer.close()
+    viewers.get(viewerId)?.cancelTimeout()
+    const say = (signal: Omit<ViewerSignal, 'viewerId' | 'targetTeacherAccountId'>) =>
+      sendSignal({ ...signal, viewerId, targetTeacherAccountId: viewer.teacher ?? null })
+    const fail = async (reason: string) => {
+      const connection = viewer.peer.connection()
+      console.warn('[camera] viewer not reached:', viewerId, reason, connection && (await describeConnection(connection)))
+      if (viewers.get(viewerId) !== viewer) return
+      if (viewer.offer) say({ signal: 'camera-error', message: UNREACHABLE })
+      remove(viewerId)
+    }
+    const timeout = setTimeout(fail, CONNECT_WITHIN_MS, 'timeout')
+    const viewer: Viewer = {
+      teacher: null,
+      isAway: false,
+      cancelTimeout: () => clearTimeout(timeout),
+      peer: createPeer({
+        sendCandidate: (candidate) => say({ signal: 'ice-candidate', candidate }),
+        changed(state) {
+          if (state === 'connected') viewer.cancelTimeout()
+          if (state === 'failed') void fail('connection-state-failed')
+          viewer.isAway = state === 'disconnected'
+          changed()
+        },
+      }),
+    }
+    viewers.set(viewerId, viewer)
+    return viewer
+  }
+
+  function remove(viewerId: string): void {
+    const viewer = viewers.get(viewerId)
+    viewers.delete(viewerId)
+    viewer?.cancelTimeout()
+    viewer?.peer.close()
+    changed()
+  }
+
+  async function answer(viewerId: string, viewer: Viewer, offer: unknown, opening: Promise<MediaStream>): Promise<void> {
+    const { peer, teacher } = viewer
+    const signal = { viewerId, targetTeacherAccountId: teacher ?? null }
+    try {
+      const [stream, known] = await Promise.all([opening, configuration()])
+      const description = await peer.answer(offer, known, (connection) => {
+        for (const track of stream.getTracks()) limit(connection.addTrack(track, stream))
+      })
+      if (description) sendSignal({ signal: 'answer', ...signal, answer: description })
+    } catch (error) {
+      // Somebody who has left needs no excuse.
+      if (viewers.get(viewerId) === viewer) {
+        sendSignal({ signal: 'camera-error', ...signal, message: (error as Error).message || 'handle offer failed' })
+        remove(viewerId)
+      }
+    } finally {
+      // The camera may have come on for somebody who left meanwhile.
+      changed()
+    }
+  }
+
+  const connections = () => [...viewers.values()].flatMap(({ peer }) => peer.connection() ?? [])
+
+  return {
+    /** Those who see the room now, or are about to. */
+    count: () => [...viewers.values()].filter(({ offer, isAway }) => offer && !isAway).length,
+    connections,
+
+    handleOffer(offer: unknown, viewerId: string, teacher: unknown, stream: () => Promise<MediaStream>): Promise<void> {
+      const { sdp } = fields(offer)
+      const before = viewers.get(viewerId)
+      const now = Date.now()
+      if (before?.offer && before.offer.sdp === sdp && now - before.offer.at < REPEATED_MS) return before.handling ?? Promise.resolve()
+      // What came without an offer was for this one.
+      const viewer = before && !before.offer ? before : add(viewerId)
+      viewer.offer = { sdp, at: now }
+      viewer.teacher = teacher
+      changed()
+      viewer.handling = answer(viewerId, viewer, offer, stream())
+      return viewer.handling
+    },
+
+    handleRemoteIceCandidate: (viewerId: string, candidate: unknown) =>
+      (viewers.get(viewerId) ?? add(viewerId)).peer.takeCandidate(candidate),
+
+    remove,
+    /** With a message they are told why there is nothing to see any more. */
+    removeAll(message?: string): void {
+      for (const [viewerId, { teacher }] of [...viewers]) {
+        if (message) sendSignal({ signal: 'camera-error', viewerId, targetTeacherAccountId: teacher ?? null, message })
+        remove(viewerId)
+      }
+    },
+
+    /** All see another picture from now on, without anything being agreed anew. */
+    async show(stream: MediaStream): Promise<void> {
+      const [video] = stream.getVideoTracks()
+      const [audio] = stream.getAudioTracks()
+      for (const connection of connections()) {
+        for (const { receiver, sender } of connection.getTransceivers()) {
+          const track = receiver.track.kind === 'video' ? video : audio
+          await sender.replaceTrack(track ?? null).catch((error) => console.warn('[camera] viewer keeps the old picture:', error))
+          limit(sender)
+        }
+      }
+    },
+  }
+}
+
+export type Viewers = ReturnType<typeof createViewers>
