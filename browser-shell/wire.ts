@@ -214,13 +214,23 @@ function unmark(marked: Marked): unknown {
   return new Kind(buffer)
 }
 
+// Node.js has a faster way than browsers. Files travel here too, in thousands of pieces.
+type NodeBytes = { from(bytes: ArrayBufferLike | string, ...more: unknown[]): Uint8Array & { toString(encoding: string): string } }
+const { Buffer } = globalThis as unknown as { Buffer?: NodeBytes }
+
 function toBase64(bytes: Uint8Array): string {
+  if (Buffer) return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
   let text = ''
   // A call takes only so many arguments.
   for (let start = 0; start < bytes.length; start += 8192) text += String.fromCharCode(...bytes.subarray(start, start + 8192))
   return btoa(text)
 }
 
-function fromBase64(text: string): Uint8Array {
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+function fromBase64(written: string): Uint8Array {
+  // Copied, since small ones lie in memory that they share.
+  if (Buffer) return new Uint8Array(Buffer.from(written, 'base64'))
+  const text = atob(written)
+  const bytes = new Uint8Array(text.length)
+  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at)
+  return bytes
 }

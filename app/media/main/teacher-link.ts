@@ -22,6 +22,7 @@ const ANSWER_TIMEOUT_MS = 10_000
 const SILENCE = '教室电脑没有应答，请稍后重试'
 
 type Delivered = 'camera-signal' | 'camera-control' | 'file-transfer-signal'
+type Content<Name extends Delivered> = Parameters<Pushes[Name]>[0]['content']
 
 /**
  * The classroom's side of what passes directly between it and a teacher: the picture of the room or the screen, and
@@ -58,9 +59,9 @@ export function createTeacherLink(
   }
 
   /** Hands something to the page, which opens for it. The teacher is told when the page does not take it up. */
-  function deliver<Name extends Delivered>(name: Name, said: Parameters<Pushes[Name]>[0], failure: () => GatewayFrame | undefined) {
+  function deliver<Name extends Delivered>(name: Name, content: Content<Name>, failure: () => GatewayFrame | undefined) {
     const delivery = ++last
-    const push = () => announcer.pushToWindow(page.current(), name, ...([said, delivery] as unknown as Parameters<Pushes[Name]>))
+    const push = () => announcer.pushToWindow(page.current(), name, ...([{ delivery, content }] as unknown as Parameters<Pushes[Name]>))
     const cancelTimeout = clock.after(ANSWER_TIMEOUT_MS, () => {
       deliveries.delete(delivery)
       console.error('[teacher-link] the page does not answer:', name)

@@ -43,6 +43,9 @@ export type CameraControlCommand = {
   [field: string]: unknown
 }
 
+/** Something that its page must say it has heard, by the number. */
+export type Delivery<Content> = { delivery: number; content: Content }
+
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** The folder that received files are kept in. */
@@ -88,8 +91,8 @@ declare module '../../desktop/shared/channels' {
     /** To the image viewer: the address of its picture. */
     'image-path': (address: string) => void
     // To the page that shows teachers the room: frames of the gateway, as they came. It says that it has taken up each.
-    'file-transfer-signal': (frame: Fields, delivery: number) => void
-    'camera-signal': (frame: Fields, delivery: number) => void
-    'camera-control': (command: CameraControlCommand, delivery: number) => void
+    'file-transfer-signal': (said: Delivery<Fields>) => void
+    'camera-signal': (said: Delivery<Fields>) => void
+    'camera-control': (said: Delivery<CameraControlCommand>) => void
   }
 }

@@ -7,6 +7,7 @@ import { startExitMenu } from './exit-menu'
 import { createFrames } from './frames'
 import { append } from './home-shortcuts'
 import { createNavigation } from './navigation'
+import { startReceivedFilesCard } from './received-files-card'
 import { showClassIdentity, startSidebar } from './sidebar'
 import { hearTools } from './tools'
 import { startUpdateCard } from './update-card'
@@ -18,6 +19,7 @@ startSidebar()
 startWindowButtons()
 startExitMenu()
 startUpdateCard()
+startReceivedFilesCard()
 startConnectionRow()
 followOwnClass(showClassIdentity)
 

@@ -1,4 +1,5 @@
 import { ask, listen, tell } from '../../../page-kit/channels'
+import type { Delivery } from '../../shared/channels'
 import { createCameraControl } from './camera-control'
 import { createFileTransferReceiver } from './file-transfer-receiver'
 
@@ -8,12 +9,14 @@ const camera = createCameraControl(iceServers)
 const receiveFiles = createFileTransferReceiver(iceServers)
 
 /** Says at once that something has come; what becomes of it, the teacher is told. */
-const heard = (delivery: number, work: Promise<void>) => {
-  tell('teacher-link-heard', delivery)
-  work.catch((error) => console.error('[teacher-link]', error))
-}
+const takeUp =
+  <Content>(work: (content: Content) => Promise<void>) =>
+  ({ delivery, content }: Delivery<Content>) => {
+    tell('teacher-link-heard', delivery)
+    work(content).catch((error) => console.error('[teacher-link]', error))
+  }
 
-listen('camera-signal', (frame, delivery) => heard(delivery, camera.handleCameraSignal(frame)))
-listen('camera-control', (command, delivery) => heard(delivery, camera.handleCameraControl(command)))
-listen('file-transfer-signal', (frame, delivery) => heard(delivery, receiveFiles(frame)))
+listen('camera-signal', takeUp(camera.handleCameraSignal))
+listen('camera-control', takeUp(camera.handleCameraControl))
+listen('file-transfer-signal', takeUp(receiveFiles))
 listen('v2-watch-audio-enabled', camera.setWatchAudioEnabled)

@@ -1,6 +1,7 @@
 import { fields } from '../../../desktop/shared/read'
 import { createPeer, type Description, type Peer } from '../../../page-kit/peer'
 import { describeConnection } from './connection-summary'
+import { startQuickly } from './quick-start'
 
 /** Somebody who sends the same offer again so soon only wants to be sure. */
 const REPEATED_MS = 2500
@@ -86,7 +87,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
     const signal = { viewerId, targetTeacherAccountId: teacher ?? null }
     try {
       const [stream, known] = await Promise.all([opening, configuration()])
-      const description = await peer.answer(offer, known, (connection) => {
+      const description = await peer.answer({ sdp: startQuickly(String(fields(offer).sdp)) }, known, (connection) => {
         for (const track of stream.getTracks()) limit(connection.addTrack(track, stream))
       })
       if (description) sendSignal({ signal: 'answer', ...signal, answer: description })
