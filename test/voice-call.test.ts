@@ -20,7 +20,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await phone.getByText('请选择老师后拨打').waitFor()
   for (const digit of ['4', '6']) await press(digit)
   await phone.getByText('已匹配：丁诺').waitFor()
-  await press('呼叫老师')
+  await phone.locator(READY).getByRole('button', { name: '呼叫老师' }).dblclick()
   await desk.getByText('三年级二班来电，找李文静老师').waitFor()
   await desk.getByText('丁诺').waitFor()
   await desk.getByRole('button', { name: '接听' }).click()

@@ -6,6 +6,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { codeEntry } from '../../../page-kit/operator-form'
 import { followOwnClass } from '../../../page-kit/own-class'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { createPhraseList } from './phrase-list'
 import { createVoiceRecorder, type VoiceStatus } from './voice-recorder'
 
@@ -28,6 +29,7 @@ let status: { text: string; tone: Tone } = { text: '', tone: 'info' }
 let sending: 'text' | 'voice' | undefined
 /** What was sent is not sent again by another press; whoever changes something may send anew. */
 let sent: 'text' | 'voice' | undefined
+let shownPhase: VoiceStatus = 'idle'
 
 const form = element('form')
 const player = new Audio()
@@ -146,6 +148,10 @@ function drawTalk() {
 }
 
 function draw() {
+  const phase = recorder.status()
+  // Speaking begins and ends with the same press.
+  if (phase !== shownPhase && (phase === 'recording' || phase === 'stopping')) takeNoPress()
+  shownPhase = phase
   const keys = html`
     <button type="button" aria-label="删除一位" @click=${() => type(code.slice(0, -1))}>⌫</button>
     <button type="button" class="word" @click=${() => type('')}>清除</button>`

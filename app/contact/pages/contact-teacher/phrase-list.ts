@@ -6,6 +6,7 @@ import { ask, textForPeople } from '../../../page-kit/channels'
 import { askText } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import {
   buildPhraseLabel,
   CATEGORIES,
@@ -109,12 +110,12 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     draw()
   }
 
-  const remove = ({ text }: Phrase) =>
-    persistCustomPhrases(
-      custom.filter((other) => other !== text),
-      '已删除自定义快捷语。',
-      '删除快捷语失败，请重试。',
-    )
+  function remove({ text }: Phrase) {
+    // The next one moves up to where this one was.
+    takeNoPress()
+    const left = custom.filter((other) => other !== text)
+    return persistCustomPhrases(left, '已删除自定义快捷语。', '删除快捷语失败，请重试。')
+  }
 
   function show(next: Category) {
     category = next

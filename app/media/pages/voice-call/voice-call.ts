@@ -39,6 +39,7 @@ const call = createCall({
 })
 const directory = createDirectory({ ...needs, isBusy: call.isBusy, say: call.say })
 let shown: View | undefined
+let wasBusy = false
 let isMaximized = false
 let stopRinging: (() => void) | undefined
 
@@ -153,9 +154,10 @@ function drawWindow() {
 
 function draw() {
   const view: View = call.isRinging() ? 'incoming' : call.isIncoming() ? 'connected' : 'dial'
+  // Where one calls one also hangs up, and a call may come under a finger that was about to press something else.
+  if (shown && (view !== shown || call.isBusy() !== wasBusy)) takeNoPress()
+  wasBusy = call.isBusy()
   if (view !== shown) {
-    // Whoever was about to press something here must not decline a call by that.
-    if (shown) takeNoPress()
     shown = view
     document.body.dataset.view = view
     document.body.classList.toggle('board', view !== 'dial')
