@@ -92,7 +92,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     ...teacherProfiles,
     clock,
     isQuiting,
-    fileAddress,
+    fileAddress: (given) => connection.currentAddress(fileAddress(given)),
     receiveFile: needs.media.receiveFile,
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,

@@ -23,6 +23,8 @@ export interface Connection {
   http: Http
   /** For what `http` cannot carry, such as a file too large for the memory: gives the address at which the school is now. */
   reach: ReachSchool
+  /** Where a file lies now whose address may name a server that has gone, for pages that fetch it themselves. */
+  currentAddress(url: string): string
   /** For secure connections that `http` does not make. */
   secureAgent: Agent
   server: SchoolServer

@@ -13,20 +13,22 @@ export function gatewayChannels({
   channels,
   senders,
   isQuiting,
+  supervision,
   gateway,
   manualReconnect,
   diagnostics,
   repair,
-}: Pick<Core, 'channels' | 'senders' | 'isQuiting'> & {
+}: Pick<Core, 'channels' | 'senders' | 'isQuiting' | 'supervision'> & {
   gateway: Gateway
   manualReconnect: ManualReconnect
   diagnostics: ConnectionDiagnostics
   repair: ConnectionRepair
 }): void {
+  const isLeaving = () => isQuiting() || supervision.isExitAsked()
   channels.answer('get-realtime-gateway-status', senders.anyPage, gateway.getRealtimeGatewayStatus)
   channels.answer('get-desktop-manual-reconnect-status', senders.anyPage, manualReconnect.state)
   channels.answer('desktop-manual-reconnect', senders.anyPage, () =>
-    isQuiting() ? { accepted: false, busy: false, phase: 'failed', message: LEAVING, retryAt: 0 } : manualReconnect.request(),
+    isLeaving() ? { accepted: false, busy: false, phase: 'failed', message: LEAVING, retryAt: 0 } : manualReconnect.request(),
   )
   channels.answer('gateway-send', senders.anyPage, (frame) => {
     if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
@@ -51,7 +53,7 @@ export function gatewayChannels({
     'desktop-connection-repair',
     settings,
     () => {
-      if (isQuiting()) return { success: false, message: LEAVING }
+      if (isLeaving()) return { success: false, message: LEAVING }
       if (gateway.getRealtimeGatewayStatus().authenticated) {
         return { success: true, authenticated: true, message: '教室设备已通过服务器身份验证。' }
       }

@@ -195,6 +195,17 @@ test('with several servers the waits are short, and a server that fails is given
   )
 })
 
+test('a server that hangs counts as one that fails', async (context) => {
+  const failures: string[] = []
+  const { gateway, watch, latest, clock } = openGateway(context, { routes: { enabled: true, failure: (url) => void failures.push(url) } })
+  watch.start()
+  gateway.startRealtimeGatewayConnection()
+  await clock.settle()
+  await latest().answer()
+  await clock.advance(seconds(60))
+  assert.deepEqual(failures, ['http://school.test:80'])
+})
+
 test('the watch replaces a connection that only seems to be there', async (context) => {
   type Case = [
     what: string,

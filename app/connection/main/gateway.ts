@@ -324,6 +324,8 @@ export function createGateway(needs: GatewayNeeds) {
         openFor: clock.now() - lastOpenAt,
         silentFor: clock.now() - lastInboundAt,
       })
+      // A server that hangs closes nothing: the next one may have taken over from it.
+      if (link) routes.failure(link.identity.serverUrl)
       reconnectRealtimeGatewayNow(isOverdue ? 'identity-timeout' : 'pong-timeout')
     },
 

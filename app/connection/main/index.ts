@@ -219,6 +219,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     register: createRegister({ request, readAuthData }),
     http,
     reach,
+    currentAddress: (url) => (server.failoverEnabled ? routes.rewrite(url) : url),
     secureAgent,
     server,
     authSession,

@@ -14,9 +14,18 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
     isLocked: () => false,
     requestTeacherApprovalBeforeExit: async (_type, action) => action(),
   }
-  const requestTeacherApprovalBeforeExit: Supervisor['requestTeacherApprovalBeforeExit'] = (type, action) =>
-    supervisor.requestTeacherApprovalBeforeExit(type, action)
+  let asking = 0
+  const requestTeacherApprovalBeforeExit: Supervisor['requestTeacherApprovalBeforeExit'] = async (type, action) => {
+    asking++
+    try {
+      await supervisor.requestTeacherApprovalBeforeExit(type, action)
+    } finally {
+      asking--
+    }
+  }
   return {
+    /** Somebody wants to leave, and the school has not answered yet. */
+    isExitAsked: () => asking > 0,
     isLocked: () => supervisor.isLocked(),
     requestTeacherApprovalBeforeExit,
     /** For everyone in the classroom who wants to end the client. */
