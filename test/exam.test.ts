@@ -94,6 +94,11 @@ test('a new exam never takes the place of one that is held unasked, and details 
   await exam.getByRole('heading', { name: '语文' }).waitFor()
   await exam.getByText('5页').waitFor()
   await touch(exam, '结束考试')
+  // The system takes Esc for itself when a page fills the screen.
+  await exam.evaluate(() => document.exitFullscreen())
+  await exam.getByText('确认提前结束').waitFor({ state: 'detached' })
+  await press(exam, '返回考试大屏')
+  await touch(exam, '结束考试')
   await press(exam, '确认')
   await exam.getByText('考试结束，请停止作答。').waitFor()
   await touch(exam, '返回设置')

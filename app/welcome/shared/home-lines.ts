@@ -22,6 +22,27 @@ export function namesOfDay(snapshot: unknown, name: 'items' | 'leaves', at: numb
   })
 }
 
+/** In characters of a small name: more would take the room of what the class has to do. */
+const ROOM_FOR_NAMES = 48
+/** What is left of it for the number of the others. */
+const ROOM_FOR_NUMBER = 6
+/** So many can be written large. */
+const ROOM_FOR_LARGE_NAMES = 24
+/** A longer name is cut off at the end of its line. */
+const LONGEST_NAME = 16
+
+/** Each name has a gap behind it. */
+const roomOf = (names: readonly string[]) => names.reduce((room, { length }) => room + Math.min(length, LONGEST_NAME) + 1, 0)
+
+export const areMany = (names: readonly string[]) => roomOf(names) > ROOM_FOR_LARGE_NAMES
+
+/** The first names, and of how many they are where there is no room for all. */
+export function namesThatFit(names: readonly string[]): string[] {
+  if (roomOf(names) <= ROOM_FOR_NAMES) return [...names]
+  const count = names.findIndex((_, index) => roomOf(names.slice(0, index + 1)) > ROOM_FOR_NAMES - ROOM_FOR_NUMBER)
+  return [...names.slice(0, count), `等 ${names.length} 人`]
+}
+
 /** `count` things that stand side by side, of more that come round: each turn begins `step` further. */
 export function inTurn<Item>(items: readonly Item[], turn: number, { count = 2, step = 1 } = {}): Item[] {
   return Array.from({ length: count }, (_, place) => items[(turn * step + place) % items.length]).filter(

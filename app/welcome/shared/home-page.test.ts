@@ -5,7 +5,7 @@ import { readHistoryRow } from '../../inbox/shared/inbox-message'
 import { normalize } from '../../widgets/shared/countdown-settings-model'
 import { recentBroadcasts } from './broadcast-feed'
 import { countdownLines, dateLine, getLunarDate } from './clock-lines'
-import { ageNote, inTurn, namesOfDay } from './home-lines'
+import { ageNote, inTurn, namesOfDay, namesThatFit } from './home-lines'
 import { lessonsOfDay } from './lessons'
 import { lessonHint, normalizeTodoItems } from './todos'
 
@@ -85,6 +85,14 @@ test('names of another day are not today’s', () => {
   assert.deepEqual(namesOfDay({ data: { date: MONDAY, items: 'damaged' } }, 'items', now), [])
   assert.equal(namesOfDay({ data: { date: SUNDAY, items } }, 'items', now), undefined)
   assert.equal(namesOfDay({ data: null }, 'items', now), undefined)
+})
+
+test('as many names are shown as there is room for', () => {
+  const named = (name: string, count: number) => namesThatFit(Array.from({ length: count }, () => name))
+  assert.equal(named('王一诺', 12).length, 12)
+  assert.deepEqual(named('王一诺', 60).slice(-2), ['王一诺', '等 60 人'])
+  assert.deepEqual(named('阿卜杜热合曼买买提江', 60), [...Array(3).fill('阿卜杜热合曼买买提江'), '等 60 人'])
+  assert.equal(named('长'.repeat(10_000), 1).length, 1)
 })
 
 test('things that take turns come round', () => {

@@ -272,7 +272,10 @@ function draw(): void {
 }
 
 document.addEventListener('fullscreenchange', () => {
-  if (!document.fullscreenElement) back()
+  if (document.fullscreenElement || !isOnScreen) return
+  // The system takes Esc for itself: what was asked on the big screen would stay open over the settings.
+  closeQuestion()
+  back()
 })
 document.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape' && !document.querySelector('dialog[open]')) back()

@@ -48,6 +48,8 @@ async function nameCameras(): Promise<Outcome> {
   }
 }
 
+/** It goes by its number in the list. */
+const isUnnamed = ({ label }: CameraDevice) => /^摄像头 \d+$/.test(label)
 const isGone = (choice: CameraPreference | null) => !!choice && !cameras.some(({ deviceId }) => deviceId === choice.deviceId)
 
 function cameraOf(form: SettingsForm<Values>, use: CameraUse) {
@@ -71,7 +73,8 @@ function cameraOf(form: SettingsForm<Values>, use: CameraUse) {
 function status(form: SettingsForm<Values>): string {
   if (!listed) return ''
   if (uses.some((use) => isGone(form.values[use]))) return '部分已选设备当前不可用，已保留选择。'
-  return cameras.length ? '' : '尚未取得可选摄像头。请连接设备，或点击「识别摄像头名称」。'
+  if (!cameras.length) return '尚未取得可选摄像头。请连接设备，或点击「识别摄像头名称」。'
+  return cameras.some(isUnnamed) ? '可点击「识别摄像头名称」查看设备名称。' : ''
 }
 
 export default {

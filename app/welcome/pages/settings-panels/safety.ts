@@ -42,6 +42,7 @@ export default {
       ${linesEntry(form, 'customSafetyTips', {
         id: 'customSafetyTipsInput',
         label: '自定义导入内容',
+        help: '选择“自定义导入”后，这里的内容会直接用于欢迎页。',
         placeholder: '每行一条，也支持：内容 | 分类 | 标签1,标签2',
         disabled: form.values.safetyTipSourceMode !== 'custom',
       })}

@@ -11,7 +11,7 @@ import { icon } from '../../../page-kit/icons'
 import type { OwnClass } from '../../../page-kit/own-class'
 import type { WelcomeQuoteSettings } from '../../../wallpaper/shared/display-settings'
 import { type FeedItem, recentBroadcasts } from '../../shared/broadcast-feed'
-import { ageNote, dailyQuote, inTurn, namesOfDay } from '../../shared/home-lines'
+import { ageNote, areMany, dailyQuote, inTurn, namesOfDay, namesThatFit } from '../../shared/home-lines'
 import { type DayLesson, lessonsOfDay } from '../../shared/lessons'
 import { lessonHint, normalizeTodoItems, type TodoEntry } from '../../shared/todos'
 import { type ResolvedSafetyTip, resolveSafetyTips } from '../../shared/welcome-quotes'
@@ -66,27 +66,32 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   }
 }
 
-/** More of them would take the room of what is to do. */
-const MOST_NAMES = 12
+/** A longer subject is written in two lines, so that it can be read from afar. */
+const LONG_SUBJECT = 8
 
 const MARKS = { current: '当前', next: '下一节', past: '', later: '' }
+
+/** In Chinese characters; Latin letters take less room. */
+const widthOf = (text: string) => Math.ceil([...text].reduce((width, letter) => width + (letter < '\u0300' ? 0.6 : 1), 0))
 
 function drawLesson({ periodName, time, subject, state }: DayLesson) {
   // Courses that take turns by the week stand below each other.
   const turns = subject.split(' / ')
-  const longest = Math.max(...turns.map(({ length }) => length))
+  const longest = Math.max(...turns.map(widthOf))
+  const isFolded = turns.length === 1 && longest > LONG_SUBJECT
+  const kind = turns.length > 1 ? 'turns' : isFolded ? 'turns folded' : ''
   return html`
     <li class=${state} aria-current=${state === 'current' ? 'time' : nothing}>
       <span class="period">${periodName}<time>${time}</time></span>
-      <b class=${turns.length > 1 ? 'turns' : ''} style="--characters: ${longest}">${turns.map((turn) => html`<span>${turn}</span>`)}</b>
+      <b class=${kind} style="--characters: ${isFolded ? Math.ceil(longest / 2) : longest}">${turns.map((turn) => html`<span>${turn}</span>`)}</b>
       ${MARKS[state] && html`<small>${MARKS[state]}</small>`}
     </li>`
 }
 
 function drawNames(id: string, names: readonly string[] | undefined, nobody: string, unknown: string): void {
   const place = element(id)
-  const shown = names && names.length > MOST_NAMES ? [...names.slice(0, MOST_NAMES - 1), `等 ${names.length} 人`] : names
-  place.classList.toggle('many', Number(names?.length) > 6)
+  const shown = names && namesThatFit(names)
+  place.classList.toggle('many', !!names && areMany(names))
   render(shown?.length ? shown.map((name) => html`<li class="one-line">${name}</li>`) : emptyLine(names ? nobody : unknown), place)
 }
 
