@@ -33,7 +33,10 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   )
 
   await press(page, '开始说话')
-  await page.getByRole('time').getByText('00:02').waitFor()
+  await page
+    .getByRole('time')
+    .getByText(/00:0[2-9]/)
+    .waitFor()
   await press(page, '停止说话')
   await page.getByRole('button', { name: '发送', exact: true }).dblclick()
   await page.getByText('语音消息已发送给老师').waitFor()

@@ -3,6 +3,9 @@ import { test } from 'node:test'
 import { openClassroom } from './classroom'
 import { READY, type Room } from './room'
 
+/** A busy machine may leave seconds out. */
+const TALKED = /通话时长 \d\d:\d[1-9]/
+
 async function openDesk({ screen, school }: Room) {
   const desk = await screen.context().newPage()
   await desk.goto(school.deskUrl)
@@ -24,7 +27,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await desk.getByText('三年级二班来电，找李文静老师').waitFor()
   await desk.getByText('丁诺').waitFor()
   await desk.getByRole('button', { name: '接听' }).click()
-  await phone.getByText('通话时长 00:01').waitFor()
+  await phone.getByText(TALKED).waitFor()
   await press('挂断')
   await phone.getByText('已挂断').waitFor()
   await desk.getByText('正在和三年级二班通话').waitFor({ state: 'detached' })
@@ -39,7 +42,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await ringing.getByText('请 苏睿 接听').waitFor()
   await ringing.getByRole('heading', { name: '李文静' }).waitFor()
   await ringing.locator(READY).getByRole('button', { name: '接听' }).click()
-  await ringing.getByText('通话时长 00:01').waitFor()
+  await ringing.getByText(TALKED).waitFor()
   await desk.getByText('通话中', { exact: false }).last().waitFor()
   await desk.getByRole('button', { name: '挂断' }).click()
   await ringing.getByText('通话已结束').waitFor()

@@ -5,8 +5,6 @@ import { type CameraPreference, normalizeCameraPreference } from '../media/share
 import { ask, hasChannels } from './channels'
 import { closeStream } from './close-stream'
 
-export { closeStream }
-
 // The classroom's cameras, for every page that opens one. Which camera a page may open is set in the settings centre.
 
 export interface CameraDevice {

@@ -8,6 +8,7 @@ import { fromTopFrame } from '../../desktop/main/senders'
 import { fitContentWindowOptions } from '../../desktop/main/window-bounds'
 import { fields, rows, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
+import { isForOtherClass } from '../shared/teacher-link-channels'
 import { withSeatNumbers } from '../shared/voice-call'
 import { VOICE_CALL_ACTIONS, type VoiceCallConnection, type VoiceCallFrame, type VoiceCallMessage } from '../shared/voice-call-channels'
 
@@ -140,8 +141,7 @@ export function createVoiceWindow(
 
   connection.onFrame('voice.call', async (frame) => {
     const classId = text(connection.classId())
-    const named = text(frame.targetClass) || text(frame.classId)
-    if (named && named !== classId) return
+    if (isForOtherClass(frame, classId)) return
     if (frame.action !== 'students') return take(frame)
     const roster = await readRoster().catch((error) => {
       console.warn('[voice-call] the class list is not known:', error)

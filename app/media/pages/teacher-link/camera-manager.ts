@@ -1,5 +1,6 @@
-import { type CameraDevice, closeStream, listCameras, openCameraStream, readCameraLock } from '../../../page-kit/camera'
+import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../../page-kit/camera'
 import { ask, textForPeople } from '../../../page-kit/channels'
+import { closeStream } from '../../../page-kit/close-stream'
 import { type CameraQualityPreset, resolveVideoQuality } from '../../shared/camera-quality'
 import { createLocalRecorder } from './local-recorder'
 import { createPublisher } from './publisher'
