@@ -12,7 +12,8 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import { type Fields, fields, first, firstText } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
 import type { CameraControlCommand } from '../shared/channels'
-import { type IceServer, iceServers, isForOtherClass } from '../shared/teacher-link-channels'
+import { isForOtherClass } from '../shared/frame-class'
+import { type IceServer, iceServers } from '../shared/teacher-link-channels'
 import { answerCameraPublish } from './camera-publish'
 import { createCameraRecordings } from './camera-recordings'
 import { answerFileTransfers } from './file-transfer-channels'
@@ -40,7 +41,11 @@ export function createTeacherLink(
     loaded() {
       for (const { push } of deliveries.values()) push()
     },
-    lost: giveUp,
+    lost() {
+      giveUp()
+      // It went to rest at the very moment when somebody needed it.
+      if (deliveries.size) page.open()
+    },
   })
   const from = fromWindow(page.current)
   const recordings = createCameraRecordings(core, {

@@ -8,7 +8,7 @@ import { fromTopFrame } from '../../desktop/main/senders'
 import { fitContentWindowOptions } from '../../desktop/main/window-bounds'
 import { fields, rows, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
-import { isForOtherClass } from '../shared/teacher-link-channels'
+import { isForOtherClass } from '../shared/frame-class'
 import { withSeatNumbers } from '../shared/voice-call'
 import { VOICE_CALL_ACTIONS, type VoiceCallConnection, type VoiceCallFrame, type VoiceCallMessage } from '../shared/voice-call-channels'
 
