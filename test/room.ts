@@ -164,7 +164,7 @@ export async function prepareRoom(
     async close() {
       await client.stop()
       await Promise.all([context.close(), programs.close(), sharedSchool || school.stop()])
-      rmSync(home, { recursive: true, force: true })
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
     },
   }
   return room
