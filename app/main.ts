@@ -21,6 +21,7 @@ import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createTimedPlayback } from './timed-playback/main'
+import { createUpdates } from './updates/main'
 import { createViolations } from './violations/main'
 import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
@@ -64,6 +65,8 @@ function startClient(start: ClientStart) {
   createWallpaper(core, { connection, displaySettings })
   createEdgeShortcuts(core, { connection, mainWindow, widgets })
   createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
+
+  createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

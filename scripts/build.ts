@@ -1,3 +1,4 @@
+import { createPublicKey } from 'node:crypto'
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
@@ -11,21 +12,30 @@ const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning
 const media = 'file: http: https: data: blob:'
 const policy = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; connect-src 'none'; style-src 'self' 'unsafe-inline'; img-src ${media}; media-src ${media}">`
 
-/** Builds the client, as Electron and the browser shell both run it, and the shell. */
-export const buildClient = ({ counting = false } = {}) =>
+/**
+ * Builds the client, as Electron and the browser shell both run it, and the shell. A `sample` is for the school in `school/`.
+ */
+export const buildClient = ({ sample = false } = {}) =>
   Promise.all([
     replaceFolder('dist/app', async (out) => {
       await buildApp(out)
-      if (counting) addCounting(out)
+      if (sample) makeSample(out)
     }),
     replaceFolder('dist/browser-shell', buildShell),
   ])
 
-/** Makes it a build that counts people by camera. The files need only be there: another program counts in their place. */
-function addCounting(out: string) {
+/**
+ * Makes it a build that takes the sample school's updates, and counts people by camera. The files for that need only be
+ * there: another program counts in their place.
+ */
+function makeSample(out: string) {
   const file = join(out, 'package.json')
   const manifest = JSON.parse(readFileSync(file, 'utf8'))
   manifest.desktopRuntime.disableLocalPersonCount = false
+  manifest.desktopRuntime.updateSigningKey = createPublicKey(readFileSync('school/certificate/updates.key')).export({
+    type: 'spki',
+    format: 'pem',
+  })
   writeFileSync(file, JSON.stringify(manifest))
   const parts = ['ai-worker/person_count_worker.py', 'models/smart_attendance_people_1280x640.onnx', 'models/yolov8m_person.onnx']
   for (const part of parts) {

@@ -20,7 +20,7 @@ const SCHOOL_PORT = 39301
  */
 export async function run(args: string[]) {
   const windows = args.includes('--windows')
-  await buildClient({ counting: true })
+  await buildClient({ sample: true })
   const stopped = interrupted()
   const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)

@@ -32,7 +32,7 @@ export async function run(args: string[]) {
   const [browsers, tests] = await Promise.all([
     launchSharedBrowsers(Math.ceil(Math.min(availableParallelism() / CORES_PER_BROWSER, files.length / FILES_PER_BROWSER))),
     buildTests(files),
-    buildClient({ counting: true }),
+    buildClient({ sample: true }),
   ])
   const checks = patterns.length
     ? []

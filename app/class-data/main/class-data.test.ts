@@ -238,7 +238,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
       ipcMain: { handle: (name: string, handler: never) => handlers.set(name, handler), on() {}, removeListener() {} } as never,
       windowOf: () => null,
     }),
-    senders: createSenders({ pageFile: (name) => join('/data/pack/renderer', name), installedPages: PAGES }),
+    senders: createSenders({ pageFolders: () => [PAGES, '/data/pack/renderer'] }),
     announcer: { notifyRendererWindows: push, pushToEveryWindow: push },
     quit: { stopAtQuit() {} },
   } as unknown as Core

@@ -12,6 +12,7 @@ import type { AskSchool, createRegister } from './school-request'
 import type { SchoolServer } from './server-config'
 import type { ReachSchool } from './service-transport'
 import type { createStorageKey } from './storage-key'
+import type { DesktopClientSystemInfo } from './system-info'
 
 /** What the features use of the school's connection. */
 export interface Connection {
@@ -32,6 +33,8 @@ export interface Connection {
   /** The saved login with its credentials in plain, or null. */
   readAuthData(): AuthData | null
   persistAuthPatch(patch: Partial<AuthData>, scope?: AuthScope): Promise<AuthData | null>
+  /** How the PC describes itself, with the names that the school knows it by; before a login too. */
+  describeDevice(): DesktopClientSystemInfo & { deviceId: string; deviceUid: string }
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   /** Names the file or setting in which a feature keeps something of a class. */

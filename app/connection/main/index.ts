@@ -224,6 +224,10 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     server,
     authSession,
     readAuthData,
+    describeDevice() {
+      const { authData, deviceUid } = deviceIdentity.prepareStableDesktopDeviceIdentity(readAuthData() ?? {})
+      return { deviceId: text(authData.deviceId), deviceUid, ...systemInfo.getDesktopClientSystemInfo() }
+    },
     persistAuthPatch: async (patch, scope = authSession.capture()) => authSession.patch(scope, patch),
     classId,
     storageKey: createStorageKey(server),

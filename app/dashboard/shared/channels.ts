@@ -26,10 +26,6 @@ declare module '../../desktop/shared/channels' {
     'open-quiz': () => void
     'open-seat-display': () => void
     'open-seat-random-call': () => void
-
-    'check-for-update': () => void
-    'download-update': () => void
-    'install-update': () => void
   }
 
   interface Pushes {
@@ -37,11 +33,5 @@ declare module '../../desktop/shared/channels' {
     'desktop-exit-state': (state: ExitState) => void
     /** Follows the one that opens the settings: which group of the desktop's settings to show. */
     'edge-shortcuts-open-settings': (group: string) => void
-
-    'update-available': (update: { newVersion?: string; version?: string }) => void
-    'download-progress': (progress: { percent?: number; bytesPerSecond?: number }) => void
-    'update-downloaded': () => void
-    'update-error': (message: string) => void
-    'update-not-available': (current: { version?: string }) => void
   }
 }

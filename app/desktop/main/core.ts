@@ -5,6 +5,7 @@ import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
 import type { QuickActions } from './quick-actions'
 import type { QuitSequence } from './quit'
+import type { RendererPacks } from './renderer-pack'
 import type { RunCommand } from './run-command'
 import type { RuntimeIdentity } from './runtime-identity'
 import type { Senders } from './senders'
@@ -25,6 +26,7 @@ export interface Core {
   placement: WindowPlacement
   /** The file of a page (`banner.html`): from the active page pack, else as installed. */
   rendererPackFile: (name: string) => string
+  rendererPacks: RendererPacks
   protectedText: ProtectedText
   runCommand: RunCommand
   /** Where the client keeps its own files. */

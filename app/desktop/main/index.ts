@@ -32,20 +32,19 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     // On a full disk too the class must see what the school sends.
     console.error('[settings] the defaults of the first start are not kept:', error)
   }
-  const packs = createRendererPacks({
+  const rendererPacks = createRendererPacks({
     userDataDir: userData,
     bundledRoot: appFolder,
     appVersion: identity.version,
     minimumPackAppVersion: '2.0.6',
   })
   try {
-    packs.init()
+    if (!identity.disableUpdates) rendererPacks.init()
   } catch (error) {
     console.error('[renderer-pack] init failed, using bundled renderer:', error)
   }
-  const installedPages = join(appFolder, 'renderer')
-  const rendererPackFile = (name: string) => (identity.disableUpdates ? join(installedPages, name) : packs.resolveFile(name))
-  const senders = createSenders({ pageFile: rendererPackFile, installedPages })
+  const rendererPackFile = rendererPacks.resolveFile
+  const senders = createSenders(rendererPacks)
   guardNavigation({ app, shell, ...senders })
   const debug = isDebugMode(environment)
   const quit = createQuitSequence({ quit: () => app.quit() })
@@ -58,6 +57,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug }),
     placement: createWindowPlacement(screen),
     rendererPackFile,
+    rendererPacks,
     protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),
     runCommand,
     userData,

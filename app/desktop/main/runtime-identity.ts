@@ -29,6 +29,8 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     version,
     updateAppId: named('updateAppId') || 'desktop-broadcast',
     updateFeedPath: (named('updateFeedPath') || 'desktop-updates').replace(/^\/+|\/+$/g, ''),
+    /** The maker's public key: nothing is installed that was not signed with the private one. */
+    updateSigningKey: named('updateSigningKey'),
     disableUpdates: Boolean(runtime.disableUpdates),
     disableLocalPersonCount: runtime.disableLocalPersonCount === true,
     serverUrl: named('serverUrl'),

@@ -4,8 +4,7 @@ import type { Speaker } from './channels'
 import { createSenders } from './senders'
 
 test('only pages of the client are heard, each on its own channels', () => {
-  const inPack = (name: string) => (name === 'settings.html' ? `/home/packs/2.3.0/renderer/${name}` : `/opt/client/renderer/${name}`)
-  const { anyPage, page } = createSenders({ pageFile: inPack, installedPages: '/opt/client/renderer' })
+  const { anyPage, page } = createSenders({ pageFolders: () => ['/opt/client/renderer', '/home/packs/2.3.0/renderer'] })
   const cases: [url: string, any: boolean, settings: boolean][] = [
     ['file:///opt/client/renderer/settings.html?tab=1#top', true, true],
     ['file:///home/packs/2.3.0/renderer/settings.html', true, true],

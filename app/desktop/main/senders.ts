@@ -5,7 +5,7 @@ import type { Sender } from './channels'
 
 /** The tests that say which page may speak on a channel. */
 export interface Senders {
-  /** Frames that show one of these pages, as installed or from the active page pack. */
+  /** Frames that show one of these pages, as installed or from a page pack. */
   page(...names: string[]): Sender
   /** Frames that show any page of the client. */
   anyPage: Sender
@@ -13,16 +13,13 @@ export interface Senders {
 }
 
 export function createSenders({
-  pageFile,
-  installedPages,
+  pageFolders,
 }: {
-  /** Where a page's file is now. */
-  pageFile: (name: string) => string
-  /** The folder of the installed pages. */
-  installedPages: string
+  /** The folders of the pages that may be on the screen: those installed, and each page pack that was in use. */
+  pageFolders: () => string[]
 }): Senders {
   // On Windows a path keeps the case in which the client was started by it; the addresses of pages do not.
-  const shows = (path: string, file: string) => [join(installedPages, file), pageFile(file)].some((page) => relative(page, path) === '')
+  const shows = (path: string, file: string) => pageFolders().some((folder) => relative(join(folder, file), path) === '')
   const isOwnPage = (url: string) => {
     const path = localPath(url)
     return path.endsWith('.html') && shows(path, basename(path))

@@ -1,0 +1,111 @@
+import { request as requestPlainly } from 'node:http'
+import { type Agent, request as requestSecurely } from 'node:https'
+import { join } from 'node:path'
+import type { ProgressInfo, UpdateInfo } from 'electron-updater'
+
+/** What happens while the feed is read and an installer comes. */
+export interface AutoUpdaterEvents {
+  available: (info: UpdateInfo) => void
+  notAvailable: (info: UpdateInfo) => void
+  progress: (progress: ProgressInfo) => void
+  /** It came whole; whether it is the maker's is not known yet. */
+  downloaded: (info: UpdateInfo & { downloadedFile: string }) => void
+  failed: (error: Error) => void
+}
+
+/** Reads the feed, fetches an installer and starts it. How it went, its events tell; nothing here rejects. */
+export interface AutoUpdater {
+  check(feedUrl: string): Promise<void>
+  download(): Promise<void>
+  /** Starts the installer, which takes over once the client has ended. */
+  install(relaunch: boolean): void
+}
+
+export type LoadAutoUpdater = (events: AutoUpdaterEvents) => Promise<AutoUpdater>
+
+/** It is large, and most days nobody needs it: it is loaded for the first update. */
+export const createAutoUpdaterLoader =
+  (client: {
+    version: string
+    displayName: string
+    platform: NodeJS.Platform
+    arch: string
+    userData: string
+    appFolder: string
+    secureAgent: Agent
+    debug: boolean
+  }): LoadAutoUpdater =>
+  async (events) => {
+    const [{ NsisUpdater }, { ElectronHttpExecutor }, { GenericProvider }] = await Promise.all([
+      import('electron-updater'),
+      import('electron-updater/out/electronHttpExecutor'),
+      import('electron-updater/out/providers/GenericProvider'),
+    ])
+
+    /** Trusts the same certificates as everything else that the client asks. */
+    class HttpExecutor extends ElectronHttpExecutor {
+      override createRequest(options: object, callback: (response: never) => void) {
+        const { protocol } = options as { protocol?: string }
+        if (protocol === 'http:') return requestPlainly(options, callback as never) as never
+        return requestSecurely({ ...options, agent: client.secureAgent }, callback as never) as never
+      }
+      /** This kind of request leaves them to the executor. */
+      protected override addRedirectHandlers() {}
+    }
+
+    type FeedOptions = ConstructorParameters<typeof GenericProvider>
+    class Feed extends GenericProvider {
+      constructor(configuration: FeedOptions[0], updater: FeedOptions[1], options: FeedOptions[2]) {
+        super(configuration, updater, { ...options, platform: client.platform as FeedOptions[2]['platform'] })
+      }
+    }
+
+    const updater = new NsisUpdater(null, {
+      version: client.version,
+      name: client.displayName,
+      isPackaged: true,
+      appUpdateConfigPath: join(client.appFolder, 'assets', 'app-update.yml'),
+      userDataPath: client.userData,
+      baseCachePath: client.userData,
+      whenReady: async () => {},
+      // The client ends by its own ways.
+      relaunch() {},
+      quit() {},
+      onQuit() {},
+    })
+    Object.assign(updater, { httpExecutor: new HttpExecutor() })
+    updater.autoDownload = false
+    // Whoever quits before the signature is proved must not install it.
+    updater.autoInstallOnAppQuit = false
+    // Only the installer itself is signed, not what it would fetch or be put together from.
+    updater.disableWebInstaller = true
+    updater.disableDifferentialDownload = true
+    updater.requestHeaders = {
+      'Cache-Control': 'no-cache',
+      'X-Desktop-Arch': client.arch,
+      'X-Desktop-Client-Version': client.version,
+    }
+    const log = (tell: (...said: unknown[]) => void) => (said: unknown) => tell('[updater]', said)
+    updater.logger = {
+      info: log(console.info),
+      warn: log(console.warn),
+      error: log(console.error),
+      ...(client.debug && { debug: log(console.info) }),
+    }
+    updater.on('update-available', events.available)
+    updater.on('update-not-available', events.notAvailable)
+    updater.on('download-progress', events.progress)
+    updater.on('update-downloaded', events.downloaded)
+    updater.on('error', events.failed)
+
+    /** Every failure is an event too. */
+    const told = () => {}
+    return {
+      async check(url) {
+        updater.setFeedURL({ provider: 'custom', updateProvider: Feed as never, url })
+        await updater.checkForUpdates().then(told, told)
+      },
+      download: () => updater.downloadUpdate().then(told, told),
+      install: (relaunch) => void updater.install(true, relaunch),
+    }
+  }

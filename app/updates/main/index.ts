@@ -1,0 +1,167 @@
+import { basename } from 'node:path'
+import { app, BrowserWindow } from 'electron'
+import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
+import { sendWhenLoaded } from '../../desktop/main/pushes'
+import { localPath } from '../../desktop/main/senders'
+import type { Pushes } from '../../desktop/shared/channels'
+import { fields, first, firstText } from '../../desktop/shared/read'
+import type { RemoteControl } from '../../remote-control/main'
+import type { Widgets } from '../../widgets/main'
+import type { DesktopUpdateSettings, RendererPackCheckResult } from '../shared/channels'
+import { autoUpdate, updateChannel } from '../shared/settings'
+import { createAutoUpdaterLoader } from './auto-updater'
+import { createInstallerUpdates } from './installer-updates'
+import { createMakerSignature } from './maker-signature'
+import { createPackInstaller } from './pack-installer'
+import { createUpdateVerifier } from './update-verifier'
+
+const SERVER_CHECK_TIMEOUT_MS = 8000
+const START_NOTE_DELAY_MS = 5000
+/** They are on the screen all day, and show new pages as soon as the school says so. */
+const PAGES_SHOWN_ALL_DAY = ['dynamic-desktop', 'course-display-unified']
+const MAIN_PAGE = 'dashboard-shell'
+
+export interface UpdatesNeeds {
+  start: ClientStart
+  connection: Connection
+  mainWindow: MainWindowControl
+  remoteControl: Pick<RemoteControl, 'onCommand'>
+  widgets: Pick<Widgets, 'teachingMode'>
+}
+
+/** Keeps the client up to date when the school says so: its program, and the pages that it shows. */
+export function createUpdates(core: Core, { start, connection, mainWindow, remoteControl, widgets }: UpdatesNeeds) {
+  const { clock, settings, channels, senders, announcer, quit, version, platform } = core
+  const { identity, environment } = start
+  const { http, server } = connection
+  const { arch } = process
+  const isSigned = createMakerSignature(identity.updateSigningKey)
+  const feedUrl = () => `${server.getServerOrigin()}/${identity.updateFeedPath}/`
+
+  function tellMainWindow<Name extends keyof Pushes>(name: Name, ...news: Parameters<Pushes[Name]>) {
+    const window = mainWindow.current()
+    if (window) sendWhenLoaded(window, () => announcer.pushToWindow(window, name, ...news))
+  }
+
+  async function askServer(): Promise<boolean | undefined> {
+    const auth = connection.readAuthData()
+    const answer = await connection.request({
+      method: 'POST',
+      path: '/download/desktop/check-update',
+      body: { appId: identity.updateAppId, currentVersion: version, ...connection.describeDevice() },
+      timeoutMs: SERVER_CHECK_TIMEOUT_MS,
+      // A PC on which nobody is logged in may ask too.
+      ...(!firstText(auth, 'sessionToken', 'token') && { credentials: [] }),
+    })
+    if (answer.success) return fields(answer.data).updateAvailable === true
+    console.error('[update] server update check failed:', answer.message)
+    return undefined
+  }
+
+  const updates = createInstallerUpdates({
+    clock,
+    version,
+    arch,
+    platform,
+    managed: identity.disableUpdates ? { isolatedV2: true } : process.windowsStore ? { managedBy: 'microsoft-store' } : undefined,
+    loadUpdater: createAutoUpdaterLoader({ ...core, arch, secureAgent: connection.secureAgent }),
+    feedUrl,
+    askServer,
+    verify: createUpdateVerifier({ http, isSigned }),
+    sendLease: connection.sendRealtimeGatewayPayload,
+    card: {
+      available(update) {
+        tellMainWindow('update-available', update)
+        // A teacher's slides stay what the class sees.
+        void widgets.teachingMode.look().then((isTaught) => isTaught || mainWindow.reveal({ lock: false, closeFloating: false }))
+      },
+      progress: (progress) => tellMainWindow('download-progress', progress),
+      downloaded: (update) => tellMainWindow('update-downloaded', update),
+      failed: (message) => tellMainWindow('update-error', message),
+      notAvailable: (current) => tellMainWindow('update-not-available', current),
+    },
+    quit: quit.quitProgram,
+  })
+  connection.onFrame('desktop.update', updates.handleDesktopUpdatePush)
+  for (const [command, type] of Object.entries({
+    desktop_update_check: 'desktop.update.check',
+    desktop_update_force: 'desktop.update.force',
+    'desktop:update:force': 'desktop.update.force',
+  })) {
+    remoteControl.onCommand(command, (message) => {
+      const said = parseRemoteCommandContent(message)
+      const autoInstall = first(said, 'autoInstall') !== false && first(said, 'auto_install') !== false
+      void updates.handleDesktopUpdatePush({ ...message, ...said, autoInstall, type })
+      return { success: true, message: 'Desktop update check started' }
+    })
+  }
+  channels.hear('check-for-update', senders.anyPage, () => updates.check('manual'))
+  channels.hear('download-update', senders.anyPage, () => updates.download('manual-click'))
+  channels.hear('install-update', senders.anyPage, () => updates.install('manual-click'))
+  quit.restoreAtQuit(updates.prepareQuit)
+  app.on('quit', (_event, code) => {
+    if (code === 0) updates.finish()
+  })
+
+  const checkPacks = createPackInstaller({ http, feedUrl, packs: core.rendererPacks, isSigned })
+
+  function reloadRendererPackWindows({ reloadMain }: { reloadMain: boolean }) {
+    for (const window of BrowserWindow.getAllWindows()) {
+      const address = window.webContents.getURL()
+      const page = basename(localPath(address), '.html')
+      // In the main window a broadcast may be playing or a file be on its way.
+      if (page === MAIN_PAGE ? !reloadMain : !PAGES_SHOWN_ALL_DAY.includes(page)) continue
+      window
+        .loadFile(core.rendererPackFile(`${page}.html`), { search: new URL(address).search })
+        .catch((error) => console.error(`[renderer-pack] reload ${page} failed:`, error))
+    }
+  }
+
+  async function updatePages(how: unknown): Promise<RendererPackCheckResult> {
+    const { force, reload, reloadMain } = fields(how)
+    const result = await checkPacks({ force: force === true })
+    console.log('[renderer-pack] check result:', JSON.stringify(result))
+    if (result.installed && reload === true) reloadRendererPackWindows({ reloadMain: reloadMain === true })
+    return result
+  }
+  connection.onFrame('renderer.pack.push', async (frame) => {
+    if (identity.disableUpdates) return
+    await updatePages(frame).catch((error) => console.error('[renderer-pack] check failed:', error))
+  })
+  channels.answer('renderer-pack-check', senders.anyPage, async (how) => {
+    if (identity.disableUpdates) return { installed: false, isolatedV2: true }
+    const result = await updatePages(how).catch((error: Error) => ({ installed: false, error: error.message }))
+    return { ...result, active: core.rendererPacks.activeInfo() }
+  })
+
+  const getSettings = (): DesktopUpdateSettings => ({
+    autoUpdate: settings.get(autoUpdate),
+    channel: environment.DESKTOP_UPDATE_CHANNEL || settings.get(updateChannel),
+  })
+  channels.answer('get-desktop-update-settings', senders.anyPage, getSettings)
+  channels.answer('save-desktop-update-settings', senders.anyPage, (changes) => {
+    try {
+      settings.set(autoUpdate, fields(changes).autoUpdate !== false)
+      const channel = firstText(changes, 'channel')
+      if (channel) settings.set(updateChannel, channel)
+      return { success: true, data: { autoUpdate: settings.get(autoUpdate), channel: settings.get(updateChannel) } }
+    } catch (error) {
+      console.error('[update] save settings failed:', error)
+      return { success: false, message: '保存更新设置失败' }
+    }
+  })
+  clock.after(START_NOTE_DELAY_MS, () =>
+    console.info(
+      '[update]',
+      getSettings().autoUpdate ? 'startup check disabled; waiting for server push' : 'startup check skipped by local settings',
+    ),
+  )
+
+  return { on: updates.on }
+}
+
+export type Updates = ReturnType<typeof createUpdates>

@@ -1,0 +1,230 @@
+import type { Clock } from '../../desktop/main/clock'
+import { createEvents } from '../../desktop/main/events'
+import { compareVersions } from '../../desktop/main/renderer-pack'
+import { first, firstText, text } from '../../desktop/shared/read'
+import type { AutoUpdater, LoadAutoUpdater } from './auto-updater'
+import { sha512FileDigest } from './maker-signature'
+import { removeFileQuietly, type Verification } from './update-verifier'
+
+/** Long enough to read that the client is about to start anew. */
+const INSTALL_DELAY_MS = 3000
+const LONGEST_REPORTED_ERROR = 500
+
+const NO_SERVICE = '更新服务暂时不可用，请稍后重试'
+const NOT_DOWNLOADED = '下载更新失败，请稍后重试'
+const MISSING = '找不到已下载的更新文件'
+const NOT_BY_ITSELF = '此系统的客户端需要由管理员更新'
+
+/** An update that the school's server has started, and how it wants to hear of it. */
+interface UpdateRequest {
+  source: string
+  autoInstall: boolean
+  targetVersion: string
+  /** Under it the server counts how many classrooms download at once. */
+  leaseId: string
+}
+
+/** What people are told of an update that was found or is ready; null when there is none any more. */
+export type UpdateNotice = { version: string; downloaded: boolean } | null
+
+export interface InstallerUpdateNeeds {
+  clock: Clock
+  version: string
+  arch: string
+  /** Installers are there for Windows only. */
+  platform: NodeJS.Platform
+  /** Why this build is never updated from here. */
+  managed?: { isolatedV2: true } | { managedBy: 'microsoft-store' }
+  loadUpdater: LoadAutoUpdater
+  feedUrl: () => string
+  /** Whether the school lets this PC update now; undefined when it does not say. */
+  askServer: () => Promise<boolean | undefined>
+  verify: (installer: { downloadedFile: string; feedUrl: string }) => Promise<Verification>
+  sendLease: (frame: { type: string; [field: string]: unknown }) => void
+  card: {
+    available(update: { currentVersion: string; newVersion: string; releaseNotes?: unknown; releaseDate?: string }): void
+    progress(progress: { percent: number; bytesPerSecond: number; transferred: number; total: number }): void
+    downloaded(update: { version: string }): void
+    failed(message: string): void
+    notAvailable(current: { version: string; isolatedV2?: true; managedBy?: string; rolloutControlled?: true }): void
+  }
+  /** Ends the client without asking a teacher. */
+  quit: () => void
+}
+
+/**
+ * Updates of the installed program. The school's server decides when one is looked for, and nothing is installed that
+ * does not carry the maker's signature, at quitting neither.
+ */
+export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
+  const { clock, version, card } = needs
+  const events = createEvents<{ notice: (notice: UpdateNotice) => void }>('update')
+  let updater: Promise<AutoUpdater> | undefined
+  let request: UpdateRequest | null = null
+  let feedUrl = ''
+  let downloading = false
+  let installAfterDownload = false
+  /** The one installer that has passed in this run. */
+  let proved: { file: string; digest: Buffer } | null = null
+  let waitingToInstall = false
+  let relaunch = false
+  let ready: AutoUpdater | null = null
+
+  function reportLease(state: 'started' | 'failed' | 'completed', error?: string, of: Partial<UpdateRequest> | null = request) {
+    if (!of?.leaseId) return
+    needs.sendLease({
+      type: `desktop.update.download.${state}`,
+      version: of.targetVersion || undefined,
+      leaseId: of.leaseId,
+      arch: needs.arch,
+      error: error?.slice(0, LONGEST_REPORTED_ERROR),
+    })
+  }
+
+  /** `reason` is for those who look after the servers, `message` for the classroom. */
+  function fail(message: string, reason = message) {
+    console.error('[update] failed:', reason)
+    downloading = false
+    reportLease('failed', reason)
+    request = null
+    card.failed(message)
+  }
+
+  function load(): Promise<AutoUpdater> {
+    updater ??= needs
+      .loadUpdater({
+        available({ version: newVersion, releaseNotes, releaseDate }) {
+          events.tell('notice', { version: newVersion, downloaded: false })
+          card.available({ currentVersion: version, newVersion, releaseNotes, releaseDate })
+          if (request) void download(request.source, request)
+        },
+        notAvailable(info) {
+          events.tell('notice', null)
+          reportLease('completed')
+          request = null
+          card.notAvailable({ version: info.version })
+        },
+        progress: card.progress,
+        downloaded: (info) => void prove(info).catch((error: Error) => fail(NOT_DOWNLOADED, error.message)),
+        // Its own words are for programmers.
+        failed: ({ message }) => fail(downloading ? NOT_DOWNLOADED : NO_SERVICE, message || '更新失败'),
+      })
+      .catch((error) => {
+        updater = undefined
+        throw error
+      })
+    return updater
+  }
+
+  async function prove({ version: newVersion, downloadedFile }: { version: string; downloadedFile: string }) {
+    proved = null
+    const verification = await needs.verify({ downloadedFile, feedUrl })
+    if (!verification.ok) {
+      removeFileQuietly(downloadedFile)
+      events.tell('notice', null)
+      return fail(verification.reason)
+    }
+    proved = { file: downloadedFile, digest: verification.digest }
+    events.tell('notice', { version: newVersion, downloaded: true })
+    downloading = false
+    card.downloaded({ version: newVersion })
+    reportLease('completed')
+    if (installAfterDownload) scheduleInstall(request?.source ?? 'downloaded')
+    request = null
+  }
+
+  async function check(reason: string): Promise<void> {
+    if (needs.managed) {
+      request = null
+      return card.notAvailable({ version, ...needs.managed })
+    }
+    console.log('[update] check requested:', reason)
+    const allowed = await needs.askServer()
+    if (allowed === undefined) return fail(NO_SERVICE)
+    if (!allowed) {
+      request = null
+      return card.notAvailable({ version, rolloutControlled: true })
+    }
+    if (needs.platform !== 'win32') return fail(NOT_BY_ITSELF)
+    try {
+      const loaded = await load()
+      // The server may be another one by now. While an installer comes, its signature lies where it comes from.
+      if (!downloading) feedUrl = needs.feedUrl()
+      await loaded.check(feedUrl)
+    } catch (error) {
+      fail(NO_SERVICE, String(error))
+    }
+  }
+
+  async function download(source: string, { autoInstall = true } = {}): Promise<void> {
+    if (downloading) return console.log('[update] download already in progress; source=', source)
+    downloading = true
+    installAfterDownload = autoInstall
+    reportLease('started')
+    try {
+      await (await load()).download()
+    } catch (error) {
+      fail(NOT_DOWNLOADED, String(error))
+    }
+  }
+
+  function scheduleInstall(reason: string) {
+    if (waitingToInstall) return
+    waitingToInstall = true
+    clock.after(INSTALL_DELAY_MS, () => {
+      waitingToInstall = false
+      void install(reason)
+    })
+  }
+
+  /** What lies on a disk for hours may have been exchanged or damaged since it was proved. */
+  async function isStillProved(): Promise<boolean> {
+    const digest = proved && (await sha512FileDigest(proved.file).catch(() => null))
+    if (digest && proved?.digest.equals(digest)) return true
+    proved = null
+    return false
+  }
+
+  async function install(reason: string): Promise<void> {
+    // Without it the class would be left with no client at all.
+    if (!(await isStillProved())) return fail(MISSING)
+    console.log('[update] installing downloaded update; reason=', reason)
+    relaunch = true
+    needs.quit()
+  }
+
+  return {
+    on: events.on,
+    check,
+    download,
+    install,
+    /** The school's server tells this PC to look for an update, and perhaps for which. */
+    async handleDesktopUpdatePush(frame: unknown): Promise<void> {
+      if (needs.managed && 'isolatedV2' in needs.managed) return
+      const targetVersion = firstText(frame, 'version', 'targetVersion', 'newVersion', 'latestVersion')
+      const pushed = {
+        source: firstText(frame, 'type') || 'desktop.update.push',
+        autoInstall: first(frame, 'autoInstall') !== false,
+        targetVersion,
+        leaseId: text(first(frame, 'leaseId')),
+      }
+      if (targetVersion && compareVersions(version, targetVersion) >= 0) {
+        console.log('[update] push ignored; current version is not older than target:', version, targetVersion)
+        return reportLease('completed', undefined, pushed)
+      }
+      request = pushed
+      await check(pushed.source)
+    },
+    /** While the client is still whole: what is to be installed is looked at once more. */
+    async prepareQuit() {
+      if (await isStillProved()) ready = await load()
+    },
+    /** The very end: an installer that has passed takes over. */
+    finish() {
+      ready?.install(relaunch)
+      ready = null
+    },
+  }
+}
+
+export type InstallerUpdates = ReturnType<typeof createInstallerUpdates>

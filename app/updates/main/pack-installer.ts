@@ -1,0 +1,130 @@
+import { createHash } from 'node:crypto'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import { gunzip } from 'node:zlib'
+import type { Connection } from '../../connection/main/connection'
+import { isAccepted } from '../../connection/shared/envelope'
+import { compareVersions, INSTALLED_MARK, isSafeVersion, type RendererPacks } from '../../desktop/main/renderer-pack'
+import { fields, text } from '../../desktop/shared/read'
+import type { RendererPackCheckResult } from '../shared/channels'
+import type { MakerSignature } from './maker-signature'
+
+const PACK_FORMAT = 1
+const MAX_PACK_BYTES = 100 * 2 ** 20
+const MAX_UNPACKED_BYTES = 250 * 2 ** 20
+const MAX_TEXT_BYTES = 64 * 2 ** 10
+const DOWNLOAD_TIMEOUT_MS = 120_000
+const TEXT_TIMEOUT_MS = 30_000
+/** Pages and what they show; nothing else of the program comes by a pack. */
+const SAFE_ENTRY_RE = /^(renderer|assets)\/[^\0]+$/
+
+const unzip = promisify(gunzip)
+
+/** Fetches the newest page pack, and puts it in place once the maker's signature has proved it. */
+export function createPackInstaller({
+  http,
+  feedUrl,
+  packs,
+  isSigned,
+}: {
+  http: Connection['http']
+  /** Where the school offers updates now, with a slash at its end. */
+  feedUrl: () => string
+  packs: Pick<RendererPacks, 'packsRoot' | 'refusal' | 'activeInfo' | 'activate'>
+  isSigned: MakerSignature
+}) {
+  let installInFlight = false
+
+  async function fetchFile(url: string, how: Omit<Parameters<typeof http>[0], 'url'>): Promise<unknown> {
+    const { status, body } = await http({ ...how, url, headers: { 'Cache-Control': 'no-cache' } })
+    if (!isAccepted(status)) throw new Error(`HTTP ${status}: ${url}`)
+    return body
+  }
+  const fetchText = async (url: string) =>
+    String(await fetchFile(url, { read: 'text', timeoutMs: TEXT_TIMEOUT_MS, maxBytes: MAX_TEXT_BYTES })).trim()
+
+  function refuse(skipped: string, beside: Partial<RendererPackCheckResult> = {}): RendererPackCheckResult {
+    return { installed: false, skipped, ...beside }
+  }
+  function refuseGeneration(minAppVersion: string): RendererPackCheckResult | undefined {
+    const skipped = packs.refusal(minAppVersion)
+    return skipped && refuse(skipped, skipped === 'app-too-old' ? { required: minAppVersion } : {})
+  }
+
+  async function install(force: boolean): Promise<RendererPackCheckResult> {
+    const base = `${feedUrl()}renderer-packs`
+    const latest = fields(JSON.parse(await fetchText(`${base}/latest.json`)))
+    const version = text(latest.version)
+    const file = `renderer-pack-${version}.xpack`
+    if (!isSafeVersion(version) || latest.file !== file) return refuse('bad-latest-json')
+    const active = packs.activeInfo().version
+    const generation = refuseGeneration(text(latest.minAppVersion))
+    if (generation?.skipped === 'incompatible-app-generation') return generation
+    if (!force && active && compareVersions(version, active) <= 0) return refuse('up-to-date', { version: active })
+    if (generation) return generation
+
+    const url = `${base}/${encodeURIComponent(file)}`
+    const packed = (await fetchFile(url, { read: 'bytes', timeoutMs: DOWNLOAD_TIMEOUT_MS, maxBytes: MAX_PACK_BYTES })) as Buffer
+    const digest = createHash('sha512').update(packed).digest()
+    if (latest.sha512 !== undefined && text(latest.sha512).toLowerCase() !== digest.toString('hex')) return refuse('checksum-invalid')
+    if (!isSigned(digest, await fetchText(`${url}.sig`))) return refuse('signature-invalid')
+
+    const pack = fields(JSON.parse((await unzip(packed, { maxOutputLength: MAX_UNPACKED_BYTES })).toString('utf8')))
+    if (pack.format !== PACK_FORMAT) return refuse('unsupported-format', { format: pack.format })
+    // It is signed too, so nobody can pass an older pack off as a new one.
+    if (text(pack.version) !== version) return refuse('version-mismatch')
+    const minAppVersion = text(pack.minAppVersion)
+    const refused = refuseGeneration(minAppVersion)
+    if (refused) return refused
+
+    await putInPlace(version, minAppVersion, fields(pack.files))
+    await packs.activate(version)
+    console.log('[renderer-pack] installed pack:', version)
+    return { installed: true, version }
+  }
+
+  /** Under another name until it is whole. */
+  async function putInPlace(version: string, minAppVersion: string, files: object) {
+    const folder = join(packs.packsRoot, version)
+    const temporary = `${folder}.tmp-${process.pid}-${Math.floor(Math.random() * 1e6)}`
+    try {
+      const fileCount = await extractPack(files, temporary)
+      const mark = { version, fileCount, minAppVersion, installedAt: new Date().toISOString() }
+      await writeFile(join(temporary, INSTALLED_MARK), JSON.stringify(mark))
+      await rm(folder, { recursive: true, force: true })
+      await rename(temporary, folder)
+    } catch (error) {
+      await rm(temporary, { recursive: true, force: true })
+      throw error
+    }
+  }
+
+  return async ({ force = false } = {}): Promise<RendererPackCheckResult> => {
+    if (installInFlight) return refuse('in-flight')
+    installInFlight = true
+    try {
+      return await install(force)
+    } finally {
+      installInFlight = false
+    }
+  }
+}
+
+/** Writes the files of a pack and says how many there were. */
+export async function extractPack(files: object, folder: string): Promise<number> {
+  const entries = Object.entries(files)
+  if (!entries.length) throw new Error('界面包为空')
+  await mkdir(folder, { recursive: true })
+  for (const [path, content] of entries) {
+    if (!isSafeEntryPath(path)) throw new Error(`非法路径: ${path}`)
+    const target = resolve(folder, path)
+    const within = relative(folder, target)
+    if (within.startsWith('..') || isAbsolute(within)) throw new Error(`路径越界: ${path}`)
+    await mkdir(dirname(target), { recursive: true })
+    await writeFile(target, Buffer.from(String(content), 'base64'))
+  }
+  return entries.length
+}
+
+export const isSafeEntryPath = (path: string) => SAFE_ENTRY_RE.test(path) && !path.includes('..') && !path.includes('\\')
