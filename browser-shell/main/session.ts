@@ -15,6 +15,8 @@ const offered = {
   /** The browser asks whoever sits before it. */
   setPermissionRequestHandler(_handler: unknown) {},
   setPermissionCheckHandler(_handler: unknown) {},
+  /** The browser outlives the program, and writes in its own time. */
+  flushStorageData() {},
 }
 export const session = refuseUnknown('session', {
   defaultSession: refuseUnknown('Session', offered satisfies Offered<typeof offered, Electron.Session>),
