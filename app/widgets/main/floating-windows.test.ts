@@ -36,6 +36,9 @@ test('a widget comes up where it was dragged to, on a screen of any size, and ne
   desktop.scale = 2
   open()
   assert.deepEqual(desktop.bounds(), { x: 3472, y: 720, width: 320, height: 220 })
+  desktop.scale = 0.7
+  open()
+  assert.deepEqual(desktop.bounds(), { x: 1208, y: 252, width: 112, height: 77 }, 'clear of the handle at the edge')
 })
 
 test('a widget is as large as its page says, and returns to its place when it shrinks', () => {
@@ -59,6 +62,9 @@ test('a widget that people make larger stays as they left it, within its limits'
   assert.deepEqual(desktop.stored.boardSize, { width: 500, height: 100 })
   desktop.add({ resizable }).open()
   assert.equal(desktop.bounds().width, 500)
+  desktop.stored.boardSize = { width: 1e9, height: -5 }
+  desktop.add({ resizable }).open()
+  assert.deepEqual(desktop.bounds(), { x: 1410, y: 360, width: 500, height: 100 })
 })
 
 test('what is to be seen follows the mode, the lesson, the slides and the main window', () => {

@@ -131,8 +131,11 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
     const { workArea } = display
     const scale = scaleOf(display)
-    const { width, height } = (resizable && settings.get(resizable.size)) ?? enlarged(size, scale)
-    const right = workArea.x + workArea.width - Math.round(place.right * scale)
+    const storedSize = resizable && settings.get(resizable.size)
+    // It may have been made that large on a larger screen.
+    const { width, height } = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
+    // Clear of the handle at the screen's edge, which never gets too small for a finger.
+    const right = workArea.x + workArea.width - Math.round(place.right * scale + EDGE_ROOM * Math.max(0, 1 - scale))
     const bottom = workArea.y + workArea.height
     const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
     return inside({ x: right - width, y, ...stored, width, height })
@@ -180,14 +183,9 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const { resizable } = widget
     const length = (value: unknown) => Math.max(LEAST_LENGTH, Math.round(number(value) || 100))
     const size = { width: length(asked.width), height: length(asked.height) }
-    if (resizable) {
-      const scale = scaleOf(screen.getDisplayMatching(widget.home))
-      const [least, most] = [enlarged(resizable.least, scale), enlarged(resizable.most, scale)]
-      size.width = between(size.width, least.width, most.width)
-      size.height = between(size.height, least.height, most.height)
-    }
     widget.dragged = undefined
-    setFixedBounds(window, atHome(widget, size))
+    const scale = scaleOf(screen.getDisplayMatching(widget.home))
+    setFixedBounds(window, atHome(widget, resizable ? withinLimits(resizable, size, scale) : size))
   })
 
   return {
@@ -233,6 +231,7 @@ export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 
 const LEAST_LENGTH = 24
+const EDGE_ROOM = 24
 
 const scaleOf = ({ bounds }: Display) => messageScale(bounds)
 
@@ -240,3 +239,8 @@ const enlarged = ({ width, height }: Size, scale: number): Size => ({
   width: Math.round(width * scale),
   height: Math.round(height * scale),
 })
+
+function withinLimits({ least, most }: { least: Size; most: Size }, { width, height }: Size, scale: number): Size {
+  const [smallest, largest] = [enlarged(least, scale), enlarged(most, scale)]
+  return { width: between(width, smallest.width, largest.width), height: between(height, smallest.height, largest.height) }
+}

@@ -30,7 +30,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
     // Below the course card, which is that high in the breaks.
-    place: { right: 24, top: 620 },
+    place: { right: 24, top: 640 },
     position: leaveAttendancePosition,
     // In a lesson too a teacher wants to know who is missing.
     mode: () => (displayMode.read().enabled ? 'always' : 'never'),
