@@ -62,12 +62,14 @@ export function countdownView(settings: ExamCountdownSettings, at: number): Coun
   const date = settings[`${type}Date`]
   const target = date || nextInYear('12-31T09:00', at)
   const { days, ...rest } = timeLeft(targetMoment(target), at)
+  const { ratio, ...progress } = remaining(progressStartedAt, targetMoment(target), at)
   return {
     label: settings[`${type}Label`],
     motto: MOTTOS[type],
     target: target.replace('T', ' '),
     days,
     clock: [rest.hours, rest.minutes, rest.seconds].map((part) => String(part).padStart(2, '0')).join(':'),
-    ...(date && { progress: remaining(progressStartedAt, targetMoment(target), at) }),
+    // As fine as one sees it: else it would be drawn anew every second.
+    ...(date && { progress: { ...progress, ratio: Number(ratio.toFixed(3)) } }),
   }
 }

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { ask, listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { everySecond } from '../../../page-kit/every-second'
 import { type IconName, icon } from '../../../page-kit/icons'
 import type { ExamCountdownSettings } from '../../../widgets/shared/countdown-settings-model'
 import { countdownLines, dateLine, getLunarDate, timeLine } from '../../shared/clock-lines'
@@ -49,11 +50,7 @@ export function startHero(): () => void {
   }
   listen('exam-countdown-settings-updated', showExam)
 
-  function tick() {
-    draw()
-    setTimeout(tick, 1000 - (Date.now() % 1000))
-  }
-  tick()
+  everySecond(draw)
 
   return () => {
     const failed = (error: unknown) => console.warn('[welcome]', error)
