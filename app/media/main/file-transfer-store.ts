@@ -1,6 +1,6 @@
 import { createHash, type Hash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { Clock } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
@@ -19,7 +19,6 @@ import {
 import { markFromOutside } from './outside-mark'
 
 const MOST_COPIES = 9999
-const PARTIAL = /^\.[\da-f-]{36}\.part$/
 
 interface FileTransferReceiveBatch {
   transferId: string
@@ -53,7 +52,8 @@ export function createFileTransferStore({
   platform: NodeJS.Platform
 }) {
   const sessions = new Map<string, FileTransferReceiveBatch>()
-  const underWay = new Set<string>()
+  /** Beside the folder of whole files, where no subject can lie. */
+  const partFolder = `${baseDirectory}.part`
 
   function getSession(sessionId: unknown): FileTransferReceiveBatch {
     const batch = sessions.get(text(sessionId))
@@ -77,16 +77,21 @@ export function createFileTransferStore({
     return path
   }
 
-  /** The PC was switched off while these came. */
-  function removeLeftovers(folder: string): void {
-    for (const name of readdirSync(folder)) if (PARTIAL.test(name) && !underWay.has(name)) rmSync(join(folder, name), { force: true })
+  const removeNow = (path: string) => {
+    try {
+      rmSync(path, { recursive: true, force: true })
+    } catch (error) {
+      console.warn('[file-transfer] half a file is still there:', error)
+    }
   }
+  /** Once nothing comes any more, or when the PC was switched off while something came. */
+  const removeParts = () => sessions.size || removeNow(partFolder)
 
+  /** Gone at once, since the client may be ending. */
   async function discard({ part }: FileTransferActiveFile): Promise<void> {
     if (!part) return
+    removeNow(part.path)
     await part.handle.close().catch(() => {})
-    await rm(part.path, { force: true }).catch((error) => console.warn('[file-transfer] half a file is still there:', error))
-    underWay.delete(basename(part.path))
   }
 
   /** In one go, so that no other file can take the place meanwhile. */
@@ -104,6 +109,7 @@ export function createFileTransferStore({
     const batch = sessions.get(text(sessionId))
     sessions.delete(text(sessionId))
     await Promise.all([...(batch?.activeFiles.values() ?? [])].map(discard))
+    removeParts()
     return { ok: true }
   }
 
@@ -114,7 +120,8 @@ export function createFileTransferStore({
       if ([...sessions.values()].some((batch) => batch.transferId === transferId)) throw new Error('该文件传输已在接收')
       const manifest = normalizeManifest(declared)
       const options = normalizeOptions(wanted)
-      mkdirSync(baseDirectory, { recursive: true })
+      removeParts()
+      for (const folder of [baseDirectory, partFolder]) mkdirSync(folder, { recursive: true })
       const sessionId = randomUUID()
       sessions.set(sessionId, { transferId, options, manifest, activeFiles: new Map(), results: [] })
       return { ok: true as const, sessionId, options, fileCount: manifest.size }
@@ -132,12 +139,9 @@ export function createFileTransferStore({
       activeFiles.set(item.fileId, file)
       if (skipped) return { ok: true as const, skipped }
       try {
-        const folder = dirname(wanted)
-        await mkdir(folder, { recursive: true })
-        removeLeftovers(folder)
-        const name = `.${randomUUID()}.part`
-        underWay.add(name)
-        file.part = { path: join(folder, name), handle: await open(join(folder, name), 'wx') }
+        mkdirSync(dirname(wanted), { recursive: true })
+        const path = join(partFolder, randomUUID())
+        file.part = { path, handle: await open(path, 'wx') }
       } catch (error) {
         activeFiles.delete(item.fileId)
         throw error
@@ -181,6 +185,7 @@ export function createFileTransferStore({
       if (activeFiles.size) throw new Error('仍有文件尚未完成接收')
       if (results.length !== manifest.size) throw new Error('接收文件数量与清单不一致')
       sessions.delete(text(sessionId))
+      removeParts()
       return { ok: true, transferId, options, directory: dirname(results[0]?.filePath ?? baseDirectory), files: results }
     },
 
