@@ -7,7 +7,7 @@ test('a pupil is called from the home page and named aloud, before the seats are
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { received, waitFor, seats } = room.school
   const shell = await room.page('dashboard-shell')
-  await shell.getByRole('button', { name: '随机点名' }).click()
+  await shell.getByRole('button', { name: '随机点名' }).dblclick()
   const spoken = await waitFor(() => received.requests.find(({ path }) => path.endsWith('/tts/ensure')), 'a name to be spoken')
   const [, name] = /请(.+)同学准备回答/.exec(JSON.stringify(spoken.body)) ?? []
   const page = await openClassTool(room, '座位表')

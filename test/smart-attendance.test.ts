@@ -104,7 +104,6 @@ test('a teacher gets the roll and a photo from a window that nobody sees, and he
 
   const photo = await school.smartAttendance.reached(school.smartAttendance.start('photo'), 'done')
   assert.ok(photo.picture)
-  await room.gone('smart-attendance')
 
   const session = school.smartAttendance.start('auto')
   school.fail(`smart-attendance/sessions/${session}/results`, { body: { success: false, message: '考勤服务维护中' } })

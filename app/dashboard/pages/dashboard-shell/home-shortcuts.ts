@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { chosenShortcuts, defaultShortcuts, MOST_SHORTCUTS, SHORTCUTS, type Shortcut } from '../../shared/home-shortcuts'
 
 declare global {
@@ -23,6 +24,8 @@ function read(): Shortcut[] {
 /** Shows the class's own way to its tools. `navigate` and `redraw` are the navigation's. */
 export function append(container: HTMLElement, navigate: (area: string, entry: string) => void, redraw: () => void): void {
   const open = ({ id, area, entry }: Shortcut) => {
+    // Where the shortcut was, the tool's own tabs come up.
+    takeNoPress()
     if (id === 'random' && window.triggerSeatRandomCall) window.triggerSeatRandomCall()
     else navigate(area, entry)
   }
