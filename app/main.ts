@@ -19,6 +19,7 @@ import { createPoints } from './points/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
+import { createStartup } from './startup/main'
 import { giveUp, runClient } from './startup/main/run-client'
 import { createTimedPlayback } from './timed-playback/main'
 import { createUpdates } from './updates/main'
@@ -41,6 +42,7 @@ function startClient(start: ClientStart) {
   const displaySettings = createDisplaySettings(core)
   const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })
 
+  createStartup(core, { start, startupPolicy, displaySettings })
   const connection = createConnection(core, { start, mainWindow })
   createDashboard(core, { mainWindow })
   const remoteControl = createRemoteControl(core, { connection })

@@ -2,6 +2,7 @@ import { foregroundPrograms } from './foreground'
 import { countingPrograms } from './person-count'
 import { printingPrograms } from './printers'
 import { speechPrograms } from './speech'
+import { startupPrograms } from './startup'
 
 /** A program that the client started, as it was told what to do. */
 export interface ProgramCall {
@@ -38,12 +39,9 @@ const machine = (): Programs => ({
   'explorer.exe': obeys,
   'notepad.exe': obeys,
   'print.exe': obeys,
-  'reg.exe': fails('ERROR: The system was unable to find the specified registry key or value.'),
   'rundll32.exe': obeys,
-  'schtasks.exe': fails('ERROR: The system cannot find the file specified.'),
   'shutdown.exe': obeys,
   'taskkill.exe': obeys,
-  'whoami.exe': () => '"classroom-pc\\teacher","S-1-5-21-1004336348-1177238915-682003330-1001"\r\n',
   chcp: () => 'Active code page: 936\r\n',
   where: fails('INFO: Could not find files for the given pattern(s).'),
   wmic: () => 'Name\r\n',
@@ -51,4 +49,11 @@ const machine = (): Programs => ({
 })
 
 /** What the PC's programs know and keep, anew for each PC. A feature adds its own; the first that answers a call is heard. */
-export const features: (() => Programs)[] = [speechPrograms, foregroundPrograms, countingPrograms, printingPrograms, machine]
+export const features: (() => Programs)[] = [
+  speechPrograms,
+  foregroundPrograms,
+  countingPrograms,
+  printingPrograms,
+  startupPrograms,
+  machine,
+]

@@ -17,7 +17,7 @@ import { runCommand } from './run-command'
 import { createSenders } from './senders'
 import { createCompactSettings, initializeV3Defaults, settingsFile } from './settings'
 import { createStage } from './stage'
-import { createStartupPolicy } from './startup-policy'
+import { applyStartupMinimizedDefault, createStartupPolicy } from './startup-policy'
 import { createSupervision } from './supervision'
 import { createTray } from './tray'
 import { createWindowPlacement, normalWindowBounds } from './window-bounds'
@@ -27,10 +27,11 @@ import { blockDeveloperTools, windowChannels } from './window-channels'
 const PAGES_KEPT_EVERY_MS = 5000
 
 /** What every feature stands on. */
-export function createCore({ identity, userData, appFolder, environment, platform, isPackaged }: ClientStart): Core {
+export function createCore({ identity, userData, appFolder, environment, platform, isPackaged, switches }: ClientStart): Core {
   const settings = createCompactSettings(settingsFile(join(userData, 'settings.json')))
   try {
     initializeV3Defaults(settings)
+    if (isPackaged && !switches.packageCheck) applyStartupMinimizedDefault(settings)
   } catch (error) {
     // On a full disk too the class must see what the school sends.
     console.error('[settings] the defaults of the first start are not kept:', error)

@@ -71,7 +71,7 @@ export function createCompactSettings(file: SettingsFile): CompactSettings {
     const { document, changed } = compactLegacySettings(file.read())
     if (changed) {
       snapshot = document
-      backUpOnce(file.path)
+      backUpOnce(file.path, 'before-compact-v1')
       commit(document)
     } else keep(document)
     return snapshot
@@ -178,11 +178,13 @@ export function initializeV3Defaults(settings: CompactSettings): void {
   if (Object.keys(changes).length) settings.setSync({ ...(settings.getSync() as Document), ...changes })
 }
 
-function backUpOnce(path: string) {
+/** Keeps the document as it was before a change of this name. */
+export function backUpOnce(path: string, change: string) {
   try {
-    copyFileSync(path, `${path}.before-compact-v1.bak`, constants.COPYFILE_EXCL)
+    copyFileSync(path, `${path}.${change}.bak`, constants.COPYFILE_EXCL)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    // On a new PC there is none yet.
+    if (!['EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
   }
 }
 
