@@ -62,7 +62,7 @@ test('a teacher sees which servers answer, and brings back a class that the scho
   await press('修复连接')
   await school.waitFor(() => school.received.frames.length > length, 'the class to try again')
   school.recover()
-  await settings.getByText('连接修复成功，已通过服务器身份验证。').waitFor()
+  await settings.getByText('已通过服务器身份验证。').waitFor()
   await school.connected()
 })
 

@@ -39,7 +39,9 @@ export type RouteManager = ReturnType<typeof createRouteManager>
  * over, and returns to the main one once that has taken over again. With no failures nobody is asked.
  */
 export function createRouteManager({ endpoints, probe, canSwitch = () => true, onChange, now }: RouteManagerNeeds) {
-  const rows = endpoints.filter(({ enabled }) => enabled).map((endpoint) => ({ endpoint, failures: 0, until: 0 }))
+  const rows = endpoints
+    .filter(({ enabled }) => enabled)
+    .map((endpoint) => ({ endpoint, host: splitUrl(endpoint.apiOrigin)?.host, failures: 0, until: 0 }))
   const [primary] = rows
   if (!primary) throw new Error('No service endpoints configured')
   type Row = typeof primary
@@ -50,7 +52,7 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
 
   const rowOf = (url: string) => {
     const address = splitUrl(url)
-    return address && rows.find(({ endpoint }) => splitUrl(endpoint.apiOrigin)?.host === address.host)
+    return address && rows.find(({ host }) => host === address.host)
   }
   /** A rest that lasts longer than any was noted before the PC's clock was set back. */
   const isResting = ({ until }: Row) => until > now() && until - now() <= LONGEST_REST_MS
