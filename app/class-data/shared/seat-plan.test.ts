@@ -18,6 +18,7 @@ test('pupils sit where the layout says, else where their own record does; nobody
     { id: 5, name: '陈思远' },
     { id: 6, name: '杨欣怡', row_number: 9, col_number: 1 },
     { id: 7, name: '赵子涵' },
+    { id: 8, name: '黄梓轩' },
   ])
   const layout = {
     rows: '4',
@@ -27,10 +28,10 @@ test('pupils sit where the layout says, else where their own record does; nobody
     fixtures: [{ type: 'window', row: 1, col: 4 }],
     customGrid: [[], [true, false]],
   }
-  const seats = [seat('1', 1, 1), seat(22, '1', '2'), seat(4, 1, 1), seat(5, 1, 4), seat(7, 2, 2)]
+  const seats = [seat(null, 4, 4), seat('1', 1, 1), seat(22, '1', '2'), seat(4, 1, 1), seat(5, 1, 4), seat(7, 2, 2)]
   const plan = seatPupils(pupils, { layout, seats })
   assert.deepEqual(names(plan?.seated.map(({ who }) => who) ?? []), ['王一诺', '李沐辰', '张雨桐'])
-  assert.deepEqual(names(plan?.unseated ?? []), ['刘子墨', '陈思远', '杨欣怡', '赵子涵'])
+  assert.deepEqual(names(plan?.unseated ?? []), ['刘子墨', '陈思远', '杨欣怡', '赵子涵', '黄梓轩'])
 
   // The class counts its rows from the podium, which stands at the back here, and passes by the empty ones.
   assert.equal(plan?.podium, 'bottom')

@@ -78,7 +78,7 @@ const placeOf = (record: unknown) => ({
 /** The class list on its seats: as the layout says, else as the pupil's own record does. Nothing without a usable layout. */
 export function seatPupils(pupils: readonly Pupil[], seatLayout: unknown): SeatPlan<Pupil> | undefined {
   const seats = new Map<string, Seat>()
-  for (const seat of readSeats(seatLayout)) if (!seats.has(seat.studentId)) seats.set(seat.studentId, seat)
+  for (const seat of readSeats(seatLayout)) if (seat.studentId && !seats.has(seat.studentId)) seats.set(seat.studentId, seat)
   return planSeats(
     layoutOf(seatLayout),
     pupils.map((who) => {
