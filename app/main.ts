@@ -11,6 +11,7 @@ import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
 import { type ClientStart, prepareProcess } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
+import { createExam } from './exam/main'
 import { createHomework } from './homework/main'
 import { createHygiene } from './hygiene/main'
 import { createInbox } from './inbox/main'
@@ -54,6 +55,7 @@ function startClient(start: ClientStart) {
   createViolations(core, { connection })
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
+  createExam(core)
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import type { Frame } from 'playwright-core'
-import { listWindows, passTime } from '../browser-shell/control'
+import { listWindows, passTime, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import type { Room } from './room'
@@ -101,6 +101,19 @@ test('a new exam never takes the place of one that is held unasked, and details 
   await touch(exam, '结束考试')
   await press(exam, '确认')
   await exam.getByText('考试结束，请停止作答。').waitFor()
+  await touch(exam, '返回设置')
+})
+
+test('an exam goes on as before when the clock of the PC is set', async () => {
+  const exam = await openExam()
+  await press(exam, '启动考试大屏')
+  const begun = exam.locator('aside dd').first()
+  const clock = await begun.innerText()
+  await setClock(room.client.process, -3_600_000)
+  await begun.filter({ hasNotText: clock }).waitFor()
+  await exam.getByText('考试进行中').waitFor()
+  await setClock(room.client.process, 0)
+  await begun.filter({ hasText: clock }).waitFor()
   await touch(exam, '返回设置')
 })
 

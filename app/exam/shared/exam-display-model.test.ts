@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaClock, chinaMoment } from '../../desktop/shared/china-time'
-import { config, create, details, type ExamSession, extend, presets, restore, snapshot, timer } from './exam-display-model'
+import { config, create, details, type ExamSession, extend, followClock, presets, restore, snapshot, timer } from './exam-display-model'
 
 const at = (clock: string) => chinaMoment('2026-06-20', clock)
 const form = { stage: 'middle', name: '期末考试', subject: '数学', duration: '90', room: '七年级（3）班' }
@@ -59,6 +59,16 @@ test('an exam tells how it stands, and warns before its end', () => {
   assert.deepEqual(seen('10:30'), ['ended', '00:00', ''])
   assert.deepEqual(seen('09:10', { ...session, endedAt: at('09:05') }), ['ended', '00:00', ''])
   assert.equal(snapshot(session, at('09:45')).progress, 0.5)
+})
+
+test('who writes already has as much time as before when the clock is set', () => {
+  const session = begin()
+  const remaining = (clock: string, moved: number) => {
+    const now = at(clock) + moved
+    return timer(snapshot(followClock(session, moved, now), now).remaining)
+  }
+  assert.deepEqual([remaining('09:30', -3_600_000), remaining('09:30', 600_000)], ['60:00', '60:00'])
+  assert.equal(remaining('08:50', 300_000), '05:00', 'it begins when the clock says so')
 })
 
 test('more time is given up to eight hours, and never to an exam that was ended', () => {

@@ -222,6 +222,12 @@ export const extend = (session: ExamSession, minutes = 5) =>
     return { ...session, endAt: session.endAt + minutes * MINUTE_MS, duration }
   })
 
+/** After the PC's clock was set: who writes already has as much time left as before. One that waits begins by the new clock. */
+export function followClock(session: ExamSession, moved: number, now: number): ExamSession {
+  if (snapshot(session, now - moved).status !== 'running') return session
+  return { ...session, startAt: session.startAt + moved, endAt: session.endAt + moved }
+}
+
 const two = (value: number) => String(value).padStart(2, '0')
 
 /** Minutes and seconds: `90:00`. */

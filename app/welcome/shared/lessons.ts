@@ -1,5 +1,5 @@
 import { buildWeeklyRows, findCurrentCourseFromRows, findNextCourseFromRows } from '../../class-tools/shared/timetable'
-import { chinaClock, chinaWeekday } from '../../desktop/shared/china-time'
+import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
 
 export type DayLesson = { periodName: string; time: string; subject: string; state: 'current' | 'next' | 'past' | 'later' }
 
@@ -19,12 +19,13 @@ export function lessonsOfDay(courses: unknown, periods: unknown, at: number): Le
   if (!rows.some(({ days }) => days[day]?.subjectName)) return { lessons: [] }
   const current = findCurrentCourseFromRows(rows, at)
   const next = findNextCourseFromRows(rows, at)
-  const now = chinaClock(at)
+  const now = chinaMinutes(at)
   const lessons = rows
     .filter(({ startTime, endTime }) => startTime && endTime)
     .map(({ periodName, startTime, endTime, days }): DayLesson => {
       const [start = '', end = ''] = [startTime, endTime].map((time) => time.slice(0, 5))
-      const state = startTime === current?.startTime ? 'current' : startTime === next?.startTime ? 'next' : end < now ? 'past' : 'later'
+      const isPast = (minutes(endTime) ?? Number.NaN) < now
+      const state = startTime === current?.startTime ? 'current' : startTime === next?.startTime ? 'next' : isPast ? 'past' : 'later'
       return { periodName: periodName || '未标记', time: `${start}-${end}`, subject: days[day]?.subjectName || NOTHING_TAUGHT, state }
     })
   return { lessons, current: current?.subjectName, next: next?.subjectName }

@@ -61,7 +61,9 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
     senders.page('settings'),
     (name) => {
       const act = switchOff.get(name)
-      return act ? unlessItFails('悬浮窗关闭失败。', act) : { success: false, message: '找不到该悬浮窗。' }
+      if (!act) return { success: false, message: '找不到该悬浮窗。' }
+      const outcome = unlessItFails('悬浮窗关闭失败。', act)
+      return outcome.success ? { success: true, message: '已关闭悬浮窗。' } : outcome
     },
     () => ({ success: false, message: '请从设置中心关闭悬浮窗。' }),
   )

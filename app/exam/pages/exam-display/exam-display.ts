@@ -1,6 +1,6 @@
 import { render } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
-import { hasChannels } from '../../../page-kit/channels'
+import { hasChannels, listen } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { followOwnClass } from '../../../page-kit/own-class'
@@ -11,6 +11,7 @@ import {
   type ExamConfig,
   type ExamSession,
   extend,
+  followClock,
   presets,
   snapshot,
 } from '../../shared/exam-display-model'
@@ -289,4 +290,9 @@ setInterval(draw, 500)
 
 void camera.refreshDevices()
 bindClass({ classId: '', className: '' })
-if (hasChannels) followOwnClass(bindClass)
+if (hasChannels) {
+  followOwnClass(bindClass)
+  listen('clock-was-set', (moved) => {
+    if (record.session) change({ session: followClock(record.session, moved, Date.now()) })
+  })
+}
