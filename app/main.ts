@@ -46,7 +46,7 @@ function startClient(start: ClientStart) {
   createStartup(core, { start, startupPolicy, displaySettings })
   const connection = createConnection(core, { start, mainWindow })
   createDashboard(core, { mainWindow })
-  const remoteControl = createRemoteControl(core, { connection })
+  const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
   const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection })

@@ -3,7 +3,7 @@ import { icon } from '../../app/page-kit/icons'
 import { addRequest, school } from './kit'
 
 addRequest(({ exitApproval }) =>
-  exitApproval.map(
+  exitApproval.waiting.map(
     ({ id, kind, code }) => html`<div class="card request">
       <span class="sign">${icon('logout')}</span>
       <div class="grow"><b>${kind === 'quit_app' ? '教室申请退出程序' : '教室申请退出登录'}</b><p>也可以告诉班级退出码 ${code}。</p></div>

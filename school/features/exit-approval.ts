@@ -1,3 +1,4 @@
+import { chinaDateTime } from '../../app/desktop/shared/china-time'
 import { fields, text } from '../../app/desktop/shared/read'
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'
@@ -23,7 +24,7 @@ const EXIT_CODE = '246810'
 /** A class asks its teacher before it quits or logs out. */
 export function exitApproval({ now, routes, changed, waitFor }: Ground) {
   const requests = new Map<string, ExitRequest>()
-  const settings = { requireForQuit: false, requireForLogout: false, emailNotify: false }
+  const settings = { requireForQuit: false, requireForLogout: false }
 
   const waiting = () => [...requests.values()].filter(({ status, expiresAt }) => status === 'pending' && now() < expiresAt)
 
@@ -31,7 +32,7 @@ export function exitApproval({ now, routes, changed, waitFor }: Ground) {
     request_id: id,
     status,
     decision_note: note,
-    expires_at: new Date(expiresAt).toISOString(),
+    expires_at: `${chinaDateTime(expiresAt).replaceAll('/', '-').replace(' ', 'T')}+08:00`,
   })
 
   function answer(id: string, decision: 'approved' | 'rejected', note = '') {
@@ -65,12 +66,17 @@ export function exitApproval({ now, routes, changed, waitFor }: Ground) {
   })
 
   return {
-    onDesk: (classId: number) =>
-      waiting()
+    onDesk: (classId: number) => ({
+      settings,
+      waiting: waiting()
         .filter((request) => request.classId === classId)
         .map(({ id, kind }) => ({ id, kind, code: EXIT_CODE })),
-    /** Whether a class must ask. */
-    settings,
+    }),
+    /** Whether classes must ask before they quit or log out. */
+    require(wanted: Partial<typeof settings>): void {
+      Object.assign(settings, wanted)
+      changed()
+    },
     answer,
     /** Answers a class that asks to quit or log out, as soon as one does. */
     async decide(decision: 'approved' | 'rejected', note?: string) {

@@ -3,6 +3,7 @@ import { countingPrograms } from './person-count'
 import { printingPrograms } from './printers'
 import { speechPrograms } from './speech'
 import { startupPrograms } from './startup'
+import { taskbarPrograms } from './taskbar'
 
 /** A program that the client started, as it was told what to do. */
 export interface ProgramCall {
@@ -55,5 +56,6 @@ export const features: (() => Programs)[] = [
   countingPrograms,
   printingPrograms,
   startupPrograms,
+  taskbarPrograms,
   machine,
 ]

@@ -3,9 +3,6 @@ export type WindowAction = 'minimize' | 'maximize' | 'close'
 
 export type DashboardWindowState = { maximized: boolean; fullScreen: boolean }
 
-/** Whether the client is on its way out; `busy` while a teacher is asked. */
-export type ExitState = { busy: boolean }
-
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** Where the pages lie that the main window frames, by their names. A tool that is still to come has none. */
@@ -30,7 +27,6 @@ declare module '../../desktop/shared/channels' {
 
   interface Pushes {
     'dashboard-window-state': (state: DashboardWindowState) => void
-    'desktop-exit-state': (state: ExitState) => void
     /** Follows the one that opens the settings: which group of the desktop's settings to show. */
     'edge-shortcuts-open-settings': (group: string) => void
   }

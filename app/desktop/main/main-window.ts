@@ -201,7 +201,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       const show = shouldShowWelcomeOnStartupSync()
       clock.after(0, () => {
         const shown = live()
-        if (!shown) return
+        // On a slow PC its page may come after the lock that it came up for.
+        if (!shown || isLocked()) return
         if (!show) return void hideMainWindowAndRestoreFloating()
         events.tell('forward')
         raise(shown)

@@ -21,7 +21,7 @@ export interface EdgeShortcutsNeeds {
 
 /** A small handle at the edge of the screen that opens the class's tools with one touch, whatever is shown. */
 export function createEdgeShortcuts(core: Core, { connection, mainWindow, widgets, wallpaper }: EdgeShortcutsNeeds): void {
-  const { clock, settings, channels, senders, announcer, stage, quit } = core
+  const { clock, settings, channels, senders, announcer, stage, quit, supervision } = core
   const { aiIcon, teachingMode } = widgets
   let asleep = false
   let online = false
@@ -37,7 +37,13 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
     wallpaper,
     displays,
     mayShow: () =>
-      !asleep && !core.isQuiting() && connection.classId() !== null && !isScreenTaken && !isStageTaken() && !isHiddenForTeaching(),
+      !asleep &&
+      !core.isQuiting() &&
+      !supervision.isLocked() &&
+      connection.classId() !== null &&
+      !isScreenTaken &&
+      !isStageTaken() &&
+      !isHiddenForTeaching(),
     isOnline: () => online,
     openSettings() {
       mainWindow.openToolInDashboard('settings')

@@ -1,7 +1,9 @@
 import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { followOwnClass } from '../../../page-kit/own-class'
+import { startRemoteShutdown } from '../../../page-kit/remote-shutdown'
 import { V3NavigationConfig } from '../../shared/navigation-config'
+import { startAppLock } from './app-lock'
 import { startConnectionRow } from './connection-row'
 import { startExitMenu } from './exit-menu'
 import { createFrames } from './frames'
@@ -20,6 +22,8 @@ startWindowButtons()
 startExitMenu()
 startUpdateCard()
 startReceivedFilesCard()
+startAppLock()
+startRemoteShutdown()
 startConnectionRow()
 followOwnClass(showClassIdentity)
 

@@ -2,14 +2,12 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { normalizeGatewayMessage } from '../../broadcast/shared/broadcast-message'
-import type { Connection } from '../../connection/main/connection'
 import type { Fields } from '../../desktop/shared/read'
-import { createRemoteControl } from '.'
+import { createRemoteCommands } from './remote-commands'
 
 test('a command is carried out by whoever offers it, for this class only', async (context) => {
-  const { clock, readAuthData } = createFakeConnection(context, { auth: { classId: 7 } })
-  const connection = { readAuthData, reportWithHeartbeat() {} } as unknown as Connection
-  const control = (platform: NodeJS.Platform) => createRemoteControl({ clock, platform }, { connection })
+  const { readAuthData } = createFakeConnection(context, { auth: { classId: 7 } })
+  const control = (platform: NodeJS.Platform) => createRemoteCommands({ platform, readAuthData })
   const windows = control('win32')
   windows.onCommand('lock_system', () => undefined)
   windows.onCommand('launch_app', () => ({ success: false, message: '不允许启动该应用' }), {

@@ -1,0 +1,53 @@
+import type { Settings } from '../../desktop/main/settings'
+import { fields, first, firstText, text } from '../../desktop/shared/read'
+import { type CodeDigest, digestCode, NO_CODE, normalizeAppLockCode } from './unlock-code'
+
+/** The lock of this PC. Its code is known by a digest only. */
+export interface AppLockPayload extends CodeDigest {
+  active: boolean
+  classId: string
+  /** The command that locked. */
+  requestId: string
+  lockedAt: number
+  timestamp: number
+}
+
+export const UNLOCKED: AppLockPayload = { active: false, ...NO_CODE, classId: '', requestId: '', lockedAt: 0, timestamp: 0 }
+
+const APP_LOCK_PERSISTENCE_KEY = 'appLock.payload'
+
+/** Null unless somebody can open it with a code. Earlier versions kept the code itself. */
+export function normalizePersistedAppLockPayload(record: unknown, now: number): AppLockPayload | null {
+  const { active, unlockCodeHash, unlockCodeSalt } = fields(record)
+  const code = normalizeAppLockCode(first(record, 'unlockCode', 'unlock_code'))
+  const digest = code ? digestCode(code) : { unlockCodeHash: text(unlockCodeHash), unlockCodeSalt: text(unlockCodeSalt) }
+  if (active !== true || !digest.unlockCodeHash) return null
+  const time = (...names: string[]) => {
+    const given = Number(first(record, ...names) ?? now)
+    return Number.isNaN(given) ? now : given
+  }
+  return {
+    active: true,
+    ...digest,
+    classId: firstText(record, 'classId', 'class_id'),
+    requestId: firstText(record, 'requestId', 'request_id'),
+    lockedAt: time('lockedAt', 'locked_at', 'timestamp'),
+    timestamp: time('timestamp'),
+  }
+}
+
+/** Brings a lock over a restart. A disk that refuses does not keep a PC from being locked or opened. */
+export function createKeptLock(settings: Settings) {
+  return {
+    keep(lock: AppLockPayload): void {
+      try {
+        // Nobody could open a lock without a code after a restart.
+        if (lock.active && lock.unlockCodeHash) settings.setSync(APP_LOCK_PERSISTENCE_KEY, lock)
+        else if (settings.hasSync(APP_LOCK_PERSISTENCE_KEY)) settings.unsetSync(APP_LOCK_PERSISTENCE_KEY)
+      } catch (error) {
+        console.warn('[app-lock] not kept for the next start:', error)
+      }
+    },
+    read: (now: number) => normalizePersistedAppLockPayload(settings.getSync(APP_LOCK_PERSISTENCE_KEY), now),
+  }
+}

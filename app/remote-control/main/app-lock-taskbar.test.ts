@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createFakeClock } from '../../../test/fake-clock'
+import { createTaskbarController } from './app-lock-taskbar'
+
+function open(obeys: (visible: boolean) => boolean = () => true) {
+  const clock = createFakeClock()
+  const applied: boolean[] = []
+  const taskbar = createTaskbarController({
+    clock,
+    async apply(visible) {
+      applied.push(visible)
+      await new Promise<void>((resolve) => void clock.after(100, resolve))
+      return obeys(visible)
+    },
+  })
+  return { clock, applied, taskbar }
+}
+
+test('the last word about the taskbar counts, and an older one does not come after it', async () => {
+  const { clock, applied, taskbar } = open()
+  void taskbar.hide()
+  void taskbar.restore()
+  taskbar.hideLater(() => assert.fail('nobody wants it hidden any more'))
+  await clock.advance(1000)
+  assert.equal(applied.at(-1), true)
+  assert.equal(taskbar.ownsTaskbar(), false)
+
+  let again = 0
+  void taskbar.hide()
+  taskbar.hideLater(() => again++)
+  await clock.advance(1000)
+  assert.deepEqual([applied.at(-1), taskbar.ownsTaskbar(), again], [false, true, 1])
+})
+
+test('a taskbar that does not obey is told three times', async () => {
+  const { clock, applied, taskbar } = open((visible) => !visible)
+  void taskbar.hide()
+  const shown = taskbar.restore()
+  await clock.advance(5000)
+  assert.deepEqual([applied, await shown, taskbar.ownsTaskbar()], [[true, true, true], false, true])
+})

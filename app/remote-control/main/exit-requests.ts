@@ -1,0 +1,131 @@
+import type { Connection } from '../../connection/main/connection'
+import type { AuthData } from '../../connection/shared/auth'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Clock } from '../../desktop/main/clock'
+import type { Settings } from '../../desktop/main/settings'
+import type { ExitRequestType } from '../../desktop/main/supervision'
+import { fields, first, firstText, isFields } from '../../desktop/shared/read'
+import { switchSetting } from '../../desktop/shared/setting'
+import type { DeviceExitApprovalSettings } from '../shared/channels'
+import type { ExitApprovalRequest, ExitDecision } from './exit-flow'
+import { normalizeAppLockCode } from './unlock-code'
+
+const requireForQuit = switchSetting('deviceExitApproval.requireForQuit', false)
+const requireForLogout = switchSetting('deviceExitApproval.requireForLogout', false)
+const emailNotify = switchSetting('deviceExitApproval.emailNotify', false)
+
+const POLL_INTERVAL_MS = 3000
+const POLL_LIMIT_MS = 5 * 60_000
+
+const UNREACHABLE = '无法联系服务器完成退出审批，请检查网络后重试。'
+
+export interface ExitRequestsNeeds {
+  clock: Clock
+  settings: Settings
+  connection: Pick<Connection, 'request' | 'readAuthData'>
+  hostname: string
+}
+
+/** What the school is asked when a class wants to leave. */
+export function createExitRequests({ clock, settings, connection: { request, readAuthData }, hostname }: ExitRequestsNeeds) {
+  const getDeviceExitApprovalSettings = (): DeviceExitApprovalSettings => ({
+    requireForQuit: settings.get(requireForQuit),
+    requireForLogout: settings.get(requireForLogout),
+    emailNotify: settings.get(emailNotify),
+  })
+
+  const wait = (ms: number, signal: AbortSignal) =>
+    new Promise<void>((resolve) => {
+      const cancel = clock.after(ms, resolve)
+      signal.addEventListener('abort', () => {
+        cancel()
+        resolve()
+      })
+    })
+
+  return {
+    /** The school's rules for this class; those that were known last when it cannot be asked. */
+    async fetchDeviceExitApprovalSettings(login: AuthData | null = readAuthData()): Promise<DeviceExitApprovalSettings> {
+      const classId = firstText(login, 'classId')
+      if (!classId) return getDeviceExitApprovalSettings()
+      const path = `/devices/exit-approval-settings/${encodeURIComponent(classId)}`
+      const answer = await request({ path, timeoutMs: 8000 })
+      if (!answer.success) {
+        console.warn('[exit] the last known rules count:', answer.message)
+        return getDeviceExitApprovalSettings()
+      }
+      const isWanted = (...names: string[]) => first(answer.data, ...names) === true
+      const policy = {
+        requireForQuit: isWanted('requireForQuit', 'require_for_quit'),
+        requireForLogout: isWanted('requireForLogout', 'require_for_logout'),
+        emailNotify: isWanted('emailNotify', 'email_notify'),
+      }
+      try {
+        settings.set(requireForQuit, policy.requireForQuit)
+        settings.set(requireForLogout, policy.requireForLogout)
+        settings.set(emailNotify, policy.emailNotify)
+      } catch (error) {
+        console.warn('[exit] the rules are not kept:', error)
+      }
+      return policy
+    },
+
+    /** Whether a class has to ask is the school's to say. */
+    saveDeviceExitApprovalSettings(input: unknown): DeviceExitApprovalSettings {
+      settings.set(emailNotify, fields(input).emailNotify === true)
+      return getDeviceExitApprovalSettings()
+    },
+
+    async createDeviceExitApprovalRequest(type: ExitRequestType): Promise<ExitApprovalRequest> {
+      const login = readAuthData()
+      const classId = firstText(login, 'classId')
+      if (!classId || !firstText(login, 'sessionToken', 'token')) throw new Error('No valid login session for exit approval request')
+      const answer = await request({
+        method: 'POST',
+        path: '/devices/exit-requests',
+        body: {
+          request_type: type,
+          device_name: `${hostname} - ${firstText(login, 'className') || 'Desktop Client'}`,
+          device_id: firstText(login, 'deviceId') || undefined,
+          device_uid: firstText(login, 'deviceUid') || undefined,
+          class_id: login?.classId,
+          email_notify: settings.get(emailNotify),
+        },
+        explicit: true,
+        failed: '提交退出审批申请失败',
+      })
+      if (!answer.success) throw new Error(failureOf(answer))
+      return {
+        id: firstText(answer.data, 'request_id', 'requestId'),
+        exitCode: normalizeAppLockCode(first(answer.data, 'exit_code', 'exitCode')),
+        expiresAt: firstText(answer.data, 'expires_at', 'expiresAt'),
+      }
+    },
+
+    /** Asks until the teacher has decided, for five minutes at most. */
+    async pollDeviceExitApprovalResult(requestId: string, signal: AbortSignal): Promise<ExitDecision> {
+      const end = clock.now() + POLL_LIMIT_MS
+      while (clock.now() < end) {
+        await wait(POLL_INTERVAL_MS, signal)
+        if (signal.aborted) return { status: 'cancelled' }
+        const answer = await request({ path: `/devices/exit-requests/${encodeURIComponent(requestId)}`, timeoutMs: 10_000, signal })
+        if (signal.aborted) return { status: 'cancelled' }
+        if (!answer.success) throw new Error(failureOf(answer))
+        const status = isFields(answer.data) ? firstText(answer.data, 'status') : ''
+        if (['approved', 'rejected', 'expired'].includes(status)) return { status }
+      }
+      return { status: 'expired' }
+    },
+
+    async markExitApprovalDecision(requestId: string, decision: 'approved' | 'rejected', note: string): Promise<void> {
+      if (!requestId) return
+      const path = `/devices/exit-requests/${encodeURIComponent(requestId)}/decision`
+      const answer = await request({ method: 'POST', path, body: { decision, note }, timeoutMs: 10_000 })
+      if (!answer.success) console.warn('[exit] the school does not know of the decision:', answer.message)
+    },
+  }
+}
+
+/** The school's own word counts when it has answered; else the network is to be looked at. */
+const failureOf = (answer: SchoolAnswer & { success: false }): string =>
+  answer.cause === 'left' || (answer.cause === 'refused' && answer.status < 400) ? answer.message : UNREACHABLE

@@ -1,0 +1,121 @@
+import { type Clock, every } from '../../desktop/main/clock'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { CancelReason, RemoteShutdownPlan, ShutdownConfirmationPayload } from '../shared/shutdown'
+
+export const SHUTDOWN_CONFIRMATION_DURATION_MS = 120_000
+/** A PC that was busy or asleep for longer is not shut down any more: somebody may use it by now. */
+const LATEST_MS = 30_000
+/** Timers and the clock do not agree to the millisecond. */
+const EARLIEST_MS = -1000
+
+const CHANGED = '设备状态或计划已变更，关机倒计时已取消'
+const CANCELLED = '已取消远程关机倒计时'
+const reasons: Record<CancelReason, string> = {
+  cancelled_by_user: CANCELLED,
+  remote: CANCELLED,
+  local: CANCELLED,
+  rescheduled: '预约已改期，原关机倒计时已取消',
+  expired_or_changed: CHANGED,
+  class_changed: CHANGED,
+  logout: CHANGED,
+  system_suspend: CHANGED,
+}
+/** Whoever cancels for one of these tells the school by himself. */
+const TOLD_BY_CALLER: readonly CancelReason[] = ['remote', 'local', 'rescheduled']
+
+export interface ShutdownCountdownNeeds {
+  clock: Clock
+  getScope: () => string
+  isCurrent: (plan: RemoteShutdownPlan) => boolean
+  /** Brings the countdown before everybody's eyes. */
+  reveal: () => void
+  publish: (state: ShutdownConfirmationPayload) => void
+  /** The school and the settings centre are to know. */
+  onChange: () => void
+  tellSchool: () => void
+  shutDown: () => Promise<Outcome>
+}
+
+/** Two minutes in which anybody in the classroom can keep the PC running. */
+export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
+  const { clock, getScope } = needs
+  let state: Pick<ShutdownConfirmationPayload, 'phase' | 'message'> = { phase: 'idle', message: '' }
+  /** A new one for each countdown: timers of an earlier one find that theirs is gone. */
+  let running: { scope: string; plan?: RemoteShutdownPlan; deadline: number; stop: () => void } | null = null
+
+  const payload = (): ShutdownConfirmationPayload => {
+    const deadline = running?.deadline ?? 0
+    return { ...state, deadline, remainingSeconds: deadline && Math.max(0, Math.ceil((deadline - clock.now()) / 1000)) }
+  }
+
+  function enter(phase: ShutdownConfirmationPayload['phase'], message: string, reason?: CancelReason): void {
+    state = { phase, message }
+    needs.publish(reason ? { ...payload(), reason } : payload())
+  }
+
+  function end(): void {
+    running?.stop()
+    running = null
+  }
+
+  function cancelPendingShutdownConfirmation(reason: CancelReason = 'cancelled_by_user'): Outcome<{ reason: CancelReason }> {
+    if (!running) return { success: false, message: '当前没有待确认的关机操作' }
+    end()
+    enter('cancelled', reasons[reason], reason)
+    needs.onChange()
+    if (!TOLD_BY_CALLER.includes(reason)) needs.tellSchool()
+    return { success: true, message: '已取消远程关机', reason }
+  }
+
+  async function executeConfirmedShutdown(): Promise<void> {
+    if (!running) return
+    const { scope, plan, deadline } = running
+    const late = clock.now() - deadline
+    const isWanted = getScope() === scope && (!plan || needs.isCurrent(plan))
+    if (!isWanted || late < EARLIEST_MS || late > LATEST_MS) return void cancelPendingShutdownConfirmation('expired_or_changed')
+    end()
+    enter('executing', '倒计时已结束，正在执行关机操作…')
+    const done = await needs.shutDown()
+    if (!done.success) enter('error', done.message)
+  }
+
+  return {
+    state: payload,
+    /** For a plan that is due; without one, at a teacher's word. Another countdown begins anew. */
+    scheduleShutdownConfirmation(plan?: RemoteShutdownPlan): Outcome<{ pending: true; countdownSeconds: number }> {
+      const scope = getScope()
+      if (!scope || (plan && (plan.scope !== scope || !needs.isCurrent(plan)))) {
+        return { success: false, message: '关机计划的班级或版本已变更' }
+      }
+      const isRestart = running !== null
+      end()
+      const stopWaiting = clock.after(SHUTDOWN_CONFIRMATION_DURATION_MS, () => void executeConfirmedShutdown())
+      const stopTicking = every(clock, 1000, () => {
+        if (getScope() !== scope) cancelPendingShutdownConfirmation('class_changed')
+        else needs.publish(payload())
+      })
+      running = {
+        scope,
+        plan,
+        deadline: clock.now() + SHUTDOWN_CONFIRMATION_DURATION_MS,
+        stop() {
+          stopWaiting()
+          stopTicking()
+        },
+      }
+      needs.reveal()
+      enter('pending', '已收到远程关机请求，如未在本机取消，设备将在 120 秒后自动关机。')
+      needs.onChange()
+      return {
+        success: true,
+        pending: true,
+        countdownSeconds: SHUTDOWN_CONFIRMATION_DURATION_MS / 1000,
+        message: isRestart ? '关机倒计时已重新开始，持续 120 秒，可在本机取消。' : '电脑端已弹出 120 秒关机确认，可在本机取消。',
+      }
+    },
+    cancelPendingShutdownConfirmation,
+    /** Null unless a countdown of this class runs. */
+    deadline: () => (running && running.scope === getScope() ? running.deadline : null),
+    stop: end,
+  }
+}

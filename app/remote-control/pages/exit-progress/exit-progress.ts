@@ -1,0 +1,6 @@
+import { ask, follow } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+
+follow(ask('get-desktop-exit-state'), 'desktop-exit-state', ({ message }) => {
+  element('status').textContent = message || '正在处理…'
+})

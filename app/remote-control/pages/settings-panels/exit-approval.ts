@@ -1,0 +1,39 @@
+import { html } from 'lit-html'
+import { ask } from '../../../page-kit/channels'
+import { toggle } from '../../../page-kit/settings-fields'
+import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { DeviceExitApprovalSettings } from '../../shared/channels'
+
+export default {
+  id: 'exitApprovalTab',
+  tabs: ['general/exit'],
+  title: '退出审批设置',
+  note: '可以分别控制退出程序和退出账号是否需要教师确认。',
+  load: () => ask('get-device-exit-approval-settings'),
+  async save(edited) {
+    const outcome = await ask('save-device-exit-approval-settings', edited)
+    return outcome.success ? { success: true, stored: outcome.data } : outcome
+  },
+  saveLabel: () => '保存退出审批设置',
+  saved: '退出审批设置已保存。',
+  draw: (form) =>
+    html`${[
+      toggle(form, 'requireForQuit', {
+        id: 'requireExitApprovalForQuit',
+        label: '退出程序需要教师确认',
+        help: '托盘、主面板、悬浮按钮、课程窗口里的退出程序都会等待教师允许。',
+        disabled: true,
+      }),
+      toggle(form, 'requireForLogout', {
+        id: 'requireExitApprovalForLogout',
+        label: '退出账号需要教师确认',
+        help: '退出当前教室端账号、返回登录页前需要教师允许。',
+        disabled: true,
+      }),
+      toggle(form, 'emailNotify', {
+        id: 'exitApprovalEmailNotify',
+        label: '同时发送教师邮箱提醒',
+        help: '服务器会复用教师绑定邮箱链路，提醒教师打开微信小程序处理。',
+      }),
+    ]}`,
+} satisfies SettingsPanel<DeviceExitApprovalSettings>
