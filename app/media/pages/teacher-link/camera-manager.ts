@@ -67,9 +67,14 @@ export function createCameraManager({
 
   const isLive = () => localStream?.getVideoTracks()[0]?.readyState === 'live'
 
-  function scheduleIdleRelease(): void {
+  function cancelIdleRelease(): void {
     clearTimeout(idleRelease)
-    if (localStream && !viewers.count()) idleRelease = setTimeout(() => stopCamera(), IDLE_RELEASE_MS)
+    idleRelease = undefined
+  }
+  /** Counts from when the last viewer went away, whatever is learned of that one later. */
+  function scheduleIdleRelease(): void {
+    if (!localStream || viewers.count()) cancelIdleRelease()
+    else idleRelease ??= setTimeout(() => stopCamera(), IDLE_RELEASE_MS)
   }
 
   function limit(sender: RTCRtpSender): void {
@@ -135,7 +140,7 @@ export function createCameraManager({
     const before = localStream
     localStream = stream
     streamMode = mode
-    clearTimeout(idleRelease)
+    cancelIdleRelease()
     publisher.show(stream)
     await viewers.show(stream)
     closeStream(before)
@@ -185,7 +190,7 @@ export function createCameraManager({
   /** Those who look are told the message, where there is one. */
   function stopCamera(message?: string): void {
     stops += 1
-    clearTimeout(idleRelease)
+    cancelIdleRelease()
     publisher.show(undefined)
     void recorder.stop()
     const before = localStream
