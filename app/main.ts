@@ -55,7 +55,7 @@ function startClient(start: ClientStart) {
   createViolations(core, { connection })
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData })
-  createExam(core)
+  createExam(core, { mainWindow })
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })

@@ -1,12 +1,23 @@
+import { powerSaveBlocker } from 'electron'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
 
 const LOOK_EVERY_MS = 1000
 /** Less than this is how clocks go. */
 const LEAST_MOVE_MS = 2000
 
-/** An exam is held by its page. What it cannot see there is that somebody has set the PC's clock. */
-export function createExam({ clock, quit, announcer, senders }: Pick<Core, 'clock' | 'quit' | 'announcer' | 'senders'>): void {
+type ExamCore = Pick<Core, 'clock' | 'quit' | 'announcer' | 'senders'>
+
+/** An exam is held by its page. What that cannot do is keep the screen lit, and see that somebody has set the PC's clock. */
+export function createExam({ clock, quit, announcer, senders }: ExamCore, { mainWindow }: { mainWindow: Pick<MainWindowControl, 'on'> }) {
+  let lit: number | undefined
+  mainWindow.on('screenTaken', (isTaken) => {
+    if (lit !== undefined) powerSaveBlocker.stop(lit)
+    // Nobody touches the PC for two hours.
+    lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
+  })
+
   /** Before a clock that nobody can set. */
   const ahead = () => clock.now() - performance.now()
   let known = ahead()
