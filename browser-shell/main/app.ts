@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { mkdirSync } from 'node:fs'
@@ -94,6 +95,11 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     const userData = this.getPath('userData')
     const others = (recall(userData).launchItems ?? []).filter((item) => item.name !== its)
     remember(userData, { launchItems: openAtLogin ? [...others, { name: its, path, args, scope: 'user', enabled }] : others })
+    if (playedPlatform !== 'win32') return
+    // There it is a value in the registry, which other programs read too.
+    const value = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', its]
+    const said = openAtLogin ? ['add', ...value, '/t', 'REG_SZ', '/d', [`"${path}"`, ...args].join(' '), '/f'] : ['delete', ...value, '/f']
+    execFile('reg.exe', said, () => {})
   }
 }
 

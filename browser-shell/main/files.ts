@@ -60,9 +60,9 @@ export function createFiles(bootScript: string) {
     /** Addresses that stand quoted inside a script or a document. */
     toWebWithin: (code: string) => code.replace(/(["'])(file:\/\/\/.*?)\1/g, (_all, quote, address) => quote + toWeb(address) + quote),
     toFile: (text: string) => (text.startsWith(`${origin}/files/`) ? `file://${text.slice(`${origin}/files`.length)}` : text),
-    /** A page may use whatever lies beside it. */
+    /** A page may use whatever lies beside it, and the pictures that came with it. */
     serveFolderOf(path: string) {
-      folders.add(dirname(path))
+      folders.add(dirname(path)).add(join(dirname(path), '../assets'))
     },
     serveFolder(path: string) {
       folders.add(path)

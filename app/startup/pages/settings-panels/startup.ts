@@ -64,10 +64,12 @@ export default {
       label: '登录后自动最小化到托盘',
       help: '主窗口不主动弹出，可从托盘或悬浮入口手动打开；优先于启动显示设置。',
     })}
-    <h3>本机检查结果</h3>
-    <div id="startupCheckResults" role="status">${found ? statusLines(startupLines(found)) : nothing}</div>
-    <p>${found ? checkedAtLine(found) : nothing}</p>
-    <p>本地正常表示配置与资料可读取，登录身份仍需联网确认。任务被权限或安全软件阻止时会显示异常。</p>`,
+    <section class="startup-check">
+      <h3>本机检查结果</h3>
+      <div id="startupCheckResults" role="status">${found ? statusLines(startupLines(found)) : nothing}</div>
+      <p>${found ? checkedAtLine(found) : nothing}</p>
+      <p>本地正常表示配置与资料可读取，登录身份仍需联网确认。任务被权限或安全软件阻止时会显示异常。</p>
+    </section>`,
   drawButtons: (form) => {
     const isOff = form.busy || !found?.supported
     return html`
