@@ -40,7 +40,7 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await type(await room.page('app-lock'), '123456', '立即解锁')
   await room.gone('app-lock')
   const main = (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
-  assert.deepEqual([main?.visible, main?.kiosk, main?.alwaysOnTop], [true, false, false])
+  assert.deepEqual([main?.visible, main?.maximized, main?.kiosk, main?.alwaysOnTop], [true, true, false, false])
 
   await room.school.connected()
   await broadcasts.acknowledged(remoteControl.lock(''))

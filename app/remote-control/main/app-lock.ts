@@ -115,6 +115,8 @@ export function createAppLock(needs: AppLockNeeds) {
     change(UNLOCKED)
     closeOverlay()
     setAppLockWindowMode(false)
+    // Not every system remembers that it was, once the window has had the whole screen.
+    mainWindow.current()?.maximize()
     void taskbar.restore()
   }
 

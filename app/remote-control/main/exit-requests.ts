@@ -36,11 +36,13 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 
   const wait = (ms: number, signal: AbortSignal) =>
     new Promise<void>((resolve) => {
-      const cancel = clock.after(ms, resolve)
-      signal.addEventListener('abort', () => {
+      const end = () => {
         cancel()
+        signal.removeEventListener('abort', end)
         resolve()
-      })
+      }
+      const cancel = clock.after(ms, end)
+      signal.addEventListener('abort', end)
     })
 
   return {
@@ -58,7 +60,11 @@ export function createExitRequests({ clock, settings, connection: { request, rea
       const policy = {
         requireForQuit: isWanted('requireForQuit', 'require_for_quit'),
         requireForLogout: isWanted('requireForLogout', 'require_for_logout'),
-        emailNotify: isWanted('emailNotify', 'email_notify'),
+        // A school that has no rule for it leaves the choice to the classroom.
+        emailNotify:
+          first(answer.data, 'emailNotify', 'email_notify') === undefined
+            ? settings.get(emailNotify)
+            : isWanted('emailNotify', 'email_notify'),
       }
       try {
         settings.set(requireForQuit, policy.requireForQuit)
