@@ -54,6 +54,11 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
     recorded().map(({ name, state }) => [name, state]),
     [['丁诺', 'late']],
   )
+
+  // Whoever opens it again finds the camera, and nothing of the test.
+  await openRollCall(room)
+  await page.getByRole('button', { name: '提交考勤' }).waitFor()
+  assert.equal(await page.locator('.pupil', { hasText: '迟到' }).count(), 0)
 })
 
 test('four known seats tell the camera where everybody sits, also after a restart', async () => {

@@ -18,7 +18,7 @@ function openRollCalls(context: TestContext) {
     let loading = true
     const heard: (SmartAttendanceSession | 'stop')[] = []
     const contents = Object.assign(new EventEmitter(), {
-      isLoading: () => loading,
+      isLoadingMainFrame: () => loading,
       isDestroyed: () => gone,
       mainFrame: { framesInSubtree: [{ send: (_name: string, session?: SmartAttendanceSession) => heard.push(session ?? 'stop') }] },
     })

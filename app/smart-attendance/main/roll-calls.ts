@@ -51,7 +51,7 @@ export function createRollCalls({
   /** A page that is still loading hears of it afterwards. */
   function give(window: BrowserWindow, session: SmartAttendanceSession, isNew: boolean) {
     sessions.set(window, session)
-    if (!isNew && !window.webContents.isLoading()) tell(window)
+    if (!isNew && !window.webContents.isLoadingMainFrame()) tell(window)
   }
 
   function openHidden(session: SmartAttendanceSession): BrowserWindow {

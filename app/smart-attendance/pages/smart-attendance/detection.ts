@@ -103,6 +103,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
       say(`本地模拟检测完成：${found}可在座位表中手动修正，确认后再上传服务器。${fusionOf(answer)}`)
       return true
     } catch (error) {
+      source.setStatus('')
       return fail(`本地模拟检测失败：${(error as Error).message}`)
     } finally {
       call.lit = undefined

@@ -28,8 +28,8 @@ class FlowFailure extends Error {
 
 /** What the page does by itself in a window that nobody sees. The teacher who asked for it hears how it ends, in any case. */
 export function createFlows({ source, detection, submit, say }: FlowNeeds) {
-  async function warmUp(noCamera: string) {
-    if (!(await source.start())) throw new FlowFailure('camera', noCamera)
+  async function warmUp({ deviceId }: SmartAttendanceSession, noCamera: string) {
+    if (!(await source.start(deviceId || undefined))) throw new FlowFailure('camera', noCamera)
     say('摄像头预热中，等待自动曝光和对焦稳定...')
     await pause(WARM_UP_MS)
   }
@@ -39,7 +39,7 @@ export function createFlows({ source, detection, submit, say }: FlowNeeds) {
     const kind = isSingle ? '单张考勤' : '自动考勤'
     say(isSingle ? '单张模式：正在后台拍摄一张照片进行智能考勤。' : '自动模式：正在后台执行智能考勤。')
     if (!call.attendees.length) throw new FlowFailure('load_students', `未加载到班级学生，无法${isSingle ? '进行' : ''}${kind}`)
-    await warmUp(`摄像头打开失败，无法${isSingle ? '进行' : ''}${kind}`)
+    await warmUp(call.session, `摄像头打开失败，无法${isSingle ? '进行' : ''}${kind}`)
     const found = isSingle ? await detection.runAiDetection(call) : await detection.runStableAiDetection(call)
     if (!found) throw new FlowFailure('ai_detection', isSingle ? '单张照片检测未返回有效结果' : '自适应多帧检测未返回有效结果')
     const answer = await submit(call, { review: true })
@@ -50,7 +50,7 @@ export function createFlows({ source, detection, submit, say }: FlowNeeds) {
 
   async function sendPhoto({ session }: PicturedRollCall): Promise<void> {
     say('正在后台获取教室照片。')
-    await warmUp('摄像头打开失败，无法获取教室照片')
+    await warmUp(session, '摄像头打开失败，无法获取教室照片')
     const frame = await source.usableFrame(12_000, EVIDENCE_QUALITY)
     // Whoever sees the photo may ask for the roll at once, which needs the camera.
     source.stop()

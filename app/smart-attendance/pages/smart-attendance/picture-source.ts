@@ -205,15 +205,18 @@ export function createPictureSource({
 
 export type PictureSource = ReturnType<typeof createPictureSource>
 
-/** Whether something has happened in time. */
+/** Whether something has happened in time. A file that cannot be played is no reason to wait. */
 const heard = (target: EventTarget, event: string, patienceMs: number) =>
   new Promise<boolean>((resolve) => {
     const end = (came: boolean) => {
       clearTimeout(timer)
       target.removeEventListener(event, come)
+      target.removeEventListener('error', fail)
       resolve(came)
     }
     const come = () => end(true)
-    const timer = setTimeout(end, patienceMs, false)
+    const fail = () => end(false)
+    const timer = setTimeout(fail, patienceMs)
     target.addEventListener(event, come)
+    target.addEventListener('error', fail)
   })

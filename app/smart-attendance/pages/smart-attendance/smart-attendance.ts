@@ -120,7 +120,7 @@ async function applySession(session: SmartAttendanceSession): Promise<void> {
   }
   // Nobody is logged in, or another roll call has begun meanwhile.
   if (mine !== call || !session.classId) return
-  if (!runsByItself(session)) await source.start(session.deviceId || undefined)
+  if (!runsByItself(session)) await openCamera(session.deviceId || undefined)
   else if (!hasFlowRun) {
     hasFlowRun = true
     await runFlow(call)
@@ -185,10 +185,14 @@ function beginAnew(testMedia = ''): void {
   draw()
 }
 
-async function startCamera(deviceId?: string): Promise<void> {
-  const wasTest = call.testMedia !== ''
+/** The camera takes the place of whatever stood in for it, and a test ends. */
+async function openCamera(deviceId?: string): Promise<void> {
   await source.start(deviceId)
-  if (wasTest && !source.state().media) beginAnew()
+  if (call.testMedia && !source.state().media) beginAnew()
+}
+
+async function startCamera(deviceId?: string): Promise<void> {
+  await openCamera(deviceId)
   // A calibration belongs to one camera.
   if (seating.current()) await seating.read()
 }
