@@ -40,6 +40,11 @@ const BURSTS = [
 /** What moves is not looked at closely, and a PC without a graphics card has to paint every pixel by itself. */
 const MOST_PIXELS_ACROSS = 1280
 
+/** Frames come every 17 ms, on some screens every 20. */
+const LATE_MS = 24
+/** One late frame is nothing; when a third of them are, the PC needs less to do. */
+const MOST_LATENESS = 12
+
 const between = (low: number, high: number) => low + Math.random() * (high - low)
 const around = (most: number) => between(-most, most)
 const degrees = (count: number) => (count * Math.PI) / 180
@@ -112,23 +117,44 @@ let frame = 0
 export function playEffects(canvas: HTMLCanvasElement, points: number): void {
   const context = canvas.getContext('2d')
   if (!context) return
-  const particles: Particle[] = points < 0 ? [...ripple(), ...snow()] : [...rain(), ...bursts()]
+  let particles: Particle[] = points < 0 ? [...ripple(), ...snow()] : [...rain(), ...bursts()]
   const end = Math.max(...particles.map(({ durationMs, delayMs }) => durationMs + delayMs))
   const shapes = Object.fromEntries(Object.entries(SHAPES).map(([name, path]) => [name, new Path2D(path)])) as Record<Shape, Path2D>
-  const scale = Math.min(devicePixelRatio, MOST_PIXELS_ACROSS / innerWidth)
-  canvas.width = innerWidth * scale
-  canvas.height = innerHeight * scale
-  const pixel = Math.min(canvas.width / 1920, canvas.height / 1080)
+  let pixel = 1
+  setWidth(Math.min(innerWidth * devicePixelRatio, MOST_PIXELS_ACROSS))
   cancelAnimationFrame(frame)
   const begin = performance.now()
+  let last = begin
+  let lateness = 0
+  let isReduced = false
+  let isOdd = false
   frame = requestAnimationFrame(draw)
+
+  function setWidth(width: number) {
+    canvas.width = width
+    canvas.height = (width * innerHeight) / innerWidth
+    pixel = Math.min(canvas.width / 1920, canvas.height / 1080)
+  }
+
+  /** A slow PC gets fewer pieces, less sharp ones, and every other frame: thirty even ones a second look smoother than forty uneven ones. */
+  function keepPace(now: number) {
+    lateness = Math.max(0, lateness + (now - last > LATE_MS ? 2 : -1))
+    last = now
+    if (isReduced || lateness < MOST_LATENESS) return
+    isReduced = true
+    particles = particles.filter(() => Math.random() < 0.5)
+    setWidth(canvas.width / 2)
+  }
 
   function draw(now: number) {
     if (!context) return
+    frame = requestAnimationFrame(draw)
+    keepPace(now)
+    isOdd = !isOdd
+    if (isReduced && isOdd) return
     context.resetTransform()
     context.clearRect(0, 0, canvas.width, canvas.height)
-    if (now - begin > end) return
-    frame = requestAnimationFrame(draw)
+    if (now - begin > end) return cancelAnimationFrame(frame)
     for (const { shape, color, size, from, to, turn, bursts, durationMs, delayMs } of particles) {
       const passed = (now - begin - delayMs) / durationMs
       if (passed <= 0 || passed >= 1) continue
