@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { nameWidth } from './name-width'
+import { nameLines, nameWidth } from './name-width'
 
 /** What a card says beside a pupil's name and number. */
 export interface PupilNote {
@@ -28,7 +28,7 @@ export interface PupilCard extends PupilNote {
  * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
  */
 export function pupilCard({ name, number = '', note = '', tone, title = name, label, isNew, chosen, press }: PupilCard) {
-  const lines = linesOf(name)
+  const lines = nameLines(name)
   // Names of two and three characters are of one size.
   const widest = Math.max(3, ...lines.map(nameWidth))
   const content = html`<b style="--width: ${widest}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>${
@@ -39,12 +39,4 @@ export function pupilCard({ name, number = '', note = '', tone, title = name, la
   const once = ({ detail }: MouseEvent) => detail > 1 || press()
   return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}
     aria-label=${label ?? nothing} aria-pressed=${Boolean(chosen)} @click=${once}>${content}</button>`
-}
-
-/** Up to four characters stay together. A longer name is parted in its middle, or at a joint close by. */
-function linesOf(name: string): string[] {
-  if (nameWidth(name) <= 4.6) return [name]
-  const middle = Math.ceil(name.length / 2)
-  const joint = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).find((place) => Math.abs(place - middle) <= 1) ?? middle
-  return [name.slice(0, joint), name.slice(joint)]
 }

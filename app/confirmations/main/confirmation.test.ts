@@ -201,6 +201,17 @@ test('a popup comes back after a restart, after another class, and not on anothe
   assert.notEqual(room.task()?.id, 'morning-0')
 })
 
+test('what nobody answered yesterday makes room for the question of today', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  room.confirmation.ready()
+  await room.clock.advance(DAY - MINUTE)
+  await room.pass(30_000)
+  assert.deepEqual([room.opened(), room.task()?.id], [1, 'morning-0'])
+  await room.pass(31_000)
+  assert.deepEqual([room.windows(), room.task()?.id], [1, 'morning-1'])
+})
+
 test('a page that never comes makes room, and one failing session does not hold up the next', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)

@@ -71,7 +71,9 @@ export function createConfirmation<
   const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   /** The popup, unless it is another class's by now. */
   const current = () => (popup && records.own() === popup.record ? popup : undefined)
-  const isUnfinished = (asked: OwnPopup | undefined) => asked !== undefined && !asked.task.preview && !asked.isDone
+  /** Yesterday's question makes room for today's, unless people have to answer it. */
+  const isUnfinished = (asked: OwnPopup | undefined) =>
+    asked !== undefined && !asked.task.preview && !asked.isDone && (asked.task.date === today() || rules.holds?.(asked) === true)
   const isUp = ({ window }: OwnPopup) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
 
   // The popup

@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
-import { nameWidth } from '../../../page-kit/name-width'
+import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { HygieneConfirmationBridge, HygieneConfirmationResult, HygieneSnapshot } from '../../shared/channels'
 import { type DutyStudent, elapsed, LABELS } from '../../shared/hygiene-confirmation-model'
@@ -126,10 +126,11 @@ function drawStudent(student: DutyStudent) {
   const { id, name, areas } = student
   const isAbsent = absent.has(id)
   const places = areas.join('、')
+  const lines = nameLines(name)
   return html`<li>
     <label class="check switch" ?data-absent=${isAbsent}>
       <span class="who">
-        <b style="--width: ${Math.max(3, nameWidth(name))}">${name}</b>
+        <b style="--width: ${Math.max(3, ...lines.map(nameWidth))}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>
         <small title=${places}>${places}</small>
       </span>
       <span class="did">
