@@ -22,6 +22,8 @@ export function configureStartupLogin({ app, platform, mayRegister, executable, 
     if (app.getLoginItemSettings({ path: executable, args: [] }).openAtLogin) app.setLoginItemSettings({ ...item, openAtLogin: false })
     return 'installer shortcut present'
   }
-  app.setLoginItemSettings({ ...item, openAtLogin: true, openAsHidden: true })
+  // Whoever has switched it off in the Task Manager wants it to stay so.
+  const known = isWindows && app.getLoginItemSettings({ path: executable }).launchItems.find(({ name }) => name === startupName)
+  app.setLoginItemSettings({ ...item, openAtLogin: true, openAsHidden: true, enabled: known ? known.enabled : true })
   return 'login item registered'
 }
