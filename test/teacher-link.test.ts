@@ -50,6 +50,7 @@ test('a teacher sends several files, which lie whole in the folder of their subj
 
 test('a teacher looks into the room and records it; what is meant for another class opens nothing', async () => {
   room.school.teacherLink.say({ type: 'camera.signal', signal: 'offer', viewerId: 'stranger', targetClass: '303', offer: {} }, 302)
+  room.school.teacherLink.say({ type: 'file.transfer.offer', transferId: 'for-another-class', targetClass: '303', offer: {} }, 302)
   assert.equal((await command('stop')).message, '摄像头管理器未初始化')
   const { streamActive, viewerCount } = await command('status')
   assert.deepEqual([streamActive, viewerCount], [false, 0])
@@ -74,6 +75,7 @@ test('a teacher looks into the room and records it; what is meant for another cl
   await command('stop')
   assert.equal((await command('status')).streamActive, false)
   assert.equal((await command('dance')).message, '不支持的摄像头操作')
+  assert.ok(!room.school.received.frames.some(({ frame }) => frame.transferId === 'for-another-class'))
 })
 
 test('a page that does not answer is not waited for, and the next teacher finds a new one', async () => {

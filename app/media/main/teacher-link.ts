@@ -114,13 +114,14 @@ export function createTeacherLink(
       return { type: 'camera.signal', signal: 'camera-error', message: SILENCE, ...answer }
     })
   })
-  connection.onFrame('file.transfer', (frame) =>
+  connection.onFrame('file.transfer', (frame) => {
+    if (isForOtherClass(frame, connection.classId())) return
     deliver('file-transfer-signal', frame, () => {
       if (frame.type !== 'file.transfer.offer') return undefined
       const { transferId, fromTeacherAccountId: targetTeacherAccountId = '' } = frame
       return { type: 'file.transfer.rejected', transferId, targetTeacherAccountId, message: SILENCE }
-    }),
-  )
+    })
+  })
   remoteControl.onCommand('camera-control', (message): Outcome => {
     const command = cameraControlCommand(fields(message))
     const { action, requestId } = command

@@ -115,8 +115,7 @@ export function createCameraManager({
   }
 
   /** Opens picture and sound side by side, so that the teacher waits only for the slower one, and shows them to all. */
-  async function show(mode: CameraStatus['mode'], opening: Promise<MediaStream>): Promise<MediaStreamTrack | undefined> {
-    const begun = stops
+  async function show(mode: CameraStatus['mode'], opening: Promise<MediaStream>, begun = stops): Promise<MediaStreamTrack | undefined> {
     const microphone = openMicrophone()
     let stream: MediaStream
     try {
@@ -169,12 +168,13 @@ export function createCameraManager({
   }
 
   async function startCameraOnce(deviceId: string, asked: unknown): Promise<void> {
+    const begun = stops
     const lock = await readCameraLock()
     const requested = lock?.deviceId || deviceId
     if (isLive() && streamMode === 'camera' && (!requested || requested === selectedDeviceId)) return
     const preferred = requested || selectedDeviceId
     quality = resolveVideoQuality(asked)
-    const track = await show('camera', openCamera(preferred, lock))
+    const track = await show('camera', openCamera(preferred, lock), begun)
     selectedDeviceId = track?.getSettings().deviceId || preferred
     if (selectedDeviceId && !lock) localStorage.setItem(LAST_CAMERA, selectedDeviceId)
   }
