@@ -77,6 +77,12 @@ test('sounds, pictures, films and files open from their cards, and files are kep
 
   await card('科学实验').getByRole('button', { name: '播放视频' }).click()
   await page.waitForFunction(() => Number(document.querySelector<HTMLVideoElement>('dialog video')?.currentTime) > 0)
+  // A class cannot listen to two at once.
+  school.broadcasts.send({ content: '请各班到操场集合。', enableTTS: true })
+  await page.waitForFunction(() => {
+    const film = document.querySelector<HTMLVideoElement>('dialog video')
+    return film?.paused && !film.ended
+  })
   // Nobody could stop it from there.
   await openHomePage(room)
   await page.locator('dialog').waitFor({ state: 'detached' })

@@ -4,7 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import { between, fields, list, number, rows, text, word } from '../../desktop/shared/read'
 import type { InboxPage } from '../shared/channels'
 import { inboxMessage, readHistoryRow } from '../shared/inbox-message'
-import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
+import { FILTERS, fileKind, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
 import { createInboxStore } from './inbox-store'
 
 /** The school gives so many at once, the newest first. */
@@ -68,7 +68,11 @@ export function createInbox(
   connection.onLogin('left', () => tellPages(false))
   connection.onFrame('identity:accepted', refresh)
   broadcast.on('accepted', (message) => {
-    if (store.merge([inboxMessage(message)])) tellPages(true)
+    const record = inboxMessage(message)
+    if (store.merge([record])) tellPages(true)
+    if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
+      announcer.pushToPages(showsInbox, 'inbox-silenced')
+    }
   })
 
   channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))

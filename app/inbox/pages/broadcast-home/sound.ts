@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { listen } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 
@@ -19,6 +20,7 @@ export function followSound(draw: () => void): void {
   audio.onended = enter('silent')
   audio.onerror = enter('failed')
   audio.ontimeupdate = draw
+  listen('inbox-silenced', stopSound)
 }
 
 function play({ id, mediaUrl }: InboxMessageRecord): void {
