@@ -48,6 +48,13 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await withoutCode.getByText('当前终端没有有效解锁密码').waitFor()
   await broadcasts.acknowledged(remoteControl.unlock())
   await room.gone('app-lock')
+
+  // The class may have to leave this PC while it is locked.
+  await broadcasts.acknowledged(remoteControl.lock('123456'))
+  const shell = await room.page('dashboard-shell')
+  await shell.evaluate(() => desktop.tell('logout'))
+  await room.gone('dashboard-shell')
+  await room.page('login')
   assert.doesNotMatch(room.log(), /12-?34 ?56/)
 })
 

@@ -112,6 +112,7 @@ export function createAppLock(needs: AppLockNeeds) {
   }
 
   function releaseAppLockMode(): void {
+    if (!lock.active) return
     change(UNLOCKED)
     closeOverlay()
     setAppLockWindowMode(false)

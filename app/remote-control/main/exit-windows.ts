@@ -62,8 +62,13 @@ export function createExitCodeWindow({ channels, openPage, placement, mainWindow
 export function createExitProgressWindow({ openPage, placement, mainWindow }: Needs) {
   const progressWindow = createFeatureWindow(() => {
     const parent = visible(mainWindow)
-    const options = { ...CARD, width: 560, height: 250, title: '正在处理退出', ...(parent && { parent }) }
-    return openPage({ page: 'exit-progress', options: { ...placement.fitBusinessWindowOptions(options), resizable: false } })
+    const options = { ...CARD, width: 560, height: 250, show: false, title: '正在处理退出', ...(parent && { parent }) }
+    return openPage({
+      page: 'exit-progress',
+      options: { ...placement.fitBusinessWindowOptions(options), resizable: false },
+      // Most ways out are over by then, and nothing flashes.
+      onLoaded: (window) => window.show(),
+    })
   })
   return {
     current: progressWindow.current,
