@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -45,7 +46,7 @@ function open(
   const place = { platform, environment, homeFolder: appFolder, appFolder, resourcesFolder: undefined, temporaryFolder }
   const counter = createPersonCounter({ ...place, clock, runCommand, lease, disabled })
   const left = () => readdirSync(temporaryFolder).flatMap((folder) => readdirSync(join(temporaryFolder, folder)))
-  return { counter, lease, calls, left, appFolder }
+  return { counter, lease, calls, left, appFolder, temporaryFolder }
 }
 
 const argumentOf = (args: readonly string[], name: string) => args[args.indexOf(name) + 1]
@@ -161,4 +162,16 @@ test('one job runs at a time, and ends when nobody waits for it', async (context
   leave()
   assert.equal((await abandoned).success, false)
   assert.deepEqual([calls.length, left()], [2, []])
+})
+
+test('pictures that a killed client has left behind are removed, and those of a running one stay', async (context) => {
+  const { counter, left, temporaryFolder } = open(context)
+  const ended = spawnSync(process.execPath, ['--version']).pid
+  for (const owner of [ended, process.pid]) {
+    const folder = join(temporaryFolder, 'class-broadcast-smart-attendance', `job-${owner}-a1b2c3`)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'snapshot-5-0.jpg'), 'picture')
+  }
+  await counter.removeLeftBehind()
+  assert.deepEqual(left(), [`job-${process.pid}-a1b2c3`])
 })

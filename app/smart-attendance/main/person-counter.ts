@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
@@ -10,6 +10,8 @@ import { type CountingProgramPlace, createCountingProgram, describeRunner, type 
 import type { InferenceLease } from './inference-lease'
 
 const MAX_OUTPUT_BYTES = 20 * 2 ** 20
+/** In the system's temporary folder, where each job has a folder named after the client's process. */
+const FOLDERS = { detect: 'class-broadcast-smart-attendance', count: 'class-broadcast-person-count' } as const
 
 export interface PersonCounterNeeds extends CountingProgramPlace {
   clock: Pick<Clock, 'now'>
@@ -58,7 +60,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
   /** Pictures of children stay no longer than they are needed. */
   async function inFolder<Result>(parent: string, use: (folder: string) => Promise<Result>): Promise<Result> {
     await mkdir(parent, { recursive: true })
-    const folder = await mkdtemp(join(parent, 'job-'))
+    const folder = await mkdtemp(join(parent, `job-${process.pid}-`))
     openFolder = folder
     try {
       return await use(folder)
@@ -209,12 +211,21 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
     detect: (request: unknown, asking: Asking) =>
       run(asking, {
         busy: '人数检测正在进行，请等待当前检测结束',
-        folder: 'class-broadcast-smart-attendance',
+        folder: FOLDERS.detect,
         read: () => detection(request),
       }),
     /** Only counts. */
     count: (request: unknown, asking: Asking) =>
-      run(asking, { busy: '人数检测正在进行', folder: 'class-broadcast-person-count', read: () => count(request) }),
+      run(asking, { busy: '人数检测正在进行', folder: FOLDERS.count, read: () => count(request) }),
+    /** At the start: a client that lost its power in the middle of a job has left the class's pictures behind. */
+    async removeLeftBehind(): Promise<void> {
+      for (const parent of Object.values(FOLDERS).map((name) => join(temporaryFolder, name))) {
+        for (const name of await readdir(parent).catch(() => [])) {
+          const owner = /^job-(\d+)-/.exec(name)?.[1]
+          if (owner && !isRunning(Number(owner))) await rm(join(parent, name), { recursive: true, force: true })
+        }
+      }
+    },
     /** At quitting: nothing of a job outlives the client. */
     stop(): void {
       lease.stop()
@@ -233,6 +244,14 @@ const pictureOf = (dataUrl: string) => Buffer.from(dataUrl.replace(/^data:image\
 export function clampLocalAiNumber(value: unknown, otherwise: number, lowest: number, highest: number): number {
   const given = number(value)
   return between(Number.isFinite(given) && given !== 0 ? given : otherwise, lowest, highest)
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
 }
 
 const lastLine = (errors: Buffer) => errors.toString('utf8').trim().split('\n').at(-1)?.trim() ?? ''
