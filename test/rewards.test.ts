@@ -20,6 +20,7 @@ test('a reward covers the screen at once, above broadcasts; a newer one replaces
   await room.letPass(1500)
   assert.equal(await onTop(room), 'student-points-reward')
 
+  for (const name of ['王一诺', '卢可馨', '李沐辰']) school.rewards.celebrate(name, 1)
   school.rewards.celebrate('苏睿', -3, { showRanking: true, durationSeconds: 60, repeatCount: 2 })
   await heading.getByText('苏睿').waitFor()
   const page = await room.page('student-points-reward')

@@ -23,8 +23,8 @@ export function createRewards(
 ): void {
   const reinforceWindowTopmost = createTopmost(clock)
   let studentPointsRewardWindow: BrowserWindow | undefined
-  /** What somebody has closed does not come again. */
-  const closedManually = new WeakSet<BrowserWindow>()
+  /** What is on the screen now. What somebody has closed does not come again. */
+  let shown: { reward: StudentPointsReward; isClosedManually: boolean } | undefined
 
   function createStudentPointsRewardWindow(raw: unknown) {
     if (!isQuiting()) show(normalizeStudentPointsRewardPayload(raw, locate))
@@ -32,7 +32,24 @@ export function createRewards(
 
   function show(reward: StudentPointsReward, showing = 1) {
     const classId = connection.classId()
-    close()
+    const own = { reward, isClosedManually: false }
+    shown = own
+    // A whole class may be praised within a second: one window turns to each of them.
+    if (studentPointsRewardWindow) tellPage(studentPointsRewardWindow)
+    else studentPointsRewardWindow = open()
+    reinforceWindowTopmost(studentPointsRewardWindow, { retries: RAISE_AT_MS })
+
+    clock.after(reward.durationMs, () => {
+      if (shown === own) close()
+      if (showing >= reward.repeatCount) return
+      clock.after(reward.repeatIntervalMs, () => {
+        const isWanted = !own.isClosedManually && connection.classId() === classId
+        if (isWanted && !shown && !isQuiting()) show(reward, showing + 1)
+      })
+    })
+  }
+
+  function open() {
     const window = openPage({
       page: 'student-points-reward',
       options: {
@@ -48,27 +65,22 @@ export function createRewards(
         hasShadow: false,
         webPreferences: { backgroundThrottling: false, defaultFontFamily: { standard: 'Microsoft YaHei' } },
       },
-      onLoaded: (loaded) => announcer.pushToWindow(loaded, 'student-points-reward-data', reward),
+      onLoaded: tellPage,
     })
-    studentPointsRewardWindow = window
     window.once('closed', () => {
-      if (studentPointsRewardWindow === window) studentPointsRewardWindow = undefined
+      if (studentPointsRewardWindow === window) studentPointsRewardWindow = shown = undefined
     })
-    reinforceWindowTopmost(window, { retries: RAISE_AT_MS })
+    return window
+  }
 
-    clock.after(reward.durationMs, () => {
-      if (studentPointsRewardWindow === window) close()
-      if (showing >= reward.repeatCount) return
-      clock.after(reward.repeatIntervalMs, () => {
-        const isWanted = !closedManually.has(window) && connection.classId() === classId
-        if (isWanted && !studentPointsRewardWindow && !isQuiting()) show(reward, showing + 1)
-      })
-    })
+  function tellPage(window: BrowserWindow) {
+    if (shown) announcer.pushToWindow(window, 'student-points-reward-data', shown.reward)
   }
 
   function close() {
-    studentPointsRewardWindow?.close()
-    studentPointsRewardWindow = undefined
+    const window = studentPointsRewardWindow
+    studentPointsRewardWindow = shown = undefined
+    window?.close()
   }
 
   function locate(picture: string) {
@@ -90,8 +102,7 @@ export function createRewards(
 
   const current = () => studentPointsRewardWindow
   channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
-    const window = current()
-    if (window && reason !== 'countdown') closedManually.add(window)
+    if (shown && reason !== 'countdown') shown.isClosedManually = true
     close()
   })
   channels.answer('preview-student-points-reward', senders.anyPage, (wanted) => {

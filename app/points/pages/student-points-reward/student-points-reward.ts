@@ -18,6 +18,8 @@ listen('student-points-reward-data', renderReward)
 function renderReward(reward: StudentPointsReward) {
   const { studentName, reason, points, petType, petStage, petImageUrl, ranking, durationMs } = reward
   takeNoPress()
+  // The next one arrives as the first did.
+  render(nothing, element('reward'))
   document.body.className = points < 0 ? 'deduction' : 'praise'
   render(
     html`
