@@ -46,4 +46,10 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   // Two bytes for each of 16,000 samples a second; the microphone begins and ends a little beside the clock.
   assert.ok(Math.abs((bytes.length - 44) / 32 - durationMs) < 1000, `${bytes.length} bytes for ${durationMs} ms`)
   assert.ok(new Set(bytes.subarray(44)).size > 10, 'the voice is silent')
+
+  // Nobody listens to the room behind a window that was put away.
+  await press(page, '开始说话')
+  await page.getByRole('time').getByText('00:01').waitFor()
+  await (await room.page('dashboard-shell')).getByRole('button', { name: '最小化' }).click()
+  await page.getByText('录音完成', { exact: false }).first().waitFor({ state: 'attached' })
 })
