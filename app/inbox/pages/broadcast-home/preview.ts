@@ -7,7 +7,9 @@ import { stopSound } from './sound'
 
 // Nobody could stop a film that plays behind another tool.
 hearShell('dashboard-tool-left', () => document.querySelector<HTMLDialogElement>('dialog.stage')?.close())
-listen('inbox-silenced', () => document.querySelector<HTMLVideoElement>('dialog.stage video')?.pause())
+const pauseFilm = () => document.querySelector<HTMLVideoElement>('dialog.stage video')?.pause()
+document.addEventListener('visibilitychange', () => document.hidden && pauseFilm())
+listen('inbox-silenced', pauseFilm)
 
 /** Shows a picture, or plays a film, as large as the page has room for. */
 export function showPreview({ fileName, mediaUrl }: InboxMessageRecord, kind: 'image' | 'video'): void {
