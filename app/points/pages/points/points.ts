@@ -71,7 +71,7 @@ async function submit(code: string, progress: (text: string) => void) {
     operator_code: code,
   }
   const allRegistered = await registerEach(picker, {
-    register: ({ id, name, record }) => ask('submit-points', { ...entry, student_id: record.id ?? id, student_name: name }),
+    register: ({ id, name, record }) => ask('submit-points', { ...entry, student_id: record.id || id, student_name: name }),
     progress,
     done: (count) => `积分${given.operation}登记成功！已为${count}名学生登记\n分类：${given.category}\n原因：${given.reason}`,
   })

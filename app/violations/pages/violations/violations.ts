@@ -62,7 +62,7 @@ async function submit(code: string, progress: (text: string) => void) {
     operator_code: code,
   }
   const allRegistered = await registerEach(picker, {
-    register: ({ id, name, record }) => ask('submit-violation', { ...entry, student_id: record.id ?? id, student_name: name }),
+    register: ({ id, name, record }) => ask('submit-violation', { ...entry, student_id: record.id || id, student_name: name }),
     progress,
     done: (count) => `违纪记录提交成功！已为${count}名学生记录违纪`,
   })
