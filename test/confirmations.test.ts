@@ -69,6 +69,16 @@ test('what is marked without the school outlasts a restart and reaches it later,
   await popup.getByRole('button', { name: '确认请假时长' }).click()
   await popup.getByRole('button', { name: '确认提交' }).click()
   await popup.getByText('已保存，等待同步').waitFor()
+  await popup.locator(READY).getByRole('button', { name: '完成，关闭窗口' }).click()
+  await room.gone('scheduled-attendance')
+
+  // The school would not take what is marked in a second list.
+  const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
+  await edge.first().contentFrame().getByRole('button', { name: '打开教室快捷入口' }).click()
+  await edge.last().contentFrame().getByRole('button', { name: '手动考勤' }).click()
+  popup = await room.page('scheduled-attendance')
+  await popup.locator(READY).getByRole('button', { name: '早', exact: true }).click()
+  await popup.getByText('本时段已登记').waitFor()
 
   await school.start()
   const confirmed = () => school.attendanceConfirmation.onDesk(school.classId)
@@ -77,8 +87,6 @@ test('what is marked without the school outlasts a restart and reaches it later,
     confirmed().map(({ source, summary }) => [source, summary]),
     [['manual_exceptions', { present: 43, late: 0, leave: 2, absent: 1 }]],
   )
-  await popup.locator(READY).getByRole('button', { name: '完成，关闭窗口' }).click()
-  await room.gone('scheduled-attendance')
 })
 
 test('who cleans is shown until somebody says it is done, and a missing pupil is corrected in the records', async () => {

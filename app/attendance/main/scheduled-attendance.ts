@@ -183,7 +183,11 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       const sheet = await sheetOf(context, date)
       if (confirmation.current() !== popup || popup.task !== task) refuse('班级或窗口已变化，请重新打开')
       if (date !== chinaDate(clock.now())) refuse('考勤日期已变化，请重新选择')
-      if (!task.preview && context.confirmation) refuse('本时段已登记，请选择其他时段；更正请到考勤记录')
+      // The school keeps the first one it gets: what is marked beside one on its way would be lost.
+      const isOnItsWay = record.kept.pending.some(
+        ({ payload, blocked }) => !blocked && payload.attendanceDate === date && payload.sessionType === session,
+      )
+      if (!task.preview && (context.confirmation || isOnItsWay)) refuse('本时段已登记，请选择其他时段；更正请到考勤记录')
       popup.task = { ...task, id: randomUUID(), session, date, sheet, draft: NO_DRAFT }
       if (!task.preview) confirmation.noteFired(record, date, session)
       confirmation.keep(popup)
