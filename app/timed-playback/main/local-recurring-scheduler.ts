@@ -147,13 +147,14 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     }
   }
 
-  async function keep(state: RecurringState): Promise<void> {
-    if (!open) return
+  /** It counts at once. Says whether the disk has it too. */
+  async function keep(state: RecurringState): Promise<boolean> {
+    if (!open) return false
     const saved = open.file.save(state)
     open.byTime = byTime(state)
     tick()
     events.tell('changed')
-    await saved
+    return saved
   }
 
   /** Answers once the disk has the change. */
@@ -161,12 +162,19 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     return attempt((state, now) => ({ success: true, state: make(state, now) }))
   }
 
-  async function attempt(make: (state: RecurringState, now: number) => StateChange): Promise<RecurringAnswer> {
+  /** `mustLast`: what the disk refuses is taken back. A new reminder would be missed after the next start, and nobody would know. */
+  async function attempt(make: (state: RecurringState, now: number) => StateChange, mustLast = false): Promise<RecurringAnswer> {
     await opening
     if (!open) return { success: false, message: '请先登录班级' }
-    const changed = make(open.file.state(), clock.now())
+    const { file } = open
+    const before = file.state()
+    const changed = make(before, clock.now())
     if (!changed.success) return changed
-    await keep(changed.state)
+    const isKept = await keep(changed.state)
+    if (mustLast && !isKept && open?.file === file) {
+      if (file.state() === changed.state) await keep(before)
+      return { success: false, message: '本机保存失败，请重试' }
+    }
     return { success: true, state: await getState() }
   }
 
@@ -248,10 +256,10 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     },
     setModuleEnabled: (module: RecurringModule, enabled: boolean) => change((state) => setModuleEnabled(state, module, enabled)),
     setRuleDisabled: (ruleId: string, disabled: boolean) => change((state) => setRuleDisabled(state, ruleId, disabled)),
-    saveLocalRule: (rule: Fields) => attempt((state, now) => saveLocalRule(state, rule, now)),
+    saveLocalRule: (rule: Fields) => attempt((state, now) => saveLocalRule(state, rule, now), true),
     deleteRule: (ruleId: string) => change((state, now) => deleteRule(state, ruleId, now)),
     resetOverrides: () => change(resetOverrides),
-    replaceSystemPresetRules: (preset: PresetRules) => attempt((state, now) => replaceSystemPresetRules(state, preset, now)),
+    replaceSystemPresetRules: (preset: PresetRules) => attempt((state, now) => replaceSystemPresetRules(state, preset, now), true),
     disableSystemPreset: (key: string) => change((state, now) => disableSystemPreset(state, key, now)),
     /** Says where this PC has a rule's picture or sound. */
     async setRuleLocalMediaUrl(media: Parameters<typeof setRuleLocalMediaUrl>[1]): Promise<void> {
