@@ -181,15 +181,19 @@ export function createCameraManager({
 
   /** While one start is under way, all others share it. */
   function startCamera(deviceId = '', asked?: unknown): Promise<void> {
-    starting ??= startCameraOnce(deviceId, asked).finally(() => {
-      starting = undefined
+    if (starting) return starting
+    const own = startCameraOnce(deviceId, asked).finally(() => {
+      if (starting === own) starting = undefined
     })
-    return starting
+    starting = own
+    return own
   }
 
   /** Those who look are told the message, where there is one. */
   function stopCamera(message?: string): void {
     stops += 1
+    // Whoever looks in from now on does not wait for what is being closed.
+    starting = undefined
     cancelIdleRelease()
     publisher.show(undefined)
     void recorder.stop()
