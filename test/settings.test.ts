@@ -70,6 +70,29 @@ test('the arrow keys go through the categories, and round again at the end', asy
   await heading.waitFor()
 })
 
+test('a size that was changed is the size of the next broadcast, until the defaults are back', async () => {
+  const settings = await openSettings(room, '通用设置', '字体大小')
+  const size = settings.getByLabel('广播弹窗正文字体（16–160像素）', { exact: true })
+  const broadcastSize = async (content: string) => {
+    room.school.broadcasts.send({ content, displayMode: 'popup' })
+    const popup = await room.page('popup')
+    const shown = await popup.getByText(content).evaluate((text) => getComputedStyle(text).fontSize)
+    await popup.getByRole('button', { name: '确定' }).click()
+    await room.gone('popup')
+    return shown
+  }
+  await size.fill('60')
+  await settings.getByRole('button', { name: '保存字体设置' }).click()
+  await settings.getByText('字体设置已保存并立即生效').waitFor()
+  assert.equal(await broadcastSize('请带好课本'), '60px')
+
+  await size.fill('100')
+  await settings.getByRole('button', { name: '恢复默认字体' }).click()
+  await settings.getByText('已恢复默认字体并立即生效').waitFor()
+  assert.equal(await size.inputValue(), '39')
+  assert.equal(await broadcastSize('请排队'), '39px')
+})
+
 // Last: from then on, the lessons of the day decide whether the main window is up.
 test('a save that the disk refuses is told as one, and works when pressed again', async () => {
   const settings = await openSettings(room, '通用设置', '启动与托盘')

@@ -132,11 +132,17 @@ export function numberEntry<Values extends object>(
     input.value = String(value)
     if (!Number.isNaN(wanted)) set(wanted)
   }
+  /** What is not yet a number within the limits may become one with the next key. */
+  const followTyping = ({ target }: Event) => {
+    const typed = (target as HTMLInputElement).valueAsNumber
+    if (Number.isInteger(typed) && typed >= least && typed <= most) edit(form, key, typed)
+  }
   return row(
     { ...field, id },
     html`<span class="stepper">
       <button class="button soft icon-only" aria-label="减少${field.label}" ?disabled=${disabled || value <= least} @click=${() => set(value - step)}>−</button>
-      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${String(value)} ?disabled=${disabled} @change=${type}>
+      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${String(value)} ?disabled=${disabled}
+        @input=${followTyping} @change=${type}>
       <button class="button soft icon-only" aria-label="增加${field.label}" ?disabled=${disabled || value >= most} @click=${() => set(value + step)}>＋</button>
     </span>`,
   )

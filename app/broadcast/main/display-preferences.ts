@@ -15,7 +15,8 @@ export function displayPreferencesChannels({ userData, channels, senders, announ
   app.on('browser-window-created', (_event, window) => window.webContents.on('did-finish-load', () => scale(window)))
   channels.answer('get-display-preferences', senders.anyPage, read)
   channels.answer('get-display-font-defaults', senders.anyPage, () => DISPLAY_FONT_DEFAULTS)
-  channels.answer('save-display-preferences', senders.anyPage, (changes) => {
+  // The seating plan has the switch for the random call's sound.
+  channels.answer('save-display-preferences', senders.page('settings', 'seat-display'), (changes) => {
     const saved = normalizeDisplayPreferences({ ...read(), ...fields(changes) })
     writeJson(file, saved)
     announcer.pushToEveryWindow('display-preferences-updated', saved)
