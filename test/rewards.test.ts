@@ -15,7 +15,7 @@ test('a reward covers the screen at once, above broadcasts; a newer one replaces
   school.broadcasts.send({ content: '下午大扫除', displayMode: 'fullscreen' })
   await (await room.page('fullscreen')).getByText('下午大扫除').first().waitFor()
 
-  school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', repeatCount: 3 })
+  school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', durationSeconds: 30, repeatCount: 3 })
   await heading.getByText('丁诺').waitFor()
   await room.letPass(1500)
   assert.equal(await onTop(room), 'student-points-reward')
