@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { Agent } from 'node:https'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +9,7 @@ import { listWindows, passTime } from '../browser-shell/control'
 import { type School, startSchool } from '../school/school'
 import { patienceMs, startClient } from '../scripts/client-process'
 import { openPrograms } from './programs'
+import { removeFolder } from './test-folder'
 
 declare global {
   /** What the client's bridge puts into every page, for the code that tests run there. */
@@ -164,7 +165,7 @@ export async function prepareRoom(
     async close() {
       await client.stop()
       await Promise.all([context.close(), programs.close(), sharedSchool || school.stop()])
-      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+      await removeFolder(home)
     },
   }
   return room

@@ -2,10 +2,23 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 
-/** An empty folder that goes with the test, also when something is still written into it. */
+/** An empty folder that goes with the test. */
 export function createTestFolder(context: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavrel-'))
-  context.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
+  context.after(() => removeFolder(folder))
   return folder
+}
+
+/** Begins anew while something is still written into it: that must come to its end meanwhile. */
+export async function removeFolder(folder: string): Promise<void> {
+  for (let tries = 50; ; tries--) {
+    try {
+      return rmSync(folder, { recursive: true, force: true })
+    } catch (error) {
+      if (tries === 0) throw error
+      await setTimeout(50)
+    }
+  }
 }
