@@ -1,6 +1,7 @@
 import type { Channels } from './channels'
 import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
+import type { Pictures } from './pictures'
 import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
 import type { QuickActions } from './quick-actions'
@@ -22,6 +23,7 @@ export interface Core {
   senders: Senders
   announcer: Announcer
   openPage: OpenPage
+  pictures: Pictures
   /** Places content windows on the display where they are looked at. */
   placement: WindowPlacement
   /** The file of a page (`banner.html`): from the active page pack, else as installed. */

@@ -7,6 +7,7 @@ import type { Core } from './core'
 import { createPageOpener } from './feature-window'
 import { createMainWindowControl } from './main-window'
 import { guardNavigation } from './navigation-guard'
+import { createPictures } from './pictures'
 import type { ClientStart } from './process'
 import { createProtectedText } from './protected-text'
 import { createAnnouncer } from './pushes'
@@ -52,13 +53,17 @@ export function createCore({ identity, userData, appFolder, environment, platfor
   guardNavigation({ app, shell, ...senders })
   const debug = isDebugMode(environment)
   const quit = createQuitSequence({ quit: () => app.quit() })
-  return {
+  const windows = {
     clock: systemClock,
-    settings,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
-    senders,
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents }),
     openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug }),
+  }
+  return {
+    ...windows,
+    pictures: createPictures(windows),
+    settings,
+    senders,
     placement: createWindowPlacement(screen),
     rendererPackFile,
     rendererPacks,

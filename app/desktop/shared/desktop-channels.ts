@@ -1,3 +1,5 @@
+import type { Picture, PictureWish } from './pictures'
+
 /** How the build names itself, for footers and version badges. */
 export type AppBranding = {
   baseName: string
@@ -36,6 +38,8 @@ declare module './channels' {
     'minimize-to-floating': () => void
     'show-main-window': () => void
     'quit-app': () => void
+    /** Null where it was no picture. */
+    'picture-converted': (picture: Picture | null) => void
   }
 
   interface Pushes {
@@ -44,6 +48,7 @@ declare module './channels' {
     /** Somebody brought the main window up or put it away. */
     'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
     'v2-watch-audio-enabled': (enabled: boolean) => void
+    'picture-convert': (given: { bytes: Uint8Array; wish: PictureWish }) => void
     /** News for the main window's page and, through it, its tools. */
   }
 }

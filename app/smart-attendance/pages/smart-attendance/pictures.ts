@@ -1,3 +1,4 @@
+import { redraw, surface } from '../../../page-kit/redraw'
 import { marksOf, portraitSize } from '../../shared/evidence'
 import type { Box, PersonDetectionResult, PictureSize } from '../../shared/person-detection'
 
@@ -18,13 +19,6 @@ export const EVIDENCE_QUALITY = 0.96
 const WIDEST = 3840
 
 export const jpeg = (canvas: OffscreenCanvas, quality: number) => canvas.convertToBlob({ type: 'image/jpeg', quality })
-
-function surface({ width, height }: PictureSize, options?: CanvasRenderingContext2DSettings) {
-  const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d', options) as OffscreenCanvasRenderingContext2D | null
-  if (!context) throw new Error('无法处理画面')
-  return { canvas, context }
-}
 
 /** What a video shows now. Undefined while it shows nothing. */
 export function capture(video: HTMLVideoElement, widest: number): Capture | undefined {
@@ -47,15 +41,8 @@ function brightnessOf(picture: OffscreenCanvas): number {
 }
 
 /** A picture of any kind as the program and the school take it. Rejects what is none. */
-export async function asJpeg(file: Blob): Promise<Blob> {
-  const bitmap = await createImageBitmap(file)
-  const scale = Math.min(1, WIDEST / bitmap.width)
-  const size = { width: Math.max(1, Math.round(bitmap.width * scale)), height: Math.max(1, Math.round(bitmap.height * scale)) }
-  const { canvas, context } = surface(size)
-  context.drawImage(bitmap, 0, 0, size.width, size.height)
-  bitmap.close()
-  return jpeg(canvas, EVIDENCE_QUALITY)
-}
+export const asJpeg = async (file: Blob): Promise<Blob> =>
+  (await redraw(file, { type: 'image/jpeg', quality: EVIDENCE_QUALITY, maxWidth: WIDEST })).picture
 
 export async function cutOut(picture: ImageBitmap, box: Box): Promise<Blob> {
   const [left, top, right, bottom] = box

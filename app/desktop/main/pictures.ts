@@ -1,0 +1,64 @@
+import type { Outcome } from '../shared/outcome'
+import { imageFormat, type Picture, type PictureWish, UNREADABLE } from '../shared/pictures'
+import type { Core } from './core'
+import { createHiddenPage } from './hidden-page'
+import { fromWindow } from './senders'
+
+/** More than a slow PC takes for the largest picture, its page included. */
+const TIME_LIMIT_MS = 30_000
+/** Pictures seldom come alone. */
+const IDLE_MS = 60_000
+
+export interface Pictures {
+  /** PNG, JPEG, BMP or WebP as another PNG or JPEG. What cannot be seen through in a JPEG becomes white. */
+  convert(picture: Uint8Array, wish: PictureWish): Promise<Outcome<Picture>>
+}
+
+/**
+ * Decodes and encodes pictures in a page that is never shown: a large one would keep everything else waiting here.
+ * It has one at a time, since each takes as much memory as its pixels.
+ */
+export function createPictures(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>): Pictures {
+  const { clock, channels, announcer } = core
+  let current: { start(): void; end(outcome: Outcome<Picture>): void } | undefined
+  let last: Promise<unknown> = Promise.resolve()
+  let cancelClose = () => {}
+
+  const page = createHiddenPage(core, 'picture-converter', {
+    loaded: () => current?.start(),
+    lost: () => current?.end({ success: false, message: '图片处理中断，请重试' }),
+  })
+  channels.hear('picture-converted', fromWindow(page.current), (picture) =>
+    current?.end(picture ? { success: true, ...picture } : { success: false, message: UNREADABLE }),
+  )
+
+  const run = (bytes: Uint8Array, wish: PictureWish) =>
+    new Promise<Outcome<Picture>>((resolve) => {
+      cancelClose()
+      const cancelTimeout = clock.after(TIME_LIMIT_MS, () => {
+        current?.end({ success: false, message: '图片处理超时，请重试' })
+        page.close()
+      })
+      current = {
+        start: () => announcer.pushToWindow(page.current(), 'picture-convert', { bytes, wish }),
+        end(outcome) {
+          current = undefined
+          cancelTimeout()
+          cancelClose = clock.after(IDLE_MS, page.close)
+          resolve(outcome)
+        },
+      }
+      page.open()
+      if (page.isLoaded()) current.start()
+    })
+
+  return {
+    async convert(picture, wish) {
+      const format = imageFormat(picture)
+      if (!format.success) return format
+      const converted = last.then(() => run(picture, wish))
+      last = converted
+      return converted
+    },
+  }
+}

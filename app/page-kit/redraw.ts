@@ -1,0 +1,30 @@
+import type { PictureSize, PictureWish } from '../desktop/shared/pictures'
+
+/** What pictures are drawn on. Browsers encode it beside the page, which goes on meanwhile. */
+export function surface({ width, height }: PictureSize, options?: CanvasRenderingContext2DSettings) {
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d', options) as OffscreenCanvasRenderingContext2D | null
+  if (!context) throw new Error('无法处理画面')
+  return { canvas, context }
+}
+
+/** A picture of any kind in the kind and size that is wanted. Rejects what is none. */
+export async function redraw(
+  file: Blob,
+  { type, quality, maxWidth = Infinity, maxHeight = Infinity }: PictureWish,
+): Promise<{ picture: Blob } & PictureSize> {
+  const bitmap = await createImageBitmap(file)
+  const scale = Math.min(1, maxWidth / bitmap.width, maxHeight / bitmap.height)
+  const width = Math.max(1, Math.round(bitmap.width * scale))
+  const height = Math.max(1, Math.round(bitmap.height * scale))
+  const { canvas, context } = surface({ width, height })
+  if (type === 'image/jpeg') {
+    // It knows nothing transparent, and black words would end on black.
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, width, height)
+  }
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, 0, 0, width, height)
+  bitmap.close()
+  return { picture: await canvas.convertToBlob({ type, quality }), width, height }
+}
