@@ -10,12 +10,18 @@ export function fillBox(element: HTMLElement, draw: (box: Box) => void): () => v
 
 /** The room inside an element's padding. */
 export function boxOf(element: HTMLElement): Box {
+  const unit = Number.parseFloat(getComputedStyle(document.body).fontSize) / BODY_TYPE
+  const { width, height } = pixelsIn(element)
+  return { width: width / unit, height: height / unit }
+}
+
+/** The same room in the page's own pixels. */
+export function pixelsIn(element: HTMLElement): Box {
   const { paddingLeft, paddingRight, paddingTop, paddingBottom } = getComputedStyle(element)
   const padding = (...sides: string[]) => sides.reduce((sum, side) => sum + Number.parseFloat(side), 0)
-  const unit = Number.parseFloat(getComputedStyle(document.body).fontSize) / BODY_TYPE
   return {
-    width: (element.clientWidth - padding(paddingLeft, paddingRight)) / unit,
-    height: (element.clientHeight - padding(paddingTop, paddingBottom)) / unit,
+    width: element.clientWidth - padding(paddingLeft, paddingRight),
+    height: element.clientHeight - padding(paddingTop, paddingBottom),
   }
 }
 
