@@ -59,6 +59,12 @@ test('an installer that is forged, unsigned, cut off or old is never started, at
       '下载更新失败',
       'failed',
     ],
+    [
+      '2.2.4',
+      (version) => updates.publishInstaller(Buffer.concat([installer(version), describeProgram(2, 1, 0)]), { version }),
+      '安装包是 2.1.0.0 版',
+      'failed',
+    ],
     ['2.1.0', (version) => updates.publishInstaller(installer(version), { version }), '已是最新版本', 'completed'],
   ]
   for (const [version, publish, told, reported] of cases) {
@@ -72,6 +78,12 @@ test('an installer that is forged, unsigned, cut off or old is never started, at
   await room.stop()
   assert.equal(await started(), undefined)
 })
+
+/** What a Windows program says of itself: which version it is. */
+function describeProgram(major: number, minor: number, patch: number): Buffer {
+  const numbers = new Uint16Array([0x04bd, 0xfeef, 0, 1, 0, 0, 0, 0, minor, major, 0, patch])
+  return Buffer.concat([Buffer.from('VS_VERSION_INFO\0\0', 'utf16le'), Buffer.from(numbers.buffer)])
+}
 
 test('new pages come from a signed pack at once, and pages of the one before are still heard', async () => {
   const { room, updates } = await openUpdatable()

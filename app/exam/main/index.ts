@@ -7,16 +7,20 @@ const LOOK_EVERY_MS = 1000
 /** Less than this is how clocks go. */
 const LEAST_MOVE_MS = 2000
 
-type ExamCore = Pick<Core, 'clock' | 'quit' | 'announcer' | 'senders'>
+type ExamCore = Pick<Core, 'clock' | 'quit' | 'announcer' | 'senders' | 'stage'>
 
 /** An exam is held by its page. What that cannot do is keep the screen lit, and see that somebody has set the PC's clock. */
-export function createExam({ clock, quit, announcer, senders }: ExamCore, { mainWindow }: { mainWindow: Pick<MainWindowControl, 'on'> }) {
+export function createExam(
+  { clock, quit, announcer, senders, stage }: ExamCore,
+  { mainWindow }: { mainWindow: Pick<MainWindowControl, 'on'> },
+) {
   let lit: number | undefined
   mainWindow.on('screenTaken', (isTaken) => {
     if (lit !== undefined) powerSaveBlocker.stop(lit)
     // Nobody touches the PC for two hours.
     lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
   })
+  stage.report(() => (lit === undefined ? [] : [{ kind: 'exam', origin: 'live', state: 'shown' }]))
 
   /** Before a clock that nobody can set. */
   const ahead = () => clock.now() - performance.now()

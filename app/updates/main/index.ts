@@ -35,7 +35,7 @@ export interface UpdatesNeeds {
 
 /** Keeps the client up to date when the school says so: its program, and the pages that it shows. */
 export function createUpdates(core: Core, { start, connection, mainWindow, remoteControl, widgets }: UpdatesNeeds) {
-  const { clock, settings, channels, senders, announcer, quit, version, platform } = core
+  const { clock, settings, channels, senders, announcer, stage, quit, version, platform } = core
   const { identity, environment } = start
   const { http, server } = connection
   const { arch } = process
@@ -70,6 +70,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
     managed: identity.disableUpdates ? { isolatedV2: true } : process.windowsStore ? { managedBy: 'microsoft-store' } : undefined,
     loadUpdater: createAutoUpdaterLoader({ ...core, arch, secureAgent: connection.secureAgent }),
     feedUrl,
+    isClassBusy: () => stage.now().length > 0,
     askServer,
     verify: createUpdateVerifier({ http, isSigned }),
     sendLease: connection.sendRealtimeGatewayPayload,

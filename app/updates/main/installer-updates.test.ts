@@ -34,6 +34,7 @@ function open(context: TestContext, needs: Partial<InstallerUpdateNeeds> = {}) {
       }
     },
     feedUrl: () => 'https://school.example/desktop-updates/',
+    isClassBusy: () => false,
     askServer: async () => true,
     verify: async () => ({ ok: true, digest: createHash('sha512').update('installer').digest() }),
     sendLease: ({ type, version, leaseId, error }) =>
@@ -59,14 +60,16 @@ function open(context: TestContext, needs: Partial<InstallerUpdateNeeds> = {}) {
   }
 }
 
-test('what the school pushes is installed by itself after three seconds, and the client comes back', async (context) => {
-  const { updates, clock, done, until } = open(context)
+test('what the school pushes is installed by itself once the class is free, and the client comes back', async (context) => {
+  let isClassBusy = true
+  const { updates, clock, done, until } = open(context, { isClassBusy: () => isClassBusy })
   await updates.handleDesktopUpdatePush({ type: 'desktop.update.force', targetVersion: '2.2.0', leaseId: 'a' })
   await until('completed a 2.2.0')
   assert.deepEqual(done.splice(0), ['found', 'started a 2.2.0', 'ready', 'completed a 2.2.0'])
-  await clock.advance(2900)
+  await clock.advance(60_000)
   assert.deepEqual(done, [])
-  await clock.advance(200)
+  isClassBusy = false
+  await clock.advance(3000)
   await until('quits')
   await updates.prepareQuit()
   updates.finish()

@@ -1,10 +1,10 @@
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, every } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import { compareVersions } from '../../desktop/main/renderer-pack'
 import { first, firstText, text } from '../../desktop/shared/read'
 import type { AutoUpdater, LoadAutoUpdater } from './auto-updater'
 import { sha512FileDigest } from './maker-signature'
-import { removeFileQuietly, type Verification } from './update-verifier'
+import { type Offered, removeFileQuietly, type Verification } from './update-verifier'
 
 /** Long enough to read that the client is about to start anew. */
 const INSTALL_DELAY_MS = 3000
@@ -37,9 +37,11 @@ export interface InstallerUpdateNeeds {
   managed?: { isolatedV2: true } | { managedBy: 'microsoft-store' }
   loadUpdater: LoadAutoUpdater
   feedUrl: () => string
+  /** While the class is looking at or listening to something, the client does not end by itself. */
+  isClassBusy: () => boolean
   /** Whether the school lets this PC update now; undefined when it does not say. */
   askServer: () => Promise<boolean | undefined>
-  verify: (installer: { downloadedFile: string; feedUrl: string }) => Promise<Verification>
+  verify: (installer: Offered) => Promise<Verification>
   sendLease: (frame: { type: string; [field: string]: unknown }) => void
   card: {
     available(update: { currentVersion: string; newVersion: string; releaseNotes?: unknown; releaseDate?: string }): void
@@ -118,7 +120,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
 
   async function prove({ version: newVersion, downloadedFile }: { version: string; downloadedFile: string }) {
     proved = null
-    const verification = await needs.verify({ downloadedFile, feedUrl })
+    const verification = await needs.verify({ downloadedFile, feedUrl, version: newVersion })
     if (!verification.ok) {
       removeFileQuietly(downloadedFile)
       events.tell('notice', null)
@@ -171,7 +173,9 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   function scheduleInstall(reason: string) {
     if (waitingToInstall) return
     waitingToInstall = true
-    clock.after(INSTALL_DELAY_MS, () => {
+    const stop = every(clock, INSTALL_DELAY_MS, () => {
+      if (needs.isClassBusy()) return
+      stop()
       waitingToInstall = false
       void install(reason)
     })

@@ -2,10 +2,19 @@ import { rmSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
+import { compareVersions } from '../../desktop/main/renderer-pack'
 import { type MakerSignature, sha512FileDigest } from './maker-signature'
+import { readProgramVersion } from './program-version'
 
 const SIGNATURE_FETCH_TIMEOUT_MS = 15_000
 const MAX_SIGNATURE_LENGTH = 4096
+
+/** An installer, and what the feed says of it. */
+export interface Offered {
+  downloadedFile: string
+  feedUrl: string
+  version: string
+}
 
 /** `digest` is that of the installer which passed. */
 export type Verification = { ok: true; digest: Buffer } | { ok: false; reason: string }
@@ -13,7 +22,7 @@ export type Verification = { ok: true; digest: Buffer } | { ok: false; reason: s
 /** Beside each installer in the feed lies the maker's signature of it. Never rejects. */
 export const createUpdateVerifier =
   ({ http, isSigned }: { http: Connection['http']; isSigned: MakerSignature }) =>
-  async ({ downloadedFile, feedUrl }: { downloadedFile: string; feedUrl: string }): Promise<Verification> => {
+  async ({ downloadedFile, feedUrl, version }: Offered): Promise<Verification> => {
     if (!downloadedFile || !statSync(downloadedFile, { throwIfNoEntry: false })?.isFile())
       return { ok: false, reason: '找不到已下载的更新文件' }
     const url = `${feedUrl.replace(/\/+$/, '')}/${encodeURIComponent(basename(downloadedFile))}.sig`
@@ -24,12 +33,21 @@ export const createUpdateVerifier =
         return { ok: false, reason }
       }
       const digest = await sha512FileDigest(downloadedFile)
-      if (isSigned(digest, signature)) return { ok: true, digest }
-      return { ok: false, reason: '更新包签名校验失败,安装包可能被篡改,已拒绝安装' }
+      if (!isSigned(digest, signature)) return { ok: false, reason: '更新包签名校验失败,安装包可能被篡改,已拒绝安装' }
+      // Signed long ago, and now passed off as new.
+      const own = await readProgramVersion(downloadedFile)
+      if (own && !isSameRelease(own, version)) return { ok: false, reason: `安装包是 ${own} 版，不是 ${version} 版，已拒绝安装` }
+      return { ok: true, digest }
     } catch (error) {
       return { ok: false, reason: `更新校验异常:${(error as Error).message}` }
     }
   }
+
+/** Windows has four numbers for a version, the last of which counts builds. */
+function isSameRelease(one: string, other: string): boolean {
+  const release = (version: string) => version.split(/[.-]/, 3).join('.')
+  return compareVersions(release(one), release(other)) === 0
+}
 
 async function fetchSignature(http: Connection['http'], url: string): Promise<string> {
   const { status, body } = await http({
