@@ -1,5 +1,6 @@
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import type { ClassDataModule } from '../shared/class-data'
+import { neededModules } from '../shared/desktop-data'
 import { normalizeSettings } from '../shared/desktop-settings'
 
 /** The words by which the school names what changed. */
@@ -38,24 +39,5 @@ export function keysForScopes(scopes: readonly string[]): ClassDataModule[] {
 }
 
 /** What the wallpaper shows, and so has to be fresh without anyone asking. */
-export function selectedKeys(settings: WelcomeQuoteSettings): ClassDataModule[] {
-  if (!settings.welcomeWallpaperMode) return []
-  const { modules, displayMode } = normalizeSettings(settings.dynamicDesktop)
-  const uses: [shown: boolean, ...needs: ClassDataModule[]][] = [
-    [true, 'safety'],
-    [modules.courses, 'courses', 'periods'],
-    [displayMode === 'break_only', 'periods'],
-    [modules.homework, 'homework'],
-    [modules.missingHomework, 'studentHomework', 'students'],
-    [modules.notices, 'todos', 'broadcasts'],
-    [modules.praise, 'praise', 'students'],
-    [modules.teacherMessage, 'teacherMessage'],
-    [modules.cadres || modules.duty, 'cadres'],
-    [modules.birthdays, 'students'],
-    [modules.ranking, 'ranking'],
-    [modules.schoolRanking, 'schoolRanking'],
-    [modules.checkins, 'checkins'],
-    [modules.groups, 'studentGroups'],
-  ]
-  return [...new Set(uses.flatMap(([shown, ...needs]) => (shown ? needs : [])))]
-}
+export const selectedKeys = ({ welcomeWallpaperMode, dynamicDesktop }: WelcomeQuoteSettings): ClassDataModule[] =>
+  welcomeWallpaperMode ? neededModules(normalizeSettings(dynamicDesktop)) : []

@@ -1,11 +1,8 @@
 import type { Connection } from '../../connection/main/connection'
 import { chinaDate, chinaWeekday } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
-import type { ClassDataEnvelope, FetchedModule } from '../shared/class-data'
+import { CLASS_CREDENTIALS, type ClassDataEnvelope, type FetchedModule } from '../shared/class-data'
 import { isSeatLayoutOf } from './class-data-merge'
-
-/** The credentials of a login that open the class's data, best first. */
-export const CLASS_CREDENTIALS = ['sessionToken', 'token', 'accessToken', 'jwt', 'classToken'] as const
 
 const ROUTES: Record<FetchedModule | 'seatLayout', (classId: string) => string> = {
   courses: (id) => `/schedules/course-schedules?classId=${id}`,

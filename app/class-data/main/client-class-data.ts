@@ -7,6 +7,7 @@ import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import {
+  CLASS_CREDENTIALS,
   type ClassDataEnvelope,
   type ClassDataModule,
   type ClassDataSnapshot,
@@ -19,7 +20,7 @@ import {
 } from '../shared/class-data'
 import { applyDelta, isSeatLayoutOf, keepReceivedAt, type PushedModule, pushedRow, receivedAt } from './class-data-merge'
 import { keysForScopes, selectedKeys } from './class-data-modules'
-import { CLASS_CREDENTIALS, ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'
+import { ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'
 
 interface Entry {
   data: ClassDataEnvelope | null

@@ -1,5 +1,8 @@
 import type { Fields } from '../../desktop/shared/read'
 
+/** The credentials of a login that open the class's data, best first. */
+export const CLASS_CREDENTIALS = ['sessionToken', 'token', 'accessToken', 'jwt', 'classToken'] as const
+
 /** Read from the school's server when somebody needs them. */
 export const FETCHED_MODULES = [
   'courses',

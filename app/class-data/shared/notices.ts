@@ -6,11 +6,11 @@ const MINUTE = 60_000
 
 /** When a notice leaves the wallpaper; 0 for one without a time, which would otherwise never leave. */
 export function noticeDeadline(row: unknown, preferences: unknown): number {
-  const start = moment(row, 'receivedAt', 'received_at') || moment(row, 'created_at', 'createdAt')
+  const start = noticeMoment(row, 'receivedAt', 'received_at') || noticeMoment(row, 'created_at', 'createdAt')
   if (!start) return 0
   const { noticeRetentionMode, noticeRetentionMinutes } = normalizeSettings(preferences)
   const stay = (noticeRetentionMode === 'custom' ? noticeRetentionMinutes : 60) * MINUTE
-  return Math.min(start + stay, moment(row, 'expires_at', 'expire_at', 'expiresAt') || Number.POSITIVE_INFINITY)
+  return Math.min(start + stay, noticeMoment(row, 'expires_at', 'expire_at', 'expiresAt') || Number.POSITIVE_INFINITY)
 }
 
 /** Everything that is still to do, then the newest notices. */
@@ -24,7 +24,7 @@ export function selectNotices<Item>(items: readonly Item[], limit: unknown = 5):
 }
 
 /** The moment of a time field; 0 when it does not tell the time of day. */
-function moment(row: unknown, ...names: string[]): number {
+export function noticeMoment(row: unknown, ...names: string[]): number {
   const given = firstText(row, ...names)
   return /[T ]\d{2}:\d{2}/.test(given) ? parseTime(given) || 0 : 0
 }

@@ -1,15 +1,52 @@
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { Widgets } from '../../widgets/main'
 import { displaySettingsFields } from '../shared/display-settings'
 import type { DisplaySettings } from './display-settings'
+import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
 
 export { createDisplaySettings, type DisplaySettings } from './display-settings'
 
-/** The desktop behind the windows, and what the class chose to see on its screen. */
-export function createWallpaper(
-  { channels, senders }: Core,
-  { connection, displaySettings }: { connection: Connection; displaySettings: DisplaySettings },
-): void {
+export interface WallpaperNeeds {
+  connection: Connection
+  classData: ClassData
+  displaySettings: DisplaySettings
+  widgets: Pick<Widgets, 'examCountdown'>
+}
+
+/** The class's day behind the desktop icons, and what the class chose to see on its screen. */
+export function createWallpaper(core: Core, { connection, classData, displaySettings, widgets }: WallpaperNeeds) {
+  const { channels, senders, announcer } = core
+  const isWallpaper = senders.page('dynamic-desktop')
+  let shares: WallpaperShares = { countdown: () => widgets.examCountdown.now() ?? null }
+  let isOnline = false
+
+  /** Something that the wallpaper shows has changed. */
+  const refresh = () => announcer.pushToPages(isWallpaper, 'dynamic-desktop-refresh')
+
+  const data = createDynamicDesktopDataService({
+    ...core,
+    connection,
+    classData,
+    getSettings: displaySettings.getWelcomeQuoteSettingsSync,
+    shares: () => shares,
+    getHeaderNotifications: () => ({ counts: {} }),
+    getWallpaperRevision: () => '',
+    isSyncConnected: () => isOnline,
+  })
+  channels.answer('get-dynamic-desktop-data', isWallpaper, data.snapshot, 'Unsupported desktop surface')
+
+  classData.on('changed', refresh)
+  classData.on('newDay', refresh)
+  widgets.examCountdown.on('changed', refresh)
+  displaySettings.on('changed', refresh)
+  connection.onGateway('status', (status) => {
+    isOnline = status.authenticated
+    announcer.pushToPages(isWallpaper, 'realtime-gateway-status', status)
+    refresh()
+  })
+
   channels.answer('get-welcome-quote-settings', senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
   channels.answer('save-welcome-quote-settings', senders.page('settings'), (changes) => {
     try {
@@ -29,4 +66,15 @@ export function createWallpaper(
   connection.onLogin('loggedOut', ({ fromCourseCard }) => {
     if (!fromCourseCard) displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: false })
   })
+
+  return {
+    /** Lets the wallpaper show what belongs to a feature. The feature calls `refresh` when that has changed. */
+    show(share: WallpaperShares) {
+      shares = { ...shares, ...share }
+      refresh()
+    },
+    refresh,
+  }
 }
+
+export type Wallpaper = ReturnType<typeof createWallpaper>

@@ -5,6 +5,7 @@ import type { DynamicDesktopSettings } from '../../class-data/shared/desktop-set
 import type { MissingHomework, TodayHomework } from '../../class-data/shared/homework'
 import type { SeatFixture, SeatPodium } from '../../class-data/shared/seat-grid-layout'
 import type { ResolvedSafetyTip } from '../../welcome/shared/welcome-quotes'
+import type { Countdown } from '../../widgets/shared/countdown'
 
 /** All that the wallpaper shows, at one moment. Without a login only `preferences`, `date` and perhaps a countdown are in it. */
 export type DynamicDesktopSnapshot = {
@@ -83,15 +84,7 @@ export type WallpaperAbsence = {
   durationLabel?: string
 }
 
-export type WallpaperCountdown = {
-  label: string
-  days: number
-  date: string
-  time: string
-  targetAt: number
-  progressStartedAt: number
-  expired: boolean
-}
+export type WallpaperCountdown = Countdown
 
 /** The class as it sits. */
 export type SeatChart = {

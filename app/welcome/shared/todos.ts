@@ -8,10 +8,13 @@ const LONGEST = 300
 
 const DONE = ['completed', 'cancelled', 'closed', 'inactive', 'deleted']
 
+/** Whether a row of the school's to-dos asks nothing of the class any more. */
+export const isTodoDone = (row: unknown): boolean => DONE.includes(firstText(row, 'status', 'todo_status').toLowerCase())
+
 /** What is still to do, as the school ordered it. */
 export function normalizeTodoItems(rows: unknown): TodoEntry[] {
   return list(rows)
-    .filter((row) => !DONE.includes(firstText(row, 'status', 'todo_status').toLowerCase()))
+    .filter((row) => !isTodoDone(row))
     .flatMap((row) => {
       if (Array.isArray(row)) return [entry(text(row[0]), text(row[1]))]
       return isFields(row) ? [entry(firstText(row, 'title', 'todo_title', 'name'), firstText(row, 'content', 'note', 'description'))] : []

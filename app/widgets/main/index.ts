@@ -68,7 +68,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     if (mainWindow.visibility().visible) courseCard.open()
   })
 
-  createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
+  const examCountdown = createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
   createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode })
 
   mainWindow.on('away', () => {
@@ -100,7 +100,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     widgets: { leave: { window: leaveBoard, displayMode: leaveMode }, ai: { window: aiIcon, displayMode: aiMode } },
   })
   core.channels.hear('close-course-display', core.senders.anyPage, courseCard.close)
-  return { floatingWindows, teachingMode, aiIcon }
+  return { floatingWindows, teachingMode, aiIcon, courseCard, examCountdown }
 }
 
 export type Widgets = ReturnType<typeof createWidgets>

@@ -1,0 +1,146 @@
+import { isLesson } from '../../class-data/shared/courses'
+import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
+import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { earliest, hasExpired } from './notices'
+import type { WallpaperAbsence, WallpaperData } from './snapshot'
+
+// What the wallpaper shows of the class's data. Each takes the school's records, and leaves out what they do not say.
+
+const DAY = 86_400_000
+
+/** The name of a pupil in any of the school's lists. */
+const nameOf = (row: unknown) => firstText(row, 'student_name', 'studentName', 'name')
+
+export function classPeriods(rows: unknown): WallpaperData['classPeriods'] {
+  const clock = (row: unknown, ...names: string[]) => firstText(row, ...names).slice(0, 5)
+  return list(rows)
+    .filter((row): row is Fields => isFields(row) && isLesson(row))
+    .map((row) => ({ start: clock(row, 'start_time', 'startTime'), end: clock(row, 'end_time', 'endTime') }))
+    .filter(({ start, end }) => (minutes(end) ?? 0) > (minutes(start) ?? Number.POSITIVE_INFINITY))
+}
+
+/** Points count from Monday: last week's ranking is not shown as this week's. */
+export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
+  firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
+
+/** Who leaves the list leaves a gap: everybody else keeps their place. */
+export function ranking(snapshot: unknown, limit: number): WallpaperData['schoolRanking'] {
+  return list(fields(snapshot).ranking)
+    .slice(0, limit)
+    .map((row, index) => ({
+      rank: index + 1,
+      name: nameOf(row),
+      className: firstText(row, 'class_name', 'className'),
+      points: number(first(row, 'total_points', 'totalPoints', 'points') ?? 0),
+    }))
+    .filter(({ name, points }) => name && Number.isFinite(points))
+}
+
+export function checkins(rows: unknown, now: number): WallpaperData['checkins'] {
+  return list(rows)
+    .filter((row) => firstText(row, 'date') === chinaDate(now))
+    .map((row) => ({
+      title: firstText(row, 'title'),
+      submitted: number(fields(row).submitted),
+      expected: number(fields(row).expected),
+      cutoffTime: firstText(row, 'cutoffTime'),
+    }))
+    .filter(({ title, submitted, expected }) => title && Number.isFinite(submitted) && Number.isFinite(expected) && expected > 0)
+}
+
+/** The groups of the class's first way to divide itself. */
+export function groups(studentGroups: unknown): WallpaperData['groups'] {
+  const { students, schemes } = fields(studentGroups)
+  const names = new Map(list(students).map((student) => [firstText(student, 'id'), nameOf(student)]))
+  return list(fields(list(schemes)[0]).groups)
+    .map((group) => ({
+      name: firstText(group, 'name'),
+      leader: names.get(firstText(group, 'leaderStudentId')) ?? '',
+      members: list(fields(group).studentIds)
+        .map((id) => names.get(text(id)))
+        .filter(Boolean)
+        .join('、'),
+    }))
+    .filter(({ name, members }) => name && members)
+}
+
+export function duty(items: unknown): WallpaperData['duty'] {
+  return list(items)
+    .map((row) => ({ name: nameOf(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
+    .filter(({ name }) => name)
+}
+
+export function cadres(rows: unknown): WallpaperData['cadres'] {
+  return list(rows)
+    .map((row) => ({ name: nameOf(row), role: firstText(row, 'role_name', 'position_name', 'position', 'role') }))
+    .filter(({ name }) => name)
+}
+
+const SESSIONS: Readonly<Record<string, string>> = { morning: '上午请假', afternoon: '下午请假', full_day: '全天请假' }
+
+/** Who is away now. Why, and what else the school notes of it, is nothing for a wallpaper. */
+export function away({ leaves, absences }: { leaves: readonly unknown[]; absences: readonly unknown[] }) {
+  const onLeave = (row: unknown) =>
+    leaves.some((leave) => {
+      const [id, otherId] = [firstText(row, 'student_id'), firstText(leave, 'student_id')]
+      return id && otherId ? id === otherId : nameOf(row) === nameOf(leave)
+    })
+  const read = (rows: readonly unknown[], period: (row: unknown) => string) =>
+    rows
+      .map((row): WallpaperAbsence => {
+        const durationLabel = firstText(row, 'durationLabel')
+        return {
+          name: nameOf(row),
+          attendanceUnit: firstText(row, 'attendance_unit', 'attendanceUnit'),
+          durationMinutes: number(first(row, 'duration_minutes', 'durationMinutes')) || 0,
+          periodCount: number(first(row, 'period_count', 'periodCount')) || 0,
+          period: period(row),
+          ...(durationLabel && { durationLabel }),
+        }
+      })
+      .filter(({ name }) => name)
+  return {
+    leaves: read(
+      leaves,
+      (row) =>
+        firstText(row, 'leave_period_label', 'period_label', 'time_period', 'leavePeriod', 'period') ||
+        SESSIONS[firstText(row, 'session_type')] ||
+        '今日请假',
+    ),
+    absences: read(
+      absences.filter((row) => !onLeave(row)),
+      (row) => firstText(row, 'period_label', 'time_period') || '待核实',
+    ),
+  }
+}
+
+/** The head teacher's word to the class, from its hour until its end, and when that changes. */
+export function teacherMessage(
+  item: unknown,
+  classId: string,
+  now: number,
+): Pick<WallpaperData, 'teacherMessage' | 'teacherMessageRefreshAt'> {
+  const ofClass = firstText(item, 'classId', 'class_id')
+  if (!['', 'active'].includes(firstText(item, 'status')) || (ofClass && ofClass !== classId))
+    return { teacherMessage: [], teacherMessageRefreshAt: 0 }
+  const day = recordDate(first(item, 'publishDate', 'publish_date', 'recordDate', 'record_date'))
+  const hour = firstText(item, 'publishTime', 'publish_time').slice(0, 5)
+  const begins = day ? chinaMoment(day, minutes(hour) !== undefined && hour.length === 5 ? hour : undefined) : 0
+  const end = first(item, 'expiresAt', 'expires_at')
+  const content = firstText(item, 'content')
+  const isShown = content && !(begins > now) && !hasExpired(end, now)
+  return {
+    teacherMessage: isShown
+      ? [{ title: firstText(item, 'title'), content, source: firstText(item, 'categoryLabel', 'category_label') }]
+      : [],
+    teacherMessageRefreshAt: earliest([begins, parseTime(end)], now),
+  }
+}
+
+const FALLBACK_QUOTE = '把今天该做的事做好，就是对未来最好的准备。'
+
+/** Another one of the class's own each day of the month. */
+export function quoteOfDay(customQuotes: readonly unknown[], now: number): string {
+  const quote = customQuotes[Number(chinaDate(now).slice(8)) % Math.max(1, customQuotes.length)]
+  return text(quote) || firstText(quote, 'text', 'content') || FALLBACK_QUOTE
+}
