@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaWeekday, WEEKDAYS } from '../app/desktop/shared/china-time'
-import { passTime } from '../browser-shell/control'
+import { passTime, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import type { Room } from './room'
@@ -41,21 +41,20 @@ test('without the school’s server the class still sees its day, from when that
     await page.getByText(/先看\d+月\d+日保存的/).waitFor()
   }
 
-  await room.screen.clock.install()
   const duty = await openClassTool(room, '值日生表')
-  await duty.getByText('图书角').first().waitFor()
-  // Until nothing else has it drawn.
-  await room.screen.clock.runFor(1000)
-  await room.screen.clock.fastForward(DAY)
-  await passTime(room.client.process, DAY)
-  const tomorrow = WEEKDAYS[chinaWeekday(Date.now() + DAY) - 1]
-  await duty.locator('[aria-current=date]', { hasText: `${tomorrow} 今天` }).waitFor()
+  const today = duty.locator('[aria-current=date]')
+  await today.filter({ hasText: weekday(Date.now()) }).waitFor()
+  await setClock(room.client.process, DAY)
+  await passTime(room.client.process, 30_000)
+  await today.filter({ hasText: weekday(Date.now() + DAY) }).waitFor()
 
   await room.school.start()
   const timetable = await openClassTool(room, '课程表')
   await timetable.getByRole('button', { name: '立即刷新' }).click()
   await timetable.getByText(/先看/).waitFor({ state: 'hidden' })
 })
+
+const weekday = (at: number) => `${WEEKDAYS[chinaWeekday(at) - 1]} 今天`
 
 /** What the PC keeps of its class is a day older than it was. */
 function aDayPasses({ userData }: Room) {
