@@ -66,7 +66,7 @@ function startClient(start: ClientStart) {
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  createWallpaper(core, { connection, classData, displaySettings, widgets })
+  createWallpaper(core, { start, broadcast, mainWindow, connection, classData, displaySettings, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets })
   createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
 

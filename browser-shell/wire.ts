@@ -24,6 +24,8 @@ export interface WindowLook {
   /** Fills its display or work area, so that nobody can move it. */
   filling: boolean
   covering: boolean
+  /** Part of the desktop, below all that stands on it. */
+  behindIcons: boolean
   minWidth: number
   minHeight: number
   mouse: 'taken' | 'passed' | 'watched'

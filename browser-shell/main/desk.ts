@@ -182,6 +182,7 @@ function lookOf(window: BrowserWindow): WindowLook {
     closable: window.isClosable(),
     filling: fill !== '',
     covering: window.isFullScreen(),
+    behindIcons: options.type === 'desktop',
     minWidth: options.minWidth ?? 0,
     minHeight: options.minHeight ?? 0,
     mouse,

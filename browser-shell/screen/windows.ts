@@ -151,6 +151,7 @@ function placeView({ element, frame, look: { bounds, zoom, frame: framed } }: Vi
 /** Windows lie ten apart, so that a dialog fits right above its own. */
 export const heightOf = (id: number) => {
   const index = stack.ids.indexOf(id)
+  if (views.get(id)?.look.behindIcons) return index
   return 100 + index * 10 + (index >= stack.aboveTaskbar ? 100_000 : 0)
 }
 

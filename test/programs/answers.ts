@@ -4,6 +4,7 @@ import { printingPrograms } from './printers'
 import { speechPrograms } from './speech'
 import { startupPrograms } from './startup'
 import { taskbarPrograms } from './taskbar'
+import { wallpaperPrograms } from './wallpaper'
 
 /** A program that the client started, as it was told what to do. */
 export interface ProgramCall {
@@ -57,5 +58,6 @@ export const features: (() => Programs)[] = [
   printingPrograms,
   startupPrograms,
   taskbarPrograms,
+  wallpaperPrograms,
   machine,
 ]

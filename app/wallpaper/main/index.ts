@@ -1,14 +1,22 @@
+import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
 import type { Widgets } from '../../widgets/main'
 import { displaySettingsFields } from '../shared/display-settings'
 import type { DisplaySettings } from './display-settings'
 import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
+import { createWallpaperSurface } from './surface'
+import { createStaticWallpaper } from './windows-static-wallpaper'
 
 export { createDisplaySettings, type DisplaySettings } from './display-settings'
 
 export interface WallpaperNeeds {
+  start: ClientStart
+  broadcast: Pick<Broadcast, 'deliverTo'>
+  mainWindow: MainWindowControl
   connection: Connection
   classData: ClassData
   displaySettings: DisplaySettings
@@ -16,11 +24,16 @@ export interface WallpaperNeeds {
 }
 
 /** The class's day behind the desktop icons, and what the class chose to see on its screen. */
-export function createWallpaper(core: Core, { connection, classData, displaySettings, widgets }: WallpaperNeeds) {
+export function createWallpaper(
+  core: Core,
+  { start, broadcast, connection, classData, displaySettings, mainWindow, widgets }: WallpaperNeeds,
+) {
   const { channels, senders, announcer } = core
   const isWallpaper = senders.page('dynamic-desktop')
   let shares: WallpaperShares = { countdown: () => widgets.examCountdown.now() ?? null }
   let isOnline = false
+  const surface = createWallpaperSurface(core, { start, connection, mainWindow, displaySettings, isPreviewing: () => false })
+  createStaticWallpaper(core, { connection, broadcast, displaySettings, surface })
 
   /** Something that the wallpaper shows has changed. */
   const refresh = () => announcer.pushToPages(isWallpaper, 'dynamic-desktop-refresh')
@@ -32,10 +45,12 @@ export function createWallpaper(core: Core, { connection, classData, displaySett
     getSettings: displaySettings.getWelcomeQuoteSettingsSync,
     shares: () => shares,
     getHeaderNotifications: () => ({ counts: {} }),
-    getWallpaperRevision: () => '',
+    getWallpaperRevision: () => String(surface.backgroundRevision()),
     isSyncConnected: () => isOnline,
   })
   channels.answer('get-dynamic-desktop-data', isWallpaper, data.snapshot, 'Unsupported desktop surface')
+
+  channels.answer('get-dynamic-desktop-background', surface.sender, surface.readBackground, 'Unsupported wallpaper reader')
 
   classData.on('changed', refresh)
   classData.on('newDay', refresh)

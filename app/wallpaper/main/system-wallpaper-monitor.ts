@@ -82,6 +82,8 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
   return {
     /** The same picture for a minute, unless it changes. */
     read,
+    invalidate,
+    /** It may be another one. */
     changed,
     /** Another number with each change. */
     revision: () => revision,

@@ -1,0 +1,86 @@
+import { type BrowserWindow, type BrowserWindowConstructorOptions, type Rectangle, screen } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { DesktopAttachResult } from '../shared/channels'
+import { attachDesktopWindow } from './desktop-wallpaper'
+
+const ATTACH_AGAIN_MS = 50
+
+/** How a window is opened that is to lie behind the icons. It is opaque: one that can be seen through vanishes there. */
+export const behindIcons = (): BrowserWindowConstructorOptions => ({
+  ...screen.getPrimaryDisplay().bounds,
+  // Windows does not know it; other systems have such windows themselves.
+  type: 'desktop',
+  show: false,
+  frame: false,
+  resizable: false,
+  movable: false,
+  minimizable: false,
+  maximizable: false,
+  fullscreenable: false,
+  focusable: false,
+  skipTaskbar: true,
+})
+
+export interface DesktopPlaceNeeds extends Pick<Core, 'clock' | 'isQuiting' | 'platform' | 'runCommand'> {
+  /** Names it in the log. */
+  tag: string
+  window: () => BrowserWindow | null
+  /** The window lies behind the icons now, or has been hidden. */
+  placed?: (result: DesktopAttachResult) => void
+}
+
+/** The place of one window behind the icons of the primary display. It is shown there or nowhere. */
+export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag, window, placed }: DesktopPlaceNeeds) {
+  let attaching: Promise<DesktopAttachResult> | undefined
+  let again = false
+
+  async function attach(target: BrowserWindow, bounds: Rectangle): Promise<DesktopAttachResult> {
+    if (platform !== 'win32') return { ok: false, error: 'not Windows' }
+    const result = await attachDesktopWindow(handleOf(target), screen.dipToScreenRect(target, bounds), runCommand)
+    console.log(`[${tag}] attach result:`, JSON.stringify(result))
+    return result
+  }
+
+  /** Puts the window there, or back there. What is asked for meanwhile happens once, afterwards. */
+  async function position(): Promise<boolean> {
+    const target = window()
+    if (!target) return false
+    const { bounds } = screen.getPrimaryDisplay()
+    target.setBounds(bounds)
+    // The mouse is for the icons. Following it from here would make it wait for this process.
+    target.setIgnoreMouseEvents(true)
+    if (attaching) {
+      again = true
+      return false
+    }
+    const attempt = attach(target, bounds)
+    attaching = attempt
+    const result = await attempt
+    if (attaching !== attempt) return false
+    attaching = undefined
+    if (again) clock.after(ATTACH_AGAIN_MS, () => void position())
+    again = false
+    if (isQuiting() || window() !== target) return false
+    if (!result.ok) target.hide()
+    else if (!target.isVisible()) target.showInactive()
+    placed?.(result)
+    return result.ok
+  }
+
+  return {
+    position,
+    /** Nothing comes of what is under way; it is returned, since Windows is still at it. */
+    leave(): Promise<DesktopAttachResult> | undefined {
+      const underWay = attaching
+      attaching = undefined
+      again = false
+      return underWay
+    },
+  }
+}
+
+/** The window's number in Windows, as a script takes it. */
+function handleOf(window: BrowserWindow): string {
+  const handle = window.getNativeWindowHandle()
+  return `0x${(handle.length >= 8 ? handle.readBigUInt64LE() : handle.readUInt32LE()).toString(16)}`
+}

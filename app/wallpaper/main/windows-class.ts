@@ -1,0 +1,30 @@
+import { convertToUTF8 } from '../../desktop/main/console'
+import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
+
+/** A command line of Windows holds 32,767 characters, and encoded each of these takes nearly three. */
+const compact = (source: string) => source.replace(/^\s*(\/\/.*)?/gm, '')
+
+/** By itself PowerShell would wrap what goes wrong into XML. */
+const scriptOf = (source: string, line: string) => `
+$ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
+try {
+  Add-Type -TypeDefinition @'
+${compact(source)}
+'@
+  ${line}
+} catch {
+  [Console]::Error.WriteLine($_.Exception.Message)
+  exit 1
+}`
+
+/**
+ * Lets Windows compile a class, runs a line of PowerShell with it, and gives what that printed. Rejects with what went
+ * wrong. On Windows 7 it is C# 2 and a PowerShell that knows no JSON.
+ */
+export async function runWithClass(runCommand: RunCommand, source: string, line: string, options: CommandOptions): Promise<string> {
+  const { code, output, errors } = await execPowerShellEncoded(runCommand, scriptOf(source, line), options)
+  if (code !== 0) throw new Error(convertToUTF8(errors, 'win32').trim() || `powershell.exe ended with ${code}`)
+  return output.toString().trim()
+}
