@@ -78,6 +78,18 @@ async function buildApp(out: string) {
       external: ['../assets/*'],
       plugins: [settingsPanels(sources)],
     }),
+    build({
+      ...common,
+      entryPoints: ['app/page-kit/typesetter.ts'],
+      outdir: join(out, 'assets'),
+      platform: 'browser',
+      target: 'chrome108',
+      format: 'iife',
+      minify: true,
+      sourcemap: false,
+      // The font that comes along by itself fetches some of its signs when they are needed.
+      alias: { '#default-font/svg/default.js': '@mathjax/mathjax-tex-font/js/svg/default.js' },
+    }),
   ])
 
   for (const page of pageParts('html')) {

@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { BrowserWindow, Dialog } from 'electron'
 import type { AppBranding } from '../shared/desktop-channels'
 import { fields, text } from '../shared/read'
@@ -8,7 +10,7 @@ import { BUTTON_CANCEL, BUTTON_OK } from './runtime-identity'
 
 /** What any page may do with its own window, and with the main one. */
 export function windowChannels({
-  core: { channels, senders, settings, announcer, windowTitles, debug, platform },
+  core: { channels, senders, settings, announcer, windowTitles, debug, platform, appFolder },
   mainWindow,
   branding,
   dialog,
@@ -20,6 +22,7 @@ export function windowChannels({
 }): void {
   const { anyPage } = senders
   channels.answer('get-app-branding', anyPage, () => ({ ...branding, platform, arch: process.arch }))
+  channels.answer('get-typesetter-url', anyPage, () => pathToFileURL(join(appFolder, 'assets', 'typesetter.js')).href)
   channels.hear('log', anyPage, (value) => {
     if (debug) console.log('[renderer log]', value)
   })

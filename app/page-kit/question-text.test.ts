@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { build } from 'esbuild'
+import { openClassroom } from '../../test/classroom'
+
+declare const kit: typeof import('./question-text')
+declare let typesetFormula: (tex: string, display: boolean) => HTMLElement
+
+test('formulas in a text are typeset by a script that comes with the first of them', async () => {
+  const room = await openClassroom()
+  const page = await room.page('login')
+  const { outputFiles } = await build({
+    stdin: { contents: `export * from './question-text'`, resolveDir: __dirname },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'globalThis.kit',
+  })
+  await page.evaluate(outputFiles[0]?.text ?? '')
+
+  /** What stands there: texts, and formulas as [TeX, is it a display]. */
+  const show = (text: unknown) =>
+    page.evaluate((text) => {
+      const element = document.createElement('p')
+      kit.renderDesktopQuestionText(element, text)
+      return [...element.childNodes].map((node) => {
+        if (!(node instanceof Element)) return node.textContent
+        const tex = node.querySelector('[data-latex]')?.getAttribute('data-latex') ?? ''
+        return node.querySelector('svg path') && [tex.replace('\\displaystyle ', ''), node.hasAttribute('display')]
+      })
+    }, text)
+  const scripts = () => page.locator('script[src*=typesetter]').count()
+
+  assert.deepEqual([await show(undefined), await show('一支 5$ 的笔 <b>'), await scripts()], [[], ['一支 5$ 的笔 <b>'], 0])
+  await page.evaluate(() => document.addEventListener('desktop-question-math-ready', () => (document.title = 'ready')))
+  assert.deepEqual(await show('a $x^2$ b'), ['a $x^2$ b'])
+  await show('$y$')
+  await page.waitForFunction(() => document.title === 'ready')
+  assert.equal(await scripts(), 1)
+
+  const long = 'x'.repeat(1000)
+  const shown: [text: string, parts: unknown[]][] = [
+    ['a $x^2$ b', ['a ', ['x^2', false], ' b']],
+    [
+      '\\(a\n+b\\)\\[c\\]$$d\n$$',
+      [
+        ['a\n+b', false],
+        ['c', true],
+        ['d\n', true],
+      ],
+    ],
+    ['共 5$，找回 2$。', ['共 5', ['，找回 2', false], '。']],
+    ['共 5$\n找回 2$', ['共 5$\n找回 2$']],
+    [`$${long}$，$${long}x$`, [[long, false], '，', `$${long}x$`]],
+    ['$\\frac{1}$ $\\nothing$', ['$\\frac{1}$', ' ', '$\\nothing$']],
+    ['$\\def\\frac{}1$$\\frac12$', ['$\\def\\frac{}1$', ['\\frac12', false]]],
+  ]
+  for (const [text, parts] of shown) assert.deepEqual(await show(text), parts)
+  const foreign = await page.evaluate(() => {
+    const drawn = typesetFormula('\\mmlToken{mi}[href="https://x.example" style="color: red"]{x}', false)
+    return drawn.querySelectorAll('a, g[style]').length
+  })
+  assert.equal(foreign, 0)
+
+  // The oldest of more than 128 formulas is forgotten.
+  await page.evaluate(() => {
+    const typeset = typesetFormula
+    typesetFormula = (tex, display) => {
+      document.title += ` ${tex}`
+      return typeset(tex, display)
+    }
+    document.title = ''
+  })
+  const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => `$${from + index}$`).join(' ')
+  await show(numbers(1, 128))
+  await page.evaluate(() => (document.title = ''))
+  await show(`${numbers(1, 129)} $2$ $1$`)
+  assert.equal(await page.title(), '129 1')
+})

@@ -1,0 +1,57 @@
+import { MathJaxMhchemFontExtension } from '@mathjax/mathjax-mhchem-font-extension/js/svg.js'
+import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
+import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
+import { TeX } from '@mathjax/src/js/input/tex.js'
+import { mathjax } from '@mathjax/src/js/mathjax.js'
+import { SVG } from '@mathjax/src/js/output/svg.js'
+import { SafeHandler } from '@mathjax/src/js/ui/safe/SafeHandler.js'
+import '@mathjax/src/js/input/tex/ams/AmsConfiguration.js'
+import '@mathjax/src/js/input/tex/boldsymbol/BoldsymbolConfiguration.js'
+import '@mathjax/src/js/input/tex/cancel/CancelConfiguration.js'
+import '@mathjax/src/js/input/tex/color/ColorConfiguration.js'
+import '@mathjax/src/js/input/tex/enclose/EncloseConfiguration.js'
+import '@mathjax/src/js/input/tex/extpfeil/ExtpfeilConfiguration.js'
+import '@mathjax/src/js/input/tex/gensymb/GensymbConfiguration.js'
+import '@mathjax/src/js/input/tex/mhchem/MhchemConfiguration.js'
+import '@mathjax/src/js/input/tex/textmacros/TextMacrosConfiguration.js'
+import '@mathjax/src/js/input/tex/upgreek/UpgreekConfiguration.js'
+
+// A script of its own, several times as large as a page: `question-text.ts` loads it where there is a formula.
+
+/** Throws where the text is no TeX. */
+export type Typeset = (tex: string, display: boolean) => HTMLElement
+
+// Without `newcommand`, by which one formula would change what the next ones mean.
+const packages = ['base', 'ams', 'boldsymbol', 'cancel', 'color', 'enclose', 'extpfeil', 'gensymb', 'mhchem', 'textmacros', 'upgreek']
+const nothing = { URLs: 'none', classes: 'none', cssIDs: 'none', styles: 'none' }
+
+SafeHandler<HTMLElement, Text, Document>(RegisterHTMLHandler(browserAdaptor()))
+const input = new TeX({
+  packages,
+  formatError(_input: unknown, error: Error) {
+    throw error
+  },
+})
+// Chinese words in a formula look as those around it.
+const output = new SVG({ fontCache: 'none', unknownFamily: 'inherit' })
+output.addExtension(MathJaxMhchemFontExtension)
+const page = mathjax.document(document, { InputJax: input, OutputJax: output, safeOptions: { allow: nothing } })
+
+const style = document.createElement('style')
+style.textContent = `
+  mjx-container { white-space: nowrap }
+  mjx-container[display] { display: block; margin: 0.4em 0; text-align: center }
+  mjx-container > svg { display: inline; max-width: none; margin: 0.1em 0; overflow: visible }
+  mjx-container > svg path { stroke-width: 12 }
+  mjx-container line { stroke-width: 70px }
+  mjx-container .mjx-dashed { stroke-dasharray: 140 }
+
+  /* Where a long formula may go on in the next line: what stands between two parts belongs to the first. */
+  mjx-break { font-size: 0; white-space: normal }
+  ${[0, 0.111, 0.167, 0.222, 0.278, 0.333].map((gap, size) => `svg:has(+ mjx-break[size='${size}']) { margin-right: ${gap}em }`).join('\n')}
+`
+document.head.append(style)
+
+// Fractions in a line are as large as elsewhere: the last row reads them too.
+const typesetFormula: Typeset = (tex, display) => page.convert(display ? tex : `\\displaystyle ${tex}`, { display })
+Object.assign(globalThis, { typesetFormula })
