@@ -91,7 +91,8 @@ test('a server that has failed is left for the one that has taken over, and its 
   }
 
   for (const rest of [2, 4, 8, 16, 30, 30]) {
-    routes.failure(PRIMARY.apiOrigin)
+    // Requests that were under way together fail together.
+    for (let request = 0; request < 10; request++) routes.failure(PRIMARY.apiOrigin)
     await clock.advance(rest * 1000 - 1)
     probes.length = 0
     await routes.choose(true)

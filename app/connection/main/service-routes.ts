@@ -120,9 +120,10 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
       const server = address.origin.startsWith('ws') ? target.webSocketUrl : target.apiOrigin
       return `${splitUrl(server)?.origin}${address.tail}`
     },
+    /** What fails while a server rests had been sent before: ten requests that fail together are one failure. */
     failure(url: string) {
       const row = rowOf(url)
-      if (row) countFailure(row)
+      if (row && !isResting(row)) countFailure(row)
     },
     success(url: string) {
       if (rowOf(url) === active) Object.assign(active, { failures: 0, until: 0 })
