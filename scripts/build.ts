@@ -47,6 +47,7 @@ function makeSample(out: string) {
 async function buildApp(out: string) {
   const sources = readdirSync('app', { recursive: true, encoding: 'utf8' }).map((path) => `app/${path.replaceAll('\\', '/')}`)
   // A page is called as its folder.
+  const { displayName, websiteUrl } = JSON.parse(readFileSync('package.json', 'utf8')).desktopRuntime
   const pageParts = (kind: string) => sources.filter((path) => new RegExp(`/pages/([^/]+)/\\1\\.${kind}$`).test(path))
 
   await Promise.all([
@@ -76,6 +77,8 @@ async function buildApp(out: string) {
       target: 'chrome108',
       format: 'iife',
       external: ['../assets/*'],
+      // Who made this, for the wallpaper, which asks the client for nothing but the class's day.
+      define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
       plugins: [settingsPanels(sources)],
     }),
     build({

@@ -1,0 +1,66 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import type { ListId, Row } from '../../shared/module-rows'
+
+/** Their place gives homework its colour, so that a class finds its subject at a glance. */
+const SUBJECTS = ['语文', '数学', '英语', '物理', '化学', '生物', '政治', '历史', '地理']
+
+export const showRow = (row: Row, module: ListId): HTMLElement => {
+  const place = document.createDocumentFragment()
+  render(templates[module]?.(row) ?? plain(row, module), place)
+  return place.firstElementChild as HTMLElement
+}
+
+const optional = (name: string, value: string | undefined) => (value ? html`<span class=${name}>${value}</span>` : nothing)
+
+const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
+  leaves: ({ title, group, students, content }) => html`
+    <div class="row group" data-group=${group ?? ''}>
+      <b class="side-title">${title || (group === 'leave' ? '请假' : '缺勤')}</b>
+      <div class="names">${chips(students?.length ? students : content.split('、').map((name) => ({ name })))}</div>
+    </div>`,
+  missingHomework: ({ title, content, date, showDate }) => html`
+    <div class="row group" data-dated=${showDate || nothing}>
+      ${showDate ? html`<b class="heading">${dayOf(date)} ${title}</b>` : html`<b class="side-title">${title}</b>`}
+      <div class="names">${chips(content.split('、').map((name) => ({ name })))}</div>
+    </div>`,
+  duty: ({ title, content }) => html`<div class="row"><b class="content">${content}</b><span class="note">${title}</span></div>`,
+  ranking,
+  schoolRanking: ranking,
+  courses: ({ title, content, state }) => html`
+    <div class="row" data-state=${state || nothing}><span class="title">${title}</span><b class="content">${content}</b></div>`,
+  notices: ({ kind, title, publisher, time, timeLabel, content, note }) => {
+    const from = kind === 'todo' ? '班级待办' : ['班级通知', '学校通知'].includes(title ?? '') ? publisher || title : title
+    return html`
+      <div class="row">
+        <p class="meta">
+          <span class="kind" data-kind=${kind ?? 'notice'}>${kind === 'todo' ? '待办' : '通知'}</span>
+          ${optional('title', from)}
+          ${time ? html`<time title=${timeLabel ?? nothing} aria-label=${timeLabel ? `${timeLabel} ${time}` : nothing}>${time}</time>` : nothing}
+        </p>
+        <p class="content">${content}</p>${optional('note', note)}
+      </div>`
+  },
+}
+
+function ranking({ rank, content, className, points }: Row) {
+  return html`
+    <div class="row" data-rank=${rank ?? nothing}>
+      <i>${rank}</i><b class="content">${content}</b>${optional('note', className)}<span class="points">${points}分</span>
+    </div>`
+}
+
+function plain({ title, content, note, source, image }: Row, module: ListId): TemplateResult {
+  if (image && /^data:image\/(?:png|jpeg|webp);base64,/.test(image)) return html`<div class="row"><img src=${image} alt="题目配图"></div>`
+  const subject = module === 'homework' ? Math.max(0, SUBJECTS.indexOf(title ?? '')) : nothing
+  return html`
+    <div class="row" data-subject=${subject}>
+      ${optional('title', title)}<span class="content">${content}</span>${optional('note', note)}${optional('source', source)}
+    </div>`
+}
+
+const chips = (people: readonly { name: string; duration?: string }[]) => people.map(chip)
+export const chip = ({ name, duration }: { name: string; duration?: string }) =>
+  html`<span class="name">${name}${duration ? html`<small>${duration}</small>` : nothing}</span>`
+
+/** `09/01` */
+export const dayOf = (date = '') => date.slice(5).replace('-', '/')

@@ -1,0 +1,100 @@
+import { html, nothing, render } from 'lit-html'
+import { fixtureLabels, geometry, occupiedRowNumbers, podiumColumns } from '../../../class-data/shared/seat-grid-layout'
+import { element } from '../../../page-kit/element'
+import { nameWidth } from '../../../page-kit/name-width'
+import type { DynamicDesktopSnapshot, SeatChart } from '../../shared/snapshot'
+import { isSeen, unit } from './measure'
+import { shown } from './shown'
+
+// The class as it sits, large and without a background, under everything else.
+
+const ROW_LABELS = 28
+const AISLE = 8
+
+let drawn = ''
+let chart: { record: SeatChart; aisles: number; weight: number } | undefined
+
+export function show(snapshot: DynamicDesktopSnapshot): void {
+  const { classId, className, data, authenticated, preferences } = snapshot
+  const section = element('wallpaperSeats')
+  section.hidden = !authenticated || !preferences.modules.seats
+  section.dataset.view = preferences.seatViewMode
+  const signature = JSON.stringify([classId, className, data.seats])
+  if (signature !== drawn) {
+    drawn = signature
+    draw(section, className, data.seats ?? undefined)
+  }
+  fit()
+}
+
+function draw(section: HTMLElement, className: string | undefined, record: SeatChart | undefined): void {
+  const mark = html`<p class="podium">讲台</p>`
+  const isOutside = record && !record.podium
+  render(
+    html`
+      <h2>${className || '班级'}座位表</h2>
+      ${isOutside && !record.podiumBottom ? mark : nothing}
+      ${record ? drawGrid(record) : html`<p class="nothing">座位表待同步，请先在座位管理中设置</p>`}
+      ${isOutside && record.podiumBottom ? mark : nothing}`,
+    section,
+  )
+}
+
+function drawGrid(record: SeatChart) {
+  const { seats, podium, podiumBottom, rows } = record
+  const { tracks, column, aisles, fixtures } = geometry({ ...record, aislePositions: record.aisles })
+  const weights = new Map<number, number>()
+  for (const { col, name } of seats) weights.set(col, Math.max(weights.get(col) ?? 2, nameWidth(name) + 0.25))
+  const weightOf = (col: number) => weights.get(col) ?? 2
+  const columns = tracks.map((col) => (col ? `minmax(0, ${weightOf(col)}fr)` : `calc(${AISLE} * var(--unit))`))
+  const numbers = occupiedRowNumbers(
+    seats.filter(({ name }) => name).map(({ row }) => row),
+    podiumBottom,
+  )
+  const weight = tracks.reduce((sum: number, col) => sum + (col ? weightOf(col) : 0), 0)
+  chart = { record, aisles: aisles.size, weight }
+
+  const at = (row: number, col: number) => `grid-area: ${row} / ${(column.get(col) ?? 0) + 1}`
+  return html`
+    <div class="grid" style="grid-template: repeat(${rows}, minmax(0, 1fr)) / calc(${ROW_LABELS} * var(--unit)) ${columns.join(' ')}">
+      ${[...numbers].map(([row, number]) => html`<span class="row-label" style="grid-area: ${row} / 1">第${number}排</span>`)}
+      ${seats.map(
+        ({ row, col, name, number }) => html`
+          <div class="seat" style=${at(row, col)} data-empty=${name ? nothing : ''}>
+            <b>${name || '空位'}</b>${name && number ? html`<small>${number}</small>` : nothing}
+          </div>`,
+      )}
+      ${fixtures
+        .filter(({ type, row }) => type !== 'aisle' || numbers.has(row))
+        .map(({ type, row, col }) => html`<span class="fixture" style=${at(row, col)}>${fixtureLabels[type]}</span>`)}
+      ${podium ? html`<span class="podium" style="grid-row: ${podium.row}; grid-column: ${podiumColumns(column, podium)}">讲台</span>` : nothing}
+    </div>`
+}
+
+/** Into the free band between header and safety line. */
+export function fit(): void {
+  const section = element('wallpaperSeats')
+  if (!isShown(section)) return
+  const scale = unit()
+  const [header, safety] = [element('header'), element('safety')]
+  const top = Math.max(16 * scale, isSeen(header) ? header.getBoundingClientRect().bottom + 18 * scale : 0)
+  const bottom = isSeen(safety) ? safety.getBoundingClientRect().top : innerHeight - 16 * scale
+  const band = Math.max(0, bottom - top - 18 * scale)
+  const isClass = section.dataset.view === 'class'
+  const height = isClass ? band : Math.min(440 * scale, 0.6 * band)
+  Object.assign(section.style, { top: `${top + (band - height) / 2}px`, height: `${height}px` })
+
+  const grid = section.querySelector<HTMLElement>('.grid')
+  if (!chart || !grid) return
+  const { rows, cols } = chart.record
+  const { columnGap, rowGap } = getComputedStyle(grid)
+  const gaps = (cols + chart.aisles) * Number.parseFloat(columnGap)
+  const width = grid.clientWidth - gaps - (AISLE * chart.aisles + ROW_LABELS) * scale
+  const row = (grid.clientHeight - (rows - 1) * Number.parseFloat(rowGap)) / rows
+  const limit = Math.min(row / 1.85, width / chart.weight)
+  const wanted = Math.min((isClass ? 32 : 22) * scale, limit) * (shown.settings.fontScalePercent / 100)
+  section.style.setProperty('--seat', `${Math.max(4, Math.min(limit, wanted))}px`)
+}
+
+/** `offsetParent` says nothing of what is fixed to the window. */
+const isShown = (section: HTMLElement) => section.getClientRects().length > 0
