@@ -66,11 +66,22 @@ function startClient(start: ClientStart) {
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  createWallpaper(core, { start, broadcast, mainWindow, connection, classData, displaySettings, widgets })
-  createEdgeShortcuts(core, { connection, mainWindow, widgets })
-  createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
+  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
+  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
 
-  createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
+  const wallpaper = createWallpaper(core, {
+    broadcast,
+    classData,
+    connection,
+    displaySettings,
+    mainWindow,
+    media,
+    start,
+    updates,
+    welcome,
+    widgets,
+  })
+  createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

@@ -30,7 +30,7 @@ import type { EdgeWindows } from './edge-windows'
 export interface WallpaperControl {
   getWallpaperModules(): WallpaperModule[]
   getWallpaperSeatViewMode(): SeatViewMode
-  controlWallpaper(act: WallpaperAct): Outcome | Promise<Outcome>
+  controlWallpaper(act: Exclude<WallpaperAct, { action: 'open' | 'close' }>): Outcome | Promise<Outcome>
 }
 
 export interface EdgePanelNeeds {

@@ -15,8 +15,7 @@ export interface EdgeShortcutsNeeds {
   connection: Pick<Connection, 'classId' | 'onGateway'>
   mainWindow: Pick<MainWindowControl, 'on' | 'openToolInDashboard' | 'pushToDashboard'>
   widgets: Pick<Widgets, 'aiIcon' | 'teachingMode'>
-  /** The menu has what the wallpaper shows as soon as there is one. */
-  wallpaper?: WallpaperControl
+  wallpaper: WallpaperControl
 }
 
 /** A small handle at the edge of the screen that opens the class's tools with one touch, whatever is shown. */

@@ -52,7 +52,8 @@ export interface EdgeShortcutsState {
 }
 
 export type WallpaperAct =
-  | { action: 'open' | 'close' }
+  | { action: 'open' }
+  | { action: 'close' }
   | { action: 'hide' | 'restore'; id: string }
   | { action: 'set-seats'; enabled: boolean }
   | { action: 'seat-view-mode'; mode: SeatViewMode }

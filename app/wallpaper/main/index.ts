@@ -1,71 +1,129 @@
 import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
+import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import { list, rows, text } from '../../desktop/shared/read'
+import type { Media } from '../../media/main'
+import type { Updates } from '../../updates/main'
+import type { Welcome } from '../../welcome/main'
 import type { Widgets } from '../../widgets/main'
-import { displaySettingsFields } from '../shared/display-settings'
+import { displaySettingsFields, type WelcomeQuoteSettings } from '../shared/display-settings'
+import { messageId } from '../shared/waiting'
+import { createBigTextPreview } from './big-text-preview'
 import type { DisplaySettings } from './display-settings'
 import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
+import { createWallpaperVisibility } from './module-visibility'
+import { createNotificationState } from './notification-state'
 import { createWallpaperSurface } from './surface'
+import { createWallpaperWeather } from './wallpaper-weather'
 import { createStaticWallpaper } from './windows-static-wallpaper'
 
 export { createDisplaySettings, type DisplaySettings } from './display-settings'
 
 export interface WallpaperNeeds {
-  start: ClientStart
   broadcast: Pick<Broadcast, 'deliverTo'>
-  mainWindow: MainWindowControl
-  connection: Connection
   classData: ClassData
+  connection: Connection
   displaySettings: DisplaySettings
+  mainWindow: MainWindowControl
+  media: Pick<Media, 'voiceCallWindows'>
+  start: Pick<ClientStart, 'environment'>
+  updates: Updates
+  welcome: Welcome
   widgets: Pick<Widgets, 'examCountdown'>
 }
 
+const WEATHER_LOOK_MS = 5 * 60_000
+
 /** The class's day behind the desktop icons, and what the class chose to see on its screen. */
-export function createWallpaper(
-  core: Core,
-  { start, broadcast, connection, classData, displaySettings, mainWindow, widgets }: WallpaperNeeds,
-) {
-  const { channels, senders, announcer } = core
-  const isWallpaper = senders.page('dynamic-desktop')
-  let shares: WallpaperShares = { countdown: () => widgets.examCountdown.now() ?? null }
+export function createWallpaper(core: Core, needs: WallpaperNeeds) {
+  const { clock, channels, senders, announcer, quit, quickActions } = core
+  const { broadcast, classData, connection, displaySettings, mainWindow, media, start, updates, welcome, widgets } = needs
+  const getSettings = displaySettings.getWelcomeQuoteSettingsSync
+  const settingsPage = senders.page('settings')
   let isOnline = false
-  const surface = createWallpaperSurface(core, { start, connection, mainWindow, displaySettings, isPreviewing: () => false })
+
+  const surface = createWallpaperSurface(core, { start, connection, mainWindow, displaySettings, isPreviewing: () => preview.isRunning() })
   createStaticWallpaper(core, { connection, broadcast, displaySettings, surface })
-
   /** Something that the wallpaper shows has changed. */
-  const refresh = () => announcer.pushToPages(isWallpaper, 'dynamic-desktop-refresh')
+  const refresh = () => void surface.refresh()
 
-  const data = createDynamicDesktopDataService({
-    ...core,
+  const preview = createBigTextPreview({ core, connection, surface })
+  const visibility = createWallpaperVisibility({ connection, displaySettings, changed: refresh })
+  const notifications = createNotificationState({ core, connection, changed: refresh })
+  const weather = createWallpaperWeather({ clock, readWeather: welcome.readWeather, changed: refresh })
+  let shares: WallpaperShares = { countdown: () => widgets.examCountdown.now() ?? null, weather: weather.now }
+  const { snapshot } = createDynamicDesktopDataService({
+    clock,
     connection,
     classData,
-    getSettings: displaySettings.getWelcomeQuoteSettingsSync,
+    getSettings: () => ({ ...getSettings(), dynamicDesktop: preview.over(visibility.preferences()) }),
     shares: () => shares,
-    getHeaderNotifications: () => ({ counts: {} }),
+    getHeaderNotifications: notifications.snapshot,
     getWallpaperRevision: () => String(surface.backgroundRevision()),
     isSyncConnected: () => isOnline,
   })
-  channels.answer('get-dynamic-desktop-data', isWallpaper, data.snapshot, 'Unsupported desktop surface')
 
+  channels.answer('get-dynamic-desktop-data', surface.sender, snapshot, 'Unsupported desktop surface')
   channels.answer('get-dynamic-desktop-background', surface.sender, surface.readBackground, 'Unsupported wallpaper reader')
+  channels.answer('preview-wallpaper-big-text', settingsPage, preview.start, '请从设置中心预览。')
+  channels.answer(
+    'stop-wallpaper-big-text-preview',
+    settingsPage,
+    async () => {
+      await preview.stop()
+      return { success: true }
+    },
+    '请从设置中心结束预览。',
+  )
+  channels.hear('wallpaper-inbox-read', senders.page('broadcast-home'), (ids, { window }) => {
+    // Only what somebody can have read, of what this class was sent.
+    if (!window?.isVisible() || !window.isFocused()) return
+    const known = new Set(rows(classData.read('broadcasts').data).map(messageId))
+    notifications.markRead(list(ids).filter((id) => known.has(text(id))))
+  })
 
   classData.on('changed', refresh)
   classData.on('newDay', refresh)
-  widgets.examCountdown.on('changed', refresh)
   displaySettings.on('changed', refresh)
+  widgets.examCountdown.on('changed', refresh)
+  updates.on('notice', notifications.update)
+  broadcast.deliverTo({ markConfirmed: notifications.markConfirmed })
+  media.voiceCallWindows.on('ringing', notifications.ringing)
+  media.voiceCallWindows.on('accepted', notifications.accepted)
+  media.voiceCallWindows.on('ended', notifications.ended)
+  media.voiceCallWindows.on('viewed', notifications.viewedCalls)
   connection.onGateway('status', (status) => {
     isOnline = status.authenticated
-    announcer.pushToPages(isWallpaper, 'realtime-gateway-status', status)
+    announcer.pushToPages(surface.sender, 'realtime-gateway-status', status)
     refresh()
   })
 
-  channels.answer('get-welcome-quote-settings', senders.anyPage, displaySettings.getWelcomeQuoteSettingsSync)
-  channels.answer('save-welcome-quote-settings', senders.page('settings'), (changes) => {
+  function askWeather(): void {
+    const settings = getSettings()
+    if (connection.classId() !== null && settings.dynamicDesktop.modules.weather) weather.refresh(settings)
+  }
+  connection.onFrame('identity:accepted', askWeather)
+  quit.stopAtQuit(every(clock, WEATHER_LOOK_MS, askWeather))
+
+  /** Brings the desktop in line with what was saved. */
+  async function applySaved(saved: Partial<WelcomeQuoteSettings>) {
+    askWeather()
+    if (!('dynamicDesktop' in saved || 'welcomeWallpaperMode' in saved)) return {}
+    preview.clear()
+    classData.sync().catch((error) => console.error('[wallpaper] its data could not be read:', error))
+    const ok = await surface.sync()
+    return { wallpaper: { ...surface.saved(), ok } }
+  }
+  channels.answer('get-welcome-quote-settings', senders.anyPage, getSettings)
+  channels.answer('save-welcome-quote-settings', settingsPage, async (edited) => {
+    const changes = displaySettingsFields(edited)
     try {
-      return { success: true, data: displaySettings.persistWelcomeQuoteSettingsSync(displaySettingsFields(changes)) }
+      const data = displaySettings.persistWelcomeQuoteSettingsSync(changes)
+      return { success: true, data, ...(await applySaved(changes)) }
     } catch (error) {
       console.error('[display-settings] not saved:', error)
       return { success: false, message: '保存失败，请检查磁盘空间后重试。' }
@@ -82,13 +140,30 @@ export function createWallpaper(
     if (!fromCourseCard) displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: false })
   })
 
+  quickActions.offer({
+    id: 'wallpaper',
+    label: '动态壁纸',
+    icon: 'image',
+    run() {
+      mainWindow.openToolInDashboard('settings')
+      mainWindow.pushToDashboard('edge-shortcuts-open-settings', 'wallpaper')
+      return undefined
+    },
+  })
+
   return {
-    /** Lets the wallpaper show what belongs to a feature. The feature calls `refresh` when that has changed. */
-    show(share: WallpaperShares) {
+    /** Lets the wallpaper show what belongs to a feature, which calls `refresh` whenever that has changed. */
+    show(share: WallpaperShares): void {
       shares = { ...shares, ...share }
       refresh()
     },
     refresh,
+    /** What the handle at the screen's edge lets people do with it. */
+    control: {
+      getWallpaperModules: visibility.snapshot,
+      getWallpaperSeatViewMode: () => visibility.preferences().seatViewMode,
+      controlWallpaper: visibility.control,
+    },
   }
 }
 

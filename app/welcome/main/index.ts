@@ -27,3 +27,5 @@ export function createWelcome(core: Core, { connection, classData, displaySettin
   startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow, isTaught: widgets.teachingMode.look })
   return { readWeather }
 }
+
+export type Welcome = ReturnType<typeof createWelcome>

@@ -1,11 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
-import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
-import { coordinates, currentWeather, type WeatherReport } from '../shared/weather'
+import { coordinates, currentWeather, type LocationSettings, type WeatherReport } from '../shared/weather'
 
-export type LocationSettings = Pick<WelcomeQuoteSettings, 'locationMode' | 'manualLocationName' | 'manualLatitude' | 'manualLongitude'>
-type Place = { name: string; at?: { latitude: number; longitude: number } }
+type Place = { name: string; at?: { latitude: number; longitude: number }; isGuess?: true }
 
 const PATIENCE_MS = 8000
 
@@ -50,7 +48,7 @@ export function createWeatherService({
       return place.at ? place : searched(place, '')
     }
     const answer = await getIpLocationInfo()
-    if (!answer.success) return searched({ name: '中国' }, '')
+    if (!answer.success) return { ...(await searched({ name: '中国' }, '')), isGuess: true }
     const { region, latitude, longitude, ip } = answer.data
     const city = known(answer.data.city)
     const place = { name: joined(known(region), city) || known(ip) || '网络定位', at: coordinates(latitude, longitude) }
@@ -60,8 +58,9 @@ export function createWeatherService({
   /** Never fails: that it could not be had is a report, too. */
   return async function readWeather(settings: LocationSettings): Promise<WeatherReport> {
     const nothing = { temperature: null, code: null, wind: null }
-    const { name: place, at } = await locate(settings)
-    if (!at) return { place, ...nothing, state: 'unplaced' }
+    const { name, at, isGuess } = await locate(settings)
+    const place = { place: name, ...(isGuess && { isGuess }) }
+    if (!at) return { ...place, ...nothing, state: 'unplaced' }
     try {
       const reply = await ask(outside.weather, '/v1/forecast', {
         latitude: String(at.latitude),
@@ -69,10 +68,10 @@ export function createWeatherService({
         current: 'temperature_2m,weather_code,wind_speed_10m',
         timezone: 'auto',
       })
-      return { place, ...currentWeather(reply), state: 'known' }
+      return { ...place, ...currentWeather(reply), state: 'known' }
     } catch (error) {
       console.warn('[weather]', error)
-      return { place, ...nothing, state: 'failed' }
+      return { ...place, ...nothing, state: 'failed' }
     }
   }
 }

@@ -1,6 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
-import type { WeatherReport } from '../shared/weather'
-import type { LocationSettings } from './weather-service'
+import { type LocationSettings, placeKey, type WeatherReport } from '../shared/weather'
 
 const KEPT_MS = 3 * 3_600_000
 /** The network is often up later than the PC. */
@@ -20,8 +19,7 @@ export function createWelcomeWeather({
 
   return function getWelcomeWeather(): Promise<WeatherReport> {
     const settings = getSettings()
-    const { locationMode, manualLocationName, manualLatitude, manualLongitude } = settings
-    const where = JSON.stringify([locationMode, manualLocationName, manualLatitude, manualLongitude])
+    const where = placeKey(settings)
     const before = asked?.where === where ? asked : undefined
     const age = before ? clock.now() - before.at : Number.NaN
     if (before && age >= 0 && age < (before.last && before.last.state !== 'known' ? RETRY_MS : KEPT_MS)) return before.report

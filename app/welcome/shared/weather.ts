@@ -1,9 +1,18 @@
 import { between, fields, number } from '../../desktop/shared/read'
+import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+
+export type LocationSettings = Pick<WelcomeQuoteSettings, 'locationMode' | 'manualLocationName' | 'manualLatitude' | 'manualLongitude'>
+
+/** Another one for every other place that the class may have set. */
+export const placeKey = ({ locationMode, manualLocationName, manualLatitude, manualLongitude }: LocationSettings): string =>
+  JSON.stringify([locationMode, manualLocationName, manualLatitude, manualLongitude])
 
 /** The weather as the service tells it; what it leaves out or tells wrongly is null. */
 export type WeatherReport = {
   /** Where this is, for people to read. */
   place: string
+  /** It may be anywhere in the country: worth nothing without its name. */
+  isGuess?: true
   temperature: number | null
   /** Of the World Meteorological Organization. */
   code: number | null

@@ -1,0 +1,40 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { Welcome } from '../../welcome/main'
+import { type LocationSettings, placeKey } from '../../welcome/shared/weather'
+import { weatherText } from '../shared/weather'
+
+const KEPT_MS = 30 * 60_000
+const RETRY_MS = 5 * 60_000
+
+/** The weather in a few words. What is old stays until there is something newer, but not after the class's place was changed. */
+export function createWallpaperWeather({
+  clock,
+  readWeather,
+  changed,
+}: {
+  clock: Pick<Clock, 'now'>
+  readWeather: Welcome['readWeather']
+  changed: () => void
+}) {
+  let asked = { where: '', dueAt: 0, words: null as string | null }
+
+  return {
+    now: () => asked.words,
+    /** Asks again when it is time. */
+    refresh(settings: LocationSettings): void {
+      const where = placeKey(settings)
+      if (asked.where !== where) asked = { where, dueAt: 0, words: null }
+      const request = asked
+      const now = clock.now()
+      // Whoever sets the clock back must not wait for the old hour.
+      if (now < request.dueAt && request.dueAt - now <= KEPT_MS) return
+      request.dueAt = now + KEPT_MS
+      void readWeather(settings).then((report) => {
+        if (report.state !== 'known') request.dueAt = now + RETRY_MS
+        if (report.state !== 'known' || report.isGuess || report.temperature === null) return
+        request.words = weatherText(report.code, report.temperature)
+        if (request === asked) changed()
+      })
+    },
+  }
+}
