@@ -36,21 +36,27 @@ const words = ({ label, help, more, id }: Field) => html`
     ${more ? html`<p>${more}</p>` : nothing}
   </div>`
 
+/** Numbers are given in pairs: as names of a record they would lose their order. */
+type Options<Value> = Readonly<Record<Value & string, string>> | readonly (readonly [value: Value, label: string])[]
+
 /** One out of a few, all in sight. */
-export function choice<Values extends object, Key extends KeysOf<Values, string>>(
+export function choice<Values extends object, Key extends KeysOf<Values, string | number>>(
   form: SettingsForm<Values>,
   key: Key,
-  field: Field & { options: Readonly<Record<Values[Key] & string, string>> },
+  field: Field & { options: Options<Values[Key]> },
 ): TemplateResult {
   const id = field.id ?? key
-  const button = ([value, label]: [string, string]) => {
+  const button = ([value, label]: readonly [unknown, string]) => {
     const chosen = form.values[key] === value
     return html`<button role="radio" aria-checked=${chosen} tabindex=${chosen ? 0 : -1} ?disabled=${field.disabled}
       @click=${() => edit(form, key, value)}>${label}</button>`
   }
+  const options: readonly (readonly [unknown, string])[] = Array.isArray(field.options)
+    ? field.options
+    : Object.entries<string>(field.options as Record<string, string>)
   return row(
     { ...field, id },
-    html`<div id=${id} class="tabs" role="radiogroup" aria-labelledby="${id}-label" @keydown=${chooseByKey}>${Object.entries<string>(field.options).map(button)}</div>`,
+    html`<div id=${id} class="tabs" role="radiogroup" aria-labelledby="${id}-label" @keydown=${chooseByKey}>${options.map(button)}</div>`,
   )
 }
 
@@ -70,7 +76,7 @@ export function onOff(field: Field, isOn: boolean, change: (on: boolean) => void
   )
 }
 
-type TextField = Field & { placeholder?: string; longest?: number }
+type TextField = Field & { placeholder?: string; longest?: number; rows?: number }
 
 /** One line of text. */
 export function textEntry<Values extends object>(
@@ -96,7 +102,7 @@ export function linesEntry<Values extends object>(
   return html`
     <div class="setting lines">
       ${words({ ...field, id })}
-      <textarea id=${id} class="input" rows="5" maxlength=${field.longest ?? 20_000} placeholder=${field.placeholder ?? ''}
+      <textarea id=${id} class="input" rows=${field.rows ?? 5} maxlength=${field.longest ?? 20_000} placeholder=${field.placeholder ?? ''}
         .value=${live(form.values[key] as string)} ?disabled=${field.disabled} @input=${typeInto(form, key)}></textarea>
     </div>`
 }
@@ -116,16 +122,28 @@ export function selection<Values extends object, Key extends KeysOf<Values, stri
   )
 }
 
-/** A number that fingers can set without a keyboard. One beyond its limits is taken back to them. */
+interface NumberField extends Field {
+  least: number
+  most: number
+  step?: number
+  /** Buttons below it, for those that are wanted most. */
+  presets?: readonly number[]
+  unit?: string
+  /** Keeps what is typed though it is none, or beyond the limits: the save has to tell. Otherwise it is taken back to them. */
+  asTyped?: boolean
+}
+
+/** A number that fingers can set without a keyboard. */
 export function numberEntry<Values extends object>(
   form: SettingsForm<Values>,
   key: KeysOf<Values, number>,
-  field: Field & { least: number; most: number; step?: number },
+  field: NumberField,
 ): TemplateResult {
-  const { least, most, step = 1, disabled } = field
+  const { least, most, step = 1, disabled, presets = [], unit = '', asTyped } = field
   const id = field.id ?? key
   const value = form.values[key] as number
-  const set = (wanted: number) => edit(form, key, between(wanted, least, most))
+  const shown = Number.isNaN(value) ? '' : String(value)
+  const set = (wanted: number) => edit(form, key, between(wanted || least, least, most))
   const type = ({ target }: Event) => {
     const input = target as HTMLInputElement
     const wanted = Math.round(input.valueAsNumber)
@@ -135,18 +153,29 @@ export function numberEntry<Values extends object>(
   /** What is not yet a number within the limits may become one with the next key. */
   const followTyping = ({ target }: Event) => {
     const typed = (target as HTMLInputElement).valueAsNumber
-    if (Number.isInteger(typed) && typed >= least && typed <= most) edit(form, key, typed)
+    if (asTyped || isWithin(typed, field)) edit(form, key, typed)
   }
   return row(
     { ...field, id },
-    html`<span class="stepper">
+    html`<span class="number-entry"><span class="stepper">
       <button class="button soft icon-only" aria-label="减少${field.label}" ?disabled=${disabled || value <= least} @click=${() => set(value - step)}>−</button>
-      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${String(value)} ?disabled=${disabled}
-        @input=${followTyping} @change=${type}>
+      <input id=${id} class="input" type="number" min=${least} max=${most} .value=${asTyped ? live(shown) : shown} ?disabled=${disabled}
+        @input=${followTyping} @change=${asTyped ? null : type}>
       <button class="button soft icon-only" aria-label="增加${field.label}" ?disabled=${disabled || value >= most} @click=${() => set(value + step)}>＋</button>
-    </span>`,
+    </span>${
+      presets.length
+        ? html`<span class="tabs" role="group" aria-labelledby="${id}-label">${presets.map(
+            (preset) =>
+              html`<button aria-pressed=${preset === value} ?disabled=${disabled} @click=${() => set(preset)}>${preset}${unit}</button>`,
+          )}</span>`
+        : nothing
+    }</span>`,
   )
 }
+
+/** Whether a whole number within its limits was entered. */
+export const isWithin = (value: number, { least, most }: { least: number; most: number }) =>
+  Number.isInteger(value) && value >= least && value <= most
 
 /** A time of day, `HH:MM`. */
 export const timeEntry = <Values extends object>(form: SettingsForm<Values>, key: KeysOf<Values, string>, field: Field): TemplateResult =>
@@ -191,6 +220,19 @@ const showUnfolded = ({ target }: Event) => (target as HTMLDetailsElement).open 
 export const restoreDefaults = <Values extends object>(form: SettingsForm<Values>, defaults: Values) => html`
   <button class="button quiet" ?disabled=${form.busy}
     @click=${() => form.edit(defaults, '已恢复当前分类的默认配置，保存后生效。')}>恢复当前默认</button>`
+
+/** The form of a record that is itself one of another form's values. */
+export function nestedForm<Values extends object, Key extends keyof Values>(form: SettingsForm<Values>, key: Key) {
+  type Inner = NonNullable<Values[Key]> & object
+  const inner: SettingsForm<Inner> = Object.create(form, {
+    values: { get: () => form.values[key] ?? {} },
+    stored: { get: () => form.stored[key] ?? {} },
+    edit: {
+      value: (changes: Partial<Inner>, said?: string) => form.edit({ [key]: { ...inner.values, ...changes } } as Partial<Values>, said),
+    },
+  })
+  return inner
+}
 
 const typeInto =
   <Values extends object>(form: SettingsForm<Values>, key: keyof Values) =>

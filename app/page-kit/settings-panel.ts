@@ -10,9 +10,9 @@ export interface SettingsPanel<Values extends object = object> {
   /** Others open it by this name, and one of its tabs by its group. Panels that are opened as one share a name. */
   id: string
   tabs: readonly SettingsTab[]
-  /** The card's heading; otherwise it is the tab's. */
-  title?: string
-  note?: string
+  /** The card's heading; otherwise it is the tab's. A panel with several tabs may call each of them something else. */
+  title?: string | ((tab: SettingsTab) => string)
+  note?: string | ((tab: SettingsTab) => string)
   /** Reads what is stored: at each opening, and when another class has logged in. */
   load(): Promise<Values>
   /** Tells what has changed elsewhere. What is edited here and not saved stays as it is. */
@@ -45,6 +45,8 @@ export interface SettingsForm<Values extends object = object> {
   readonly stored: Readonly<Values>
   /** While something is under way; whatever could disturb it rests. */
   readonly busy: boolean
+  /** In sight, with nothing that waits to be saved. */
+  readonly isSettled: boolean
   /** `said` tells of a change that more than one press has made. */
   edit(changes: Partial<Values>, said?: string): void
   save(): Promise<void>

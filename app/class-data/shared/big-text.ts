@@ -1,7 +1,7 @@
 import { fields, list, number } from '../../desktop/shared/read'
 import { colour } from './surface-palette'
 
-const BIG_TEXT_PRESETS = [
+export const BIG_TEXT_PRESETS: readonly string[] = [
   '入班即静',
   '入座即读',
   '课前准备',
@@ -14,7 +14,7 @@ const BIG_TEXT_PRESETS = [
   '按时交作业',
   '保持整洁',
   '放学排队',
-] as const
+]
 
 const LONGEST = 160
 

@@ -33,16 +33,16 @@ test('modules that nobody placed find a free place, the tall ones at the right',
   assert.deepEqual(place(placeCustomModule('courses')), [0.854, 0.006])
   assert.deepEqual(place(placeCustomModule('homework')), [0.006, 0.006])
 
-  const { items } = arrangeCustomModules(['safety', 'courses', 'homework', 'notices', 'duty', 'seats'])
-  const places = Object.values(items)
-  assert.equal(places.length, 5)
-  for (const one of places)
-    for (const other of places)
-      if (one !== other)
-        assert.ok(one.x + one.w <= other.x || other.x + other.w <= one.x || one.y + one.h <= other.y || other.y + other.h <= one.y)
-
-  // More than fits: everything still gets a place.
-  assert.equal(Object.keys(arrangeCustomModules(CUSTOM_CANVAS_MODULES).items).length, 22)
+  const few = arrangeCustomModules(['safety', 'courses', 'homework', 'notices', 'duty', 'seats']).items
+  assert.deepEqual([Object.keys(few).length, few.duty?.h, few.homework?.w], [5, 0.8, 0.5])
+  // Even all of them, each smaller.
+  const all = arrangeCustomModules(CUSTOM_CANVAS_MODULES).items
+  assert.equal(Object.keys(all).length, 22)
+  for (const places of [Object.values(few), Object.values(all)])
+    for (const one of places)
+      for (const other of places)
+        if (one !== other)
+          assert.ok(one.x + one.w <= other.x || other.x + other.w <= one.x || one.y + one.h <= other.y || other.y + other.h <= one.y)
 })
 
 test('what the teacher placed wins over what was found for it', () => {

@@ -34,6 +34,10 @@ export const CUSTOM_MODULE_PRESETS: Readonly<Record<CanvasModuleId, { w: number;
 
 const MARGIN = 0.006
 const GAP = 0.012
+/** Smaller than this, nobody could read a module. */
+export const LEAST = { w: 0.12, h: 0.08 }
+/** Of the preset sizes, the largest that has room for all. */
+const SIZES = [1, 0.9, 0.8, 0.7, 0.65, 0.6, 0.55, 0.5]
 /** Up to version 3 a header took the top of the screen, and places counted from below it. */
 const OLD_HEADER = 0.125
 
@@ -53,8 +57,8 @@ function readItem(id: CanvasModuleId, stored: Readonly<Record<string, unknown>>,
   const place = wasStrip ? bottomStrip() : stored
   const top = finite(place.y, 0)
 
-  const w = decimals(between(free ? finite(stored.w, preset.w) : preset.w, 0.12, 1))
-  const height = between(free ? finite(stored.h, preset.h) : preset.h, 0.08, 1)
+  const w = decimals(between(free ? finite(stored.w, preset.w) : preset.w, LEAST.w, 1))
+  const height = between(free ? finite(stored.h, preset.h) : preset.h, LEAST.h, 1)
   const h = decimals(free ? height : height * (1 - OLD_HEADER))
   return {
     x: decimals(between(finite(place.x, 0), 0, 1 - w)),
@@ -70,10 +74,11 @@ function fontScale(stored: unknown): Pick<CustomModuleItem, 'fontScalePercent'> 
   return percent === 100 ? {} : { fontScalePercent: percent }
 }
 
-/** The first free place for a module of its preset size, or the one that covers the least. */
-export function placeCustomModule(id: CanvasModuleId, others: readonly CustomModuleItem[] = []): CustomModuleItem {
-  if (id === 'safety') return bottomStrip()
-  const { w, h } = CUSTOM_MODULE_PRESETS[id]
+/** The first free place for a module of its preset size, or of a part of it, or else the place that covers the least. */
+export function placeCustomModule(id: CanvasModuleId, others: readonly CustomModuleItem[] = [], size = 1): CustomModuleItem {
+  if (id === 'safety') return bottomStrip(size)
+  const preset = CUSTOM_MODULE_PRESETS[id]
+  const [w, h] = [Math.max(LEAST.w, preset.w * size), Math.max(LEAST.h, preset.h * size)]
   const lefts = candidates(
     w,
     others.map(({ x, w }) => ({ start: x, size: w })),
@@ -89,7 +94,7 @@ export function placeCustomModule(id: CanvasModuleId, others: readonly CustomMod
   for (const y of tops) {
     for (const x of lefts) {
       const place = { x, y, w, h }
-      const covered = others.reduce((sum, other) => sum + overlap(place, other), 0)
+      const covered = coveredBy(place, others)
       if (covered < 0.000001) return place
       if (covered < least) [best, least] = [place, covered]
     }
@@ -97,28 +102,43 @@ export function placeCustomModule(id: CanvasModuleId, others: readonly CustomMod
   return best
 }
 
-/** A whole layout for modules that nobody has placed yet. */
+/** A whole layout for modules that nobody has placed yet: if they do not fit side by side, then in smaller sizes that do. */
 export function arrangeCustomModules(ids: readonly string[]): DynamicDesktopCustomLayout {
   const rank = (id: CanvasModuleId) => (id === 'safety' ? 0 : isPortrait(id) ? 1 : 2)
   const preset = CUSTOM_MODULE_PRESETS
   const order = CUSTOM_CANVAS_MODULES.filter((id) => ids.includes(id)).sort(
     (one, other) => rank(one) - rank(other) || preset[other].h - preset[one].h || preset[other].w - preset[one].w,
   )
-  const items: Partial<Record<CanvasModuleId, CustomModuleItem>> = {}
-  for (const id of order) items[id] = placeCustomModule(id, Object.values(items))
+  let items: ReturnType<typeof placeAll>
+  for (let at = 0; !items && at < SIZES.length; at++) items = placeAll(order, SIZES[at], at === SIZES.length - 1)
   return normalizeCustomLayout({ version: 4, items })
+}
+
+/** Nothing when some would cover others, unless `anyhow`. */
+function placeAll(order: readonly CanvasModuleId[], size: number | undefined, anyhow: boolean) {
+  const items: Partial<Record<CanvasModuleId, CustomModuleItem>> = {}
+  for (const id of order) {
+    const others = Object.values(items)
+    const item = placeCustomModule(id, others, size)
+    if (!anyhow && coveredBy(item, others) > 0.000001) return undefined
+    items[id] = item
+  }
+  return items
 }
 
 /** What the wallpaper applies: the places that were saved, and found ones for the other ticked modules. */
 export function customLayoutFor(raw: unknown, modules: unknown): DynamicDesktopCustomLayout {
   const ticked = fields(modules)
-  const found = arrangeCustomModules(CUSTOM_CANVAS_MODULES.filter((id) => ticked[id] === true))
-  return normalizeCustomLayout({ version: 4, items: { ...found.items, ...normalizeCustomLayout(raw).items } })
+  const shown = CUSTOM_CANVAS_MODULES.filter((id) => ticked[id] === true)
+  const saved = normalizeCustomLayout(raw)
+  if (shown.every((id) => saved.items[id])) return saved
+  return normalizeCustomLayout({ version: 4, items: { ...arrangeCustomModules(shown).items, ...saved.items } })
 }
 
-function bottomStrip(): CustomModuleItem {
+function bottomStrip(size = 1): CustomModuleItem {
   const { w, h } = CUSTOM_MODULE_PRESETS.safety
-  return { x: MARGIN, y: 1 - MARGIN - h, w, h }
+  const height = Math.max(LEAST.h, h * size)
+  return { x: MARGIN, y: 1 - MARGIN - height, w, h: height }
 }
 
 /** Where a side of `size` can begin: at the margins and beside what is there, in rising order. */
@@ -128,6 +148,9 @@ function candidates(size: number, others: readonly { start: number; size: number
     .filter((start) => start >= MARGIN - 0.00001 && start + size <= 1 - MARGIN + 0.00001)
     .sort((one, other) => one - other)
 }
+
+const coveredBy = (place: CustomModuleItem, others: readonly CustomModuleItem[]) =>
+  others.reduce((sum, other) => sum + overlap(place, other), 0)
 
 function overlap(one: CustomModuleItem, other: CustomModuleItem): number {
   const width = Math.min(one.x + one.w, other.x + other.w) - Math.max(one.x, other.x)

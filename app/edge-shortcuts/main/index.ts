@@ -29,6 +29,12 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   const isHiddenForTeaching = () => settings.get(edgeShortcuts).hideDuringTeaching && teachingMode.isOn()
   const isStageTaken = () =>
     stage.now().some(({ kind, state }) => state === 'shown' && ['broadcast', 'confirmation', 'reward'].includes(kind))
+  function openSettings(group: 'shortcuts' | 'wallpaper'): void {
+    mainWindow.openToolInDashboard('settings')
+    mainWindow.pushToDashboard('edge-shortcuts-open-settings', group)
+  }
+  core.quickActions.offer({ id: 'wallpaper', label: '动态壁纸', icon: 'image', run: () => void openSettings('wallpaper') })
+
   const windows = createEdgeWindows(core)
   const panel = createEdgePanel({
     core,
@@ -44,10 +50,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
       !isStageTaken() &&
       !isHiddenForTeaching(),
     isOnline: () => online,
-    openSettings() {
-      mainWindow.openToolInDashboard('settings')
-      mainWindow.pushToDashboard('edge-shortcuts-open-settings', 'shortcuts')
-    },
+    openSettings: () => openSettings('shortcuts'),
   })
 
   connection.onGateway('status', ({ authenticated }) => {

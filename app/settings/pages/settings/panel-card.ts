@@ -39,6 +39,9 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     get busy() {
       return busy
     },
+    get isSettled() {
+      return !card.hidden && !isEdited(known())
+    },
     edit(changes, text) {
       said = text ? { text, warning: false } : undefined
       change({ ...known(), values: { ...known().values, ...changes } })
@@ -121,10 +124,11 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
 
   function draw() {
     if (card.hidden) return
-    const heading = panel.title ?? settingsTabs.find(({ id }) => id === tab)?.label
+    const heading = textFor(tab, panel.title) ?? settingsTabs.find(({ id }) => id === tab)?.label
+    const note = textFor(tab, panel.note)
     render(
       html`
-        <header><h2>${heading}</h2>${panel.note ? html`<p>${panel.note}</p>` : nothing}</header>
+        <header><h2>${heading}</h2>${note ? html`<p>${note}</p>` : nothing}</header>
         <div class="scroll">${drawContent()}</div>
         ${panel.save || panel.drawButtons ? drawFooter() : nothing}`,
       card,
@@ -179,3 +183,5 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     },
   }
 }
+
+const textFor = (tab: SettingsTab, text: SettingsPanel['title']) => (typeof text === 'function' ? text(tab) : text)

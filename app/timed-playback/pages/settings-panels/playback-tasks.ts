@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
+import { nestedForm } from '../../../page-kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import type { RecurringRuleView } from '../../shared/local-recurring-rule'
 import { contentLabel, daysLabel, isActive, localDateTimeLabel, sourceLabel, voiceLabel } from '../../shared/rule-labels'
@@ -31,27 +32,6 @@ function giveUp(): void {
   if (card?.values.draft) editor?.giveUp?.(card.values.draft)
   open(undefined)
 }
-
-/** The form of what is being edited. */
-const draftForm = (form: Form): SettingsForm<object> => ({
-  get tab() {
-    return form.tab
-  },
-  get values() {
-    return form.values.draft ?? {}
-  },
-  get stored() {
-    return form.stored.draft ?? {}
-  },
-  get busy() {
-    return form.busy
-  },
-  edit: (changes, said) => form.edit({ draft: { ...form.values.draft, ...changes } }, said),
-  save: form.save,
-  run: form.run,
-  show: form.show,
-  redraw: form.redraw,
-})
 
 function drawRule(form: Form, rule: RecurringRuleView) {
   const { id: ruleId, title, locallyCreated, locallyDisabled, systemPresetKey } = rule
@@ -98,7 +78,7 @@ const drawList = (form: Form) =>
 function drawEditor(form: Form, { notice, draw }: Editor) {
   return html`
     ${notice ? html`<p class="notice ${notice.warning ? 'warn' : ''}" role="status">${notice.text}</p>` : nothing}
-    ${draw(draftForm(form))}`
+    ${draw(nestedForm(form, 'draft'))}`
 }
 
 async function resetOverrides() {
@@ -140,7 +120,7 @@ export default {
     editor
       ? html`
         <button class="button quiet" ?disabled=${form.busy} @click=${giveUp}>${editor.leaveLabel ?? '取消编辑'}</button>
-        ${editor.drawButtons?.(draftForm(form))}`
+        ${editor.drawButtons?.(nestedForm(form, 'draft'))}`
       : html`
         <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(resetOverrides)}>恢复服务器规则</button>
         <button class="button soft" ?disabled=${form.busy}
