@@ -29,12 +29,6 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   const isHiddenForTeaching = () => settings.get(edgeShortcuts).hideDuringTeaching && teachingMode.isOn()
   const isStageTaken = () =>
     stage.now().some(({ kind, state }) => state === 'shown' && ['broadcast', 'confirmation', 'reward'].includes(kind))
-  function openSettings(group: 'shortcuts' | 'wallpaper'): void {
-    mainWindow.openToolInDashboard('settings')
-    mainWindow.pushToDashboard('edge-shortcuts-open-settings', group)
-  }
-  core.quickActions.offer({ id: 'wallpaper', label: '动态壁纸', icon: 'image', run: () => void openSettings('wallpaper') })
-
   const windows = createEdgeWindows(core)
   const panel = createEdgePanel({
     core,
@@ -50,7 +44,10 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
       !isStageTaken() &&
       !isHiddenForTeaching(),
     isOnline: () => online,
-    openSettings: () => openSettings('shortcuts'),
+    openSettings() {
+      mainWindow.openToolInDashboard('settings')
+      mainWindow.pushToDashboard('edge-shortcuts-open-settings', 'shortcuts')
+    },
   })
 
   connection.onGateway('status', ({ authenticated }) => {
