@@ -6,6 +6,7 @@ export const MEDIA = {
     { mediaUrl: '/uploads/spring-trip.svg', fileName: '春游.svg', fileType: 'image/svg+xml' },
     { mediaUrl: '/uploads/experiment.svg', fileName: '科学实验.svg', fileType: 'image/svg+xml' },
   ],
+  wallpaper: { mediaUrl: '/uploads/morning.jpg', fileName: '清晨.jpg', fileType: 'image/jpeg' },
   text: { mediaUrl: '/uploads/trip-rules.txt', fileName: '春游安全须知.txt', fileType: 'text/plain' },
   film: { mediaUrl: '/uploads/experiment.webm', fileName: '科学实验.webm', fileType: 'video/webm' },
   letter: {

@@ -248,9 +248,10 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
   }
 }
 
-function kindOf({ messageType, fileName, metadata }: Frame) {
+function kindOf({ messageType, fileName, setAsWallpaper, metadata }: Frame) {
   const { source, fileType, command } = fields(metadata)
   if (command) return `指令 ${command}`
+  if (setAsWallpaper) return '桌面壁纸'
   if (source === 'daily_safety') return '每日安全'
   if (source === 'head_teacher_message') return '班主任寄语'
   if (messageType === 'image' || text(fileType).startsWith('image')) return '图片'

@@ -38,6 +38,7 @@ const files: Record<string, () => Reply> = {
   '/uploads/sports-day.svg': drawing('sports-day'),
   '/uploads/spring-trip.svg': drawing('spring-trip'),
   '/uploads/experiment.svg': drawing('experiment'),
+  '/uploads/morning.jpg': kept('image/jpeg', 'morning.jpg'),
   '/uploads/experiment.webm': kept('video/webm', 'experiment.webm'),
   '/uploads/trip-rules.txt': file('text/plain; charset=utf-8', () => Buffer.from(TRIP_RULES)),
   '/uploads/letter.docx': file(MEDIA.letter.fileType, () => document(LETTER)),
