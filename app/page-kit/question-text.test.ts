@@ -26,7 +26,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
       return [...element.childNodes].map((node) => {
         if (!(node instanceof Element)) return node.textContent
         const tex = node.querySelector('[data-latex]')?.getAttribute('data-latex') ?? ''
-        return node.querySelector('svg path') && [tex.replace('\\displaystyle ', ''), node.hasAttribute('display')]
+        return node.querySelector('svg path') && [tex, node.hasAttribute('display')]
       })
     }, text)
   const scripts = () => page.locator('script[src*=typesetter]').count()
@@ -61,6 +61,15 @@ test('formulas in a text are typeset by a script that comes with the first of th
     return drawn.querySelectorAll('a, g[style]').length
   })
   assert.equal(foreign, 0)
+
+  const sides = await page.evaluate(() => {
+    const element = document.createElement('p')
+    element.style.cssText = 'position: fixed; width: 300px'
+    document.body.append(element)
+    kit.renderDesktopQuestionText(element, `和是 $${Array(30).fill('12').join('+')}$`)
+    return [element.scrollWidth, element.clientWidth]
+  })
+  assert.equal(sides[0], sides[1], 'a long formula goes on in the next line')
 
   // The oldest of more than 128 formulas is forgotten.
   await page.evaluate(() => {

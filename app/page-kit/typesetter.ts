@@ -1,6 +1,7 @@
 import { MathJaxMhchemFontExtension } from '@mathjax/mathjax-mhchem-font-extension/js/svg.js'
 import { browserAdaptor } from '@mathjax/src/js/adaptors/browserAdaptor.js'
 import { RegisterHTMLHandler } from '@mathjax/src/js/handlers/html.js'
+import type ParseOptions from '@mathjax/src/js/input/tex/ParseOptions.js'
 import { TeX } from '@mathjax/src/js/input/tex.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
 import { SVG } from '@mathjax/src/js/output/svg.js'
@@ -43,15 +44,28 @@ style.textContent = `
   mjx-container[display] { display: block; margin: 0.4em 0; text-align: center }
   mjx-container > svg { display: inline; max-width: none; margin: 0.1em 0; overflow: visible }
   mjx-container > svg path { stroke-width: 12 }
+  mjx-container [data-frame] { fill: none; stroke-width: 70px }
   mjx-container line { stroke-width: 70px }
   mjx-container .mjx-dashed { stroke-dasharray: 140 }
 
   /* Where a long formula may go on in the next line: what stands between two parts belongs to the first. */
   mjx-break { font-size: 0; white-space: normal }
+  mjx-break[newline]::before { content: '\\a'; white-space: pre }
   ${[0, 0.111, 0.167, 0.222, 0.278, 0.333].map((gap, size) => `svg:has(+ mjx-break[size='${size}']) { margin-right: ${gap}em }`).join('\n')}
 `
 document.head.append(style)
 
 // Fractions in a line are as large as elsewhere: the last row reads them too.
-const typesetFormula: Typeset = (tex, display) => page.convert(display ? tex : `\\displaystyle ${tex}`, { display })
+const enlarge = ({ data }: { data: ParseOptions }) => data.root.attributes.set('displaystyle', true)
+input.postFilters.add(enlarge as (given: unknown) => void, -10)
+
+/**
+ * Only a formula in a line goes on in the next one when it is long. So a display is one that has its line for itself,
+ * unless a number has to stand at the line's end.
+ */
+const typesetFormula: Typeset = (tex, display) => {
+  const drawn = page.convert(tex, { display: display && tex.includes('\\tag') })
+  drawn.toggleAttribute('display', display)
+  return drawn
+}
 Object.assign(globalThis, { typesetFormula })
