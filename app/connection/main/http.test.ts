@@ -11,8 +11,10 @@ import { createTrustingAgent } from './trusted-roots'
 const http = createHttp({ secureAgent: new Agent() })
 
 test('any status is a reply, read as asked', async () => {
+  const long = '王'.repeat(100_000)
   const { url, close } = await serve((request, response) => {
     let said = ''
+    if (request.url === '/long') return response.end(JSON.stringify(long))
     request.on('data', (chunk) => (said += chunk))
     request.on('end', () => {
       if (request.url === '/moved') return response.writeHead(302, { Location: '/echo' }).end('moved')
@@ -25,6 +27,7 @@ test('any status is a reply, read as asked', async () => {
     const echo = await http({ method: 'POST', url: `${url}/echo`, body: { 姓名: '王' } })
     assert.deepEqual(echo.body, { said: '{"姓名":"王"}', type: 'application/json' })
     assert.equal(echo.headers['x-kind'], 'Echo')
+    assert.equal((await http({ url: `${url}/long` })).body, long)
     assert.equal((await http({ url: `${url}/down` })).status, 503)
     assert.equal((await http({ url: `${url}/moved` })).status, 200)
     assert.deepEqual(await http({ url: `${url}/moved`, noRedirects: true }).then(({ status, body }) => [status, body]), [302, 'moved'])

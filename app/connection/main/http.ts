@@ -1,4 +1,6 @@
 import type { Agent } from 'node:https'
+import { StringDecoder } from 'node:string_decoder'
+import { inTurns } from '../../desktop/main/turns'
 
 /** One request to an HTTP service. */
 export interface HttpRequest {
@@ -42,6 +44,7 @@ export class HttpError extends Error {
 
 /** More than this is no answer that a feature waits for, unless it says so. */
 const MAX_BYTES = 64 * 2 ** 20
+const PIECE_BYTES = 2 ** 17
 
 const loadAxios = () => import('axios')
 
@@ -81,7 +84,7 @@ export function createHttp({ secureAgent }: { secureAgent: Agent }): Http {
         signal: end.signal,
       })
       const received = Object.entries(reply.headers).map(([name, value]) => [name.toLowerCase(), String(value)])
-      return { status: reply.status, headers: Object.fromEntries(received), body: decode(reply.data, read) }
+      return { status: reply.status, headers: Object.fromEntries(received), body: await decode(reply.data, read) }
     } catch (error) {
       if (timedOut) throw new HttpError(`no reply within ${timeoutMs} ms`, 'ETIMEDOUT')
       const { message, code } = error as NodeJS.ErrnoException
@@ -102,13 +105,21 @@ function encode(body: unknown): { content?: string | Buffer; type?: string } {
   return { content: JSON.stringify(body), type: 'application/json' }
 }
 
-function decode(bytes: Buffer, read: NonNullable<HttpRequest['read']>): unknown {
+async function decode(bytes: Buffer, read: NonNullable<HttpRequest['read']>): Promise<unknown> {
   if (read === 'bytes') return bytes
-  const text = bytes.toString('utf8').replace(/^\uFEFF/, '')
+  const whole = bytes.length > PIECE_BYTES ? (await inTurns(piecesOf(bytes))).join('') : bytes.toString('utf8')
+  const text = whole.replace(/^\uFEFF/, '')
   if (read === 'text') return text
   try {
     return JSON.parse(text)
   } catch {
     return text
   }
+}
+
+/** Texts of megabytes take longer to decode than to parse. */
+function* piecesOf(bytes: Buffer): Generator<string> {
+  const decoder = new StringDecoder('utf8')
+  for (let at = 0; at < bytes.length; at += PIECE_BYTES) yield decoder.write(bytes.subarray(at, at + PIECE_BYTES))
+  yield decoder.end()
 }
