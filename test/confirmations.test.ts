@@ -31,6 +31,10 @@ test('the class is asked at its minute who is there, and all count as present wh
   const popup = await room.page('scheduled-attendance')
   await popup.getByText('除已登记异常外，其余同学都到齐了吗？').waitFor()
   await popup.getByText('距默认全勤还有').waitFor()
+  // The question floats over the main window, but not over the way out.
+  const shell = await room.page('dashboard-shell')
+  await shell.getByRole('button', { name: '退出', exact: true }).click()
+  await shell.getByRole('dialog').getByRole('button', { name: '取消' }).click()
   const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId)
   // Nobody has had more time to answer by that.
   await setClock(room.client.process, 10 * MINUTE)

@@ -21,6 +21,10 @@ export function registerDashboardWindowControls({
     else if (action === 'close') window.close()
     else if (action === 'maximize') toggleMaximized(window)
   })
+  // A question that floats over the window must not stand before the way out.
+  channels.hear('dashboard-exit-menu', fromTopFrame(getMainWindow), (isOpen) => {
+    if (!isLocked()) getMainWindow()?.setAlwaysOnTop(isOpen === true)
+  })
 }
 
 /** Keeps the page told how its window stands. */

@@ -11,6 +11,8 @@ declare module '../../desktop/shared/channels' {
 
   interface Messages {
     'dashboard-window-action': (action: WindowAction) => void
+    /** Whether somebody is choosing how to leave. */
+    'dashboard-exit-menu': (isOpen: boolean) => void
     'open-voice-call': () => void
 
     // Other windows bring the main window forward with one of its tools.

@@ -7,7 +7,11 @@ export function startExitMenu(): void {
   const menu = element('exit-menu') as HTMLDialogElement
   const choices = menu.querySelectorAll<HTMLButtonElement>('[data-exit]')
 
-  exit.onclick = () => menu.showModal()
+  exit.onclick = () => {
+    menu.showModal()
+    tell('dashboard-exit-menu', true)
+  }
+  menu.onclose = () => tell('dashboard-exit-menu', false)
   menu.onclick = ({ target }) => {
     const choice = target instanceof Element && target.closest<HTMLElement>('[data-exit]')?.dataset.exit
     // A click on the dimmed page around the menu's content is one on the dialog itself.
