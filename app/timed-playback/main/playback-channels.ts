@@ -7,30 +7,10 @@ import type { AudioFiles } from './audio-files'
 import type { ImportedAudio } from './imported-audio'
 import type { LocalRecurringScheduler, SchedulerNeeds } from './local-recurring-scheduler'
 import { isUsableFile } from './media-files'
+import { RULE_FIELDS } from './recurring-state'
 import type { createRuleSync } from './rule-sync'
 
 const NOT_FOUND = { success: false, message: '未找到这条本地规则' } as const
-
-/** What the form of a rule may say beside its sound files. What it leaves out stays as it was. */
-const FORM_FIELDS = [
-  'title',
-  'content',
-  'scheduleType',
-  'scheduleTime',
-  'weekdays',
-  'displayMode',
-  'enableTts',
-  'voiceType',
-  'repeatCount',
-  'repeatIntervalSec',
-  'audioVolume',
-  'popupDuration',
-  'contentStrategy',
-  'contentPool',
-  'templateKey',
-  'safetyCategory',
-  'safetyCategoryLabel',
-]
 
 export interface PlaybackChannelsNeeds {
   core: Pick<Core, 'channels' | 'senders' | 'clock' | 'announcer'>
@@ -99,7 +79,7 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
     )
     if (isAudio && !mediaItems.length) return { success: false, message: '请至少导入一个可用音频文件' }
     const answer = await scheduler.saveLocalRule({
-      ...Object.fromEntries(FORM_FIELDS.filter((name) => form[name] !== undefined).map((name) => [name, form[name]])),
+      ...Object.fromEntries(RULE_FIELDS.filter((name) => form[name] !== undefined).map((name) => [name, form[name]])),
       id: edited?.id,
       messageType: isAudio ? 'audio' : 'text',
       mediaItems,

@@ -145,8 +145,8 @@ export interface PresetRules {
   configuration?: Fields
 }
 
-/** What a teacher may have edited in a rule of a preset. */
-const EDITED = [
+/** What a teacher edits in a rule, beside its sound files. */
+export const RULE_FIELDS = [
   'title',
   'content',
   'scheduleType',
@@ -157,6 +157,7 @@ const EDITED = [
   'voiceType',
   'repeatCount',
   'repeatIntervalSec',
+  'audioVolume',
   'popupDuration',
   'contentStrategy',
   'contentPool',
@@ -179,7 +180,7 @@ export function replaceSystemPresetRules(state: RecurringState, preset: PresetRu
     const rule = normalizeLocalBroadcastRule({ ...input, id, systemPresetKey: key, systemPresetLabel: label, version })
     const kept = edited.find((one) => one.id === id)
     if (!rule || !kept) return rule ?? []
-    const changes = Object.fromEntries(EDITED.map((name) => [name, kept[name]]))
+    const changes = Object.fromEntries(RULE_FIELDS.map((name) => [name, kept[name]]))
     return normalizeLocalBroadcastRule({ ...rule, ...changes, systemPresetCustomized: true }) ?? []
   }
   const comesBack = known?.enabled === false && !merges && edited.length > 0
