@@ -32,7 +32,8 @@ export async function reminders(browser: Browser): Promise<Row[]> {
   const quiet = await longestBlock(process)
   const folder = join(room.userData, 'local-recurring')
   const isKept = (title: string) =>
-    existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name), 'utf8').includes(title))
+    existsSync(folder) &&
+    readdirSync(folder).some((name) => name.endsWith('.rules') && readFileSync(join(folder, name), 'utf8').includes(title))
   const minutes = Array.from({ length: TURNS }, (_, turn) => noon + (turn + 1) * MINUTE)
   for (const [turn, minute] of minutes.entries()) add(`第${turn}次`, chinaClock(minute))
   while (!isKept(`第${TURNS - 1}次`)) await wait(200)
