@@ -1,4 +1,5 @@
 import type { Frame, OnlineDevice } from './gateway'
+import type { Hosts } from './hosts'
 import type { Call, Reply, Routes } from './http'
 import type { createReceived } from './received'
 import type { SchoolClass } from './sample'
@@ -26,6 +27,8 @@ export interface Ground extends Features, Pick<ReturnType<typeof createReceived>
   next(): number
   /** The server's address. */
   origin(): string
+  /** The machines that the school runs on. */
+  hosts: Pick<Hosts, 'states' | 'start' | 'stop'>
 
   classes: SchoolClass[]
   findClass(classId?: ClassId): SchoolClass

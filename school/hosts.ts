@@ -14,7 +14,9 @@ const HOSTS = [
   { id: 'standbyTencent', node: 'tencent', profile: 'basic' },
 ] as const
 
-type HostId = (typeof HOSTS)[number]['id']
+export type HostId = (typeof HOSTS)[number]['id']
+
+export type Hosts = ReturnType<typeof createHosts>
 
 /** A machine on which the school runs, as its gateway sees it. */
 export interface Host {
@@ -105,6 +107,7 @@ export function createHosts({
       for (const machine of named(id)) machine.isUp = false
       takeTurns()
     },
+    states: () => hosts.map(({ host, isUp }) => ({ id: host.id, isUp, serves: isUp && host.serves() })),
     /** By which the client finds all of them, and trusts them. */
     environment: (): Record<string, string> => ({
       DESKTOP_BROADCAST_SERVER_URL: `http${main.address()}`,

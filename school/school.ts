@@ -7,7 +7,7 @@ import { joinFeatures } from './features'
 import { createGateway, type Frame } from './gateway'
 import type { ClassId, Ground } from './ground'
 import { createHosts } from './hosts'
-import { type Call, type Reply, refuse } from './http'
+import { type Call, createWebServer, type Reply, refuse } from './http'
 import { createReceived } from './received'
 import { createRoutes } from './routes'
 import { HEAD_TEACHER, type SchoolClass, sampleClasses } from './sample'
@@ -94,6 +94,7 @@ export async function startSchool({
     now,
     next,
     origin,
+    hosts,
     classes,
     findClass,
     byClass(create) {
@@ -138,6 +139,15 @@ export async function startSchool({
   }
 
   await hosts.start()
+  const deskOrigin = standbys ? await openDeskServer() : origin()
+
+  /** For teachers who switch the servers off, to see how the class goes on. */
+  async function openDeskServer() {
+    const { server, listen } = createWebServer(answer, now)
+    const port = await listen(0)
+    server.unref()
+    return `http://127.0.0.1:${port}`
+  }
 
   const school = {
     origin: origin(),
@@ -146,7 +156,7 @@ export async function startSchool({
     certificate: hosts.certificate,
     /** By which the client finds this school and all that it plays. */
     environment: Object.assign(hosts.environment(), ...environment.map((variables) => variables())) as Record<string, string>,
-    deskUrl: `${origin()}/desk`,
+    deskUrl: `${deskOrigin}/desk`,
     /** The class most tests use: 三年级二班. */
     classId: ownClass.id,
     passPhrase: ownClass.passPhrase,

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { createHash, X509Certificate } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { melody } from '../school/melody'
@@ -16,13 +17,15 @@ const SCHOOL_PORT = 39301
 
 /**
  * The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. With `--windows` the client
- * takes this PC for one with Windows, and what it tells Windows' programs is printed.
+ * takes this PC for one with Windows, and what it tells Windows' programs is printed. With `--standbys` the school has
+ * three servers, which can be switched off at the teacher's desk.
  */
 export async function run(args: string[]) {
   const windows = args.includes('--windows')
+  const standbys = args.includes('--standbys')
   await buildClient({ sample: true })
   const stopped = interrupted()
-  const school = await startSchool({ port: SCHOOL_PORT }).catch((error: Error) => {
+  const school = await startSchool({ port: SCHOOL_PORT, standbys }).catch((error: Error) => {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
   })
@@ -30,7 +33,7 @@ export async function run(args: string[]) {
   const programs = await openPrograms(resolve('.cache/sample-windows'), windows ? { windows, hear: noteCall } : {})
   const { LOCAL_AI_PYTHON = '' } = { ...programs.environment, ...process.env }
   const client = startClient({
-    args: args.filter((arg) => arg !== '--windows'),
+    args: args.filter((arg) => !['--windows', '--standbys'].includes(arg)),
     environment: {
       // The sample school's login stays out of the way of a real one.
       XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
@@ -44,7 +47,7 @@ export async function run(args: string[]) {
     (address) => {
       console.log(`Teacher's desk:     ${school.deskUrl}`)
       console.log(`Log the class in with its pass phrase ${school.passPhrase}. Ctrl-C ends everything.`)
-      return openBrowser(address)
+      return openBrowser(address, school.certificate)
     },
     // It said why.
     () => undefined,
@@ -66,8 +69,14 @@ function ownDevices(): string[] {
   return deviceOptions({ camera, microphone })
 }
 
+/** By which a browser trusts this certificate alone. */
+function keyDigest(certificate: Buffer): string {
+  const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' })
+  return createHash('sha256').update(key).digest('base64')
+}
+
 /** A browser that remembers what the pages stored, where there is a display to show it on. */
-function openBrowser(address: string) {
+function openBrowser(address: string, certificate?: Buffer) {
   const chromium = findChromium()
   const display = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
   if (!chromium || !display) return undefined
@@ -83,6 +92,7 @@ function openBrowser(address: string) {
     '--disable-renderer-backgrounding',
     '--auto-accept-this-tab-capture',
     ...ownDevices(),
+    ...(certificate ? [`--ignore-certificate-errors-spki-list=${keyDigest(certificate)}`] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   const browser = spawn(chromium, options, { env: { ...process.env, TZ: 'Asia/Shanghai' }, stdio: 'ignore' })
