@@ -19,7 +19,7 @@ const light = ({ connected, authenticated }: GatewayLight): GatewayLight => ({ c
 const bridge: DynamicDesktopBridge = {
   snapshot: asker('get-dynamic-desktop-data'),
   background: asker('get-dynamic-desktop-background'),
-  mathJaxUrl: async () => '',
+  mathJaxUrl: asker('get-typesetter-url'),
   serverStatus: async () => light(await asker('get-realtime-gateway-status')()),
   onServerStatus: (hear) => listen('realtime-gateway-status', (status) => hear(light(status))),
   onRefresh: (hear) => listen('dynamic-desktop-refresh', hear),
