@@ -27,7 +27,6 @@ test('the wallpaper lies behind the icons, and comes back whenever Windows has l
   const { process } = room.client
   const shown = await whenShown(room)
   assert.deepEqual(shown?.bounds, { x: 0, y: 0, width: 1920, height: 1080 })
-  await room.screenshot('wallpaper')
 
   await setDisplays(process, [{ bounds: { x: 0, y: 0, width: 1280, height: 720 }, scaleFactor: 1.5 }])
   const { script } = await whenTold(room, 'Attach', 2)
@@ -67,7 +66,7 @@ test('a picture that a teacher sends becomes the background, and what is none is
   const page = await room.page('dynamic-desktop')
   await whenShown(room)
   const background = () => page.evaluate(() => dynamicDesktop.background())
-  assert.equal((await background()).image, null)
+  const before = (await background()).image ?? ''
 
   const { broadcasts } = room.school
   const refused = broadcasts.send({ messageType: 'image', ...MEDIA.text, setAsWallpaper: true })
@@ -75,7 +74,9 @@ test('a picture that a teacher sends becomes the background, and what is none is
   const { status, action, errorMessage } = await broadcasts.acknowledged(refused)
   assert.deepEqual([status, action, errorMessage], ['failed', 'set_wallpaper', '只支持 JPG、PNG、BMP、WebP 静态图片'])
   assert.deepEqual((await broadcasts.acknowledged(taken)).status, 'received')
-  assert.match((await background()).image ?? '', /^data:image\/jpeg;base64,/)
+  const { image } = await background()
+  assert.match(image ?? '', /^data:image\/jpeg;base64,/)
+  assert.notEqual(image, before)
 })
 
 test('a window that Windows does not take stays hidden, until it does', async () => {
@@ -121,4 +122,12 @@ test('where there is no Windows, there is no wallpaper, and whoever sends a pict
     (await listWindows(client.process)).find(({ page }) => page === 'dynamic-desktop'),
     undefined,
   )
+})
+
+test('a test page shows whether a window gets behind the icons at all, and the wallpaper stays away', async () => {
+  const environment = { DESKTOP_WALLPAPER_TEST_MODE: 'true' }
+  const room = await openClassroom({ windows: true, loggedIn: true, environment })
+  await room.screen.locator('.window:not(.hidden) iframe[data-page="wallpaper-test"]').waitFor()
+  await room.page('dashboard-shell')
+  assert.equal(await wallpaper(room), undefined)
 })

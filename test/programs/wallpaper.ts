@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type { Programs } from './answers'
 
 /** The message by which this Windows tells that its taskbar is there again, as after a restart of its desktop. */
@@ -5,7 +6,7 @@ export const TASKBAR_CREATED = 0xc0a1
 
 /** Windows' desktop, which takes a window behind its icons, and has the picture that it was last given. */
 export function wallpaperPrograms(): Programs {
-  let file = ''
+  let file = resolve('test/programs/desktop.jpg')
   return {
     'powershell.exe'({ script, environment }) {
       const [, call, ...values] = /\]::(Attach|RefreshHost|ReadBackground)\((.*)\)$/m.exec(script) ?? []

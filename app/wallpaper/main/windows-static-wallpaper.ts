@@ -28,12 +28,11 @@ export interface StaticWallpaperNeeds {
 export function createStaticWallpaper(core: Core, { connection, broadcast, displaySettings, surface }: StaticWallpaperNeeds): void {
   const { clock, settings, pictures, userData, platform, runCommand } = core
   const { authSession, http, readAuthData, server } = connection
+  const token = () => firstText(readAuthData(), 'sessionToken', 'token')
   let last: Promise<unknown> = Promise.resolve()
 
   async function download(url: string): Promise<Uint8Array> {
-    const auth = readAuthData()
-    const headers = server.getDesktopClientRequestHeaders(auth, { Authorization: `Bearer ${firstText(auth, 'sessionToken', 'token')}` })
-    // One byte more than allowed is enough to know.
+    const headers = server.getDesktopClientRequestHeaders(readAuthData(), { Authorization: `Bearer ${token()}` })
     const request = { url, headers, read: 'bytes', timeoutMs: DOWNLOAD_TIMEOUT_MS, maxBytes: MAX_BYTES, noRedirects: true } as const
     const { status, body } = await http(request).catch((error) => {
       console.warn('[static-wallpaper] not downloaded:', error)
@@ -47,7 +46,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
 
   async function set({ type, messageId, classId, mediaUrl, content }: BroadcastMessage, assertSameLogin: () => void): Promise<void> {
     const ownClass = text(readAuthData()?.classId)
-    if (!ownClass) throw new Error('请先登录并绑定班级')
+    if (!ownClass || !token()) throw new Error('请先登录并绑定班级')
     assertSameLogin()
     if (type !== 'image' && type !== 'file') throw new Error('壁纸请求必须是图片')
     if (text(classId) && text(classId) !== ownClass) throw new Error('壁纸目标班级不匹配')
