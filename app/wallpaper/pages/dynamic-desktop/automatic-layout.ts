@@ -9,7 +9,7 @@ import { isCustom, shown } from './shown'
 
 // Where the cards stand beside the desktop icons, and how high each of them is.
 
-type Compact = SideModuleId | 'ranking' | 'schoolRanking'
+type Compact = SideModuleId | 'ranking' | 'schoolRanking' | 'missingHomework'
 
 /** The part of the height that a card gets at most. */
 const HEIGHT_LIMITS: Partial<Record<ListId, number>> = {
@@ -62,6 +62,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     HTMLElement,
     HTMLElement,
     HTMLElement,
+    HTMLElement,
   ]
 
   const slots = {
@@ -74,6 +75,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
   let rows: readonly number[] = []
   /** What the type's size was last found for. */
   let grownFor = ''
+  let lessonsFor = ''
 
   const wantedHeight = (id: ListId) => lists.natural(id).height + lists.chrome(id)
   const heightLimit = (id: ListId) => (isCustom() ? element('customLayoutCanvas') : dashboard).clientHeight * (HEIGHT_LIMITS[id] ?? 0.4)
@@ -85,7 +87,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     slots.primary.select()
     slots.ranking.select()
     primary.hidden = !(visible.homework || visible.notices)
-    grid.hidden = !(side.length || visible.ranking || visible.schoolRanking)
+    grid.hidden = !(side.length || visible.ranking || visible.schoolRanking || visible.missingHomework)
     if (grid.hidden) compact.pages = 1
     secondary.hidden = grid.hidden && !visible.questions
     contentGrid.hidden = primary.hidden && secondary.hidden
@@ -122,14 +124,11 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     const reserve =
       questionReserve(id === 'notices' ? room : secondary.clientHeight) + (secondary.hidden ? 0 : (COMPACT_HEIGHT + 38) * unit())
     const limit = Math.min(heightLimit(id), id === 'notices' ? room : 0.38 * room)
-    const budget = Math.max(content[id] ? 0 : wanted, Math.max(0, Math.min(limit, room - reserve)))
+    // The first entry is always whole.
+    const least = content[id] ? lists.chrome(id) + (lists.natural(id).rows[0] ?? 0) + 1 : wanted
+    const budget = Math.max(Math.min(least, room), Math.min(limit, room - reserve))
     give(primary, wanted, budget)
     return give(cardOf(id), wanted, budget)
-  }
-
-  function allocateMissingHomework(): void {
-    const card = cardOf('missingHomework')
-    if (isSeen(card)) setHeight(card, Math.min(heightLimit('missingHomework'), wantedHeight('missingHomework') + 2))
   }
 
   /** The columns for which the grid has room. */
@@ -141,7 +140,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
   function selectCompactModules(columns: number): Compact[] {
     const { visible, side } = shown.layout
     const ranking = slots.ranking.mode as Compact
-    const selected = [...(visible[ranking] ? [ranking] : []), ...side]
+    const selected: Compact[] = [...[ranking, 'missingHomework' as const].filter((id) => visible[id]), ...side]
     const room = Math.max(0, secondary.clientHeight - questionReserve(secondary.clientHeight))
     const [height, gap] = [COMPACT_HEIGHT * unit(), gapOf(grid)]
     const capacity = columns * Math.max(1, Math.floor((room + gap) / (height + gap)))
@@ -153,7 +152,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
       const now = Date.now()
       Object.assign(compact, { identity, page: 0, startedAt: now, nextAt: now + rotationMs() })
     }
-    const { chosen, ...turns } = chooseCards<Compact>(selected, [ranking, 'duty'], capacity, compact.page)
+    const { chosen, ...turns } = chooseCards<Compact>(selected, [ranking, 'duty', 'missingHomework'], capacity, compact.page)
     Object.assign(compact, turns)
     for (const card of grid.children as Iterable<HTMLElement> & HTMLCollection) {
       const id = (card as HTMLElement).dataset.module as Compact
@@ -212,34 +211,33 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     bodyOf(id).style.setProperty('--across', across)
   }
 
+  /** The day's lessons stay in view together as long as there is a line for the names of each group below them. */
   function allocateRail(): void {
+    const [courses, away] = [cardOf('courses'), cardOf('leaves')]
+    const hasNames = shown.layout.visible.leaves
     if (rail.hidden) return
-    const { visible } = shown.layout
-    const [courses, leaves] = [cardOf('courses'), cardOf('leaves')]
-    const budget = Math.max(0, rail.clientHeight - (visible.courses && visible.leaves ? gapOf(rail) : 0))
-    const lesson = visible.courses ? lists.chrome('courses') + Math.max(...lists.natural('courses').rows) : 0
-
-    let attendance = 0
-    let attendanceNatural = 0
-    if (visible.leaves) {
-      const body = bodyOf('leaves')
-      const limit = Math.max(0, Math.min(heightLimit('leaves'), budget - lesson))
-      const measure = (columns: number) => {
-        body.dataset.columns = `${columns}`
-        attendanceNatural = wantedHeight('leaves')
-        return lists.chrome('leaves') + lists.natural('leaves').least
-      }
-      let least = measure(2)
-      if (least > limit) least = measure(1)
-      attendance = Math.min(limit, Math.max(Math.min(attendanceNatural, 0.45 * rail.clientHeight), least))
-    }
-    if (visible.courses) {
-      const height = courseHeight(Math.max(0, Math.min(heightLimit('courses'), budget - attendance)))
+    const budget = rail.clientHeight - (hasNames && isSeen(courses) ? gapOf(rail) : 0)
+    const least = hasNames ? lists.chrome('leaves') + lists.natural('leaves').least : 0
+    const wanted = hasNames ? wantedHeight('leaves') : 0
+    let height = 0
+    if (isSeen(courses)) {
+      chooseLessonSize(budget - wanted)
+      const preferred = Math.max(least, Math.min(wanted, 0.45 * rail.clientHeight))
+      const room = budget - Math.max(least, Math.min(preferred, budget - wantedHeight('courses')))
+      height = courseHeight(hasNames ? Math.min(room, heightLimit('courses')) : room)
       setHeight(courses, height)
-      // What whole rows leave over goes to the names.
-      if (attendance) attendance = Math.min(attendanceNatural, heightLimit('leaves'), budget - height)
     }
-    if (visible.leaves) setHeight(leaves, attendance)
+    if (hasNames) setHeight(away, Math.min(wanted, isSeen(courses) ? budget - height : heightLimit('leaves')))
+  }
+
+  /** Every lesson is as large as the one that is on, where there is room for that. */
+  function chooseLessonSize(room: number): void {
+    const state = JSON.stringify([lists.revision(rail), room, shown.settings])
+    if (state === lessonsFor) return
+    lessonsFor = state
+    const { dataset } = bodyOf('courses')
+    dataset.form = 'large'
+    if (wantedHeight('courses') > room) dataset.form = 'small'
   }
 
   /** Lessons that take several pages are spread evenly over them. */
@@ -337,7 +335,6 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     try {
       const automatic = !isCustom()
       if (automatic) {
-        allocateMissingHomework()
         allocateInformation()
         allocateRail()
         alignEnds()

@@ -184,7 +184,10 @@ export function createCardLists() {
 
   function findPages(id: ListId, list: CardList): void {
     const before = list.pages ?? []
-    const anchor = list.key ? before[list.index % before.length]?.[0] : undefined
+    const seen = list.key ? (before[list.index % before.length] ?? []) : list.items
+    const isNow = ({ state }: Row) => state === 'active' || state === 'next'
+    // A class that looks for its lesson finds it.
+    const anchor = seen.find(isNow) ?? (list.key ? seen[0] : undefined)
     const body = bodyOf(id)
     const room = body.clientHeight + 1
 
@@ -211,12 +214,12 @@ export function createCardLists() {
       page.push(row)
     }
     if (page.length) pages.push(page)
-    list.pages = pages
+    list.pages = id === 'courses' && pages.length > 1 ? evenly(list.items, pages.length) : pages
     list.key = roomOf(id)
 
-    if (before.length === 1 && pages.length > 1) Object.assign(list, { index: 0, fresh: true })
+    if (before.length === 1 && pages.length > 1 && !seen.some(isNow)) Object.assign(list, { index: 0, fresh: true })
     else if (anchor && pages.length > 1) {
-      const found = pages.findIndex((rows) => rows.some((row) => isSamePlace(row, anchor)))
+      const found = (list.pages ?? []).findIndex((rows) => rows.some((row) => isSamePlace(row, anchor)))
       if (found >= 0) list.index = found
     }
   }
@@ -398,7 +401,7 @@ export function createCardLists() {
     if (!list) return { height: 0, rows: [], least: 0 }
     const body = bodyOf(id)
     const mode = pageMode(shown.settings, id)
-    const key = `${body.clientWidth}:${fontScale(id)}:${mode}:${acrossOf(body)}:${body.dataset.columns}`
+    const key = `${body.clientWidth}:${fontScale(id)}:${mode}:${acrossOf(body)}:${body.dataset.form}`
     if (list.natural?.key !== key) list.natural = { key, ...measure(id, list, mode) }
     return list.natural
   }
@@ -441,7 +444,8 @@ export function createCardLists() {
     if (known?.key === key) return known.height
     const numbers = (style: CSSStyleDeclaration, ...names: ('marginTop' | 'marginBottom' | 'paddingTop' | 'paddingBottom')[]) =>
       sum(names.map((name) => Number.parseFloat(style[name]) || 0))
-    const parts = [...card.children].filter((child) => child !== body && (child as HTMLElement).offsetHeight)
+    const isBeside = (part: Element) => id === 'teacherMessage' && part.matches('h2')
+    const parts = [...card.children].filter((part) => part !== body && !isBeside(part) && (part as HTMLElement).offsetHeight)
     const own = getComputedStyle(card)
     const border = card.offsetHeight - card.clientHeight
     const height =
@@ -499,4 +503,9 @@ function withoutLongTitle(id: ListId, row: Row): Row {
 function isSamePlace(row: Row, anchor: Row): boolean {
   if (!anchor.names) return row.title === anchor.title && row.content === anchor.content
   return row.title === anchor.title && row.date === anchor.date && !!row.names?.includes(anchor.names[0] ?? '')
+}
+
+function evenly(rows: readonly Row[], count: number): Row[][] {
+  const size = Math.ceil(rows.length / count)
+  return Array.from({ length: Math.ceil(rows.length / size) }, (_, page) => rows.slice(page * size, (page + 1) * size))
 }

@@ -51,9 +51,9 @@ function ranking({ rank, content, className, points }: Row) {
 
 function plain({ title, content, note, source, image }: Row, module: ListId): TemplateResult {
   if (image && /^data:image\/(?:png|jpeg|webp);base64,/.test(image)) return html`<div class="row"><img src=${image} alt="题目配图"></div>`
-  const subject = module === 'homework' ? Math.max(0, SUBJECTS.indexOf(title ?? '')) : nothing
+  const subject = module === 'homework' ? `--subject: var(--subject-${Math.max(0, SUBJECTS.indexOf(title ?? ''))})` : nothing
   return html`
-    <div class="row" data-subject=${subject}>
+    <div class="row" style=${subject}>
       ${optional('title', title)}<span class="content">${content}</span>${optional('note', note)}${optional('source', source)}
     </div>`
 }

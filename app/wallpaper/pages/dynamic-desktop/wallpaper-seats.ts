@@ -1,14 +1,14 @@
 import { html, nothing, render } from 'lit-html'
 import { fixtureLabels, geometry, occupiedRowNumbers, podiumColumns } from '../../../class-data/shared/seat-grid-layout'
 import { element } from '../../../page-kit/element'
-import { nameWidth } from '../../../page-kit/name-width'
+import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import type { DynamicDesktopSnapshot, SeatChart } from '../../shared/snapshot'
 import { isSeen, unit } from './measure'
 import { shown } from './shown'
 
 // The class as it sits, large and without a background, under everything else.
 
-const ROW_LABELS = 28
+const ROW_LABELS = 48
 const AISLE = 8
 
 let drawn = ''
@@ -44,7 +44,7 @@ function drawGrid(record: SeatChart) {
   const { seats, podium, podiumBottom, rows } = record
   const { tracks, column, aisles, fixtures } = geometry({ ...record, aislePositions: record.aisles })
   const weights = new Map<number, number>()
-  for (const { col, name } of seats) weights.set(col, Math.max(weights.get(col) ?? 2, nameWidth(name) + 0.25))
+  for (const { col, name } of seats) weights.set(col, Math.max(weights.get(col) ?? 2, widthOf(name) + 0.25))
   const weightOf = (col: number) => weights.get(col) ?? 2
   const columns = tracks.map((col) => (col ? `minmax(0, ${weightOf(col)}fr)` : `calc(${AISLE} * var(--unit))`))
   const numbers = occupiedRowNumbers(
@@ -60,8 +60,8 @@ function drawGrid(record: SeatChart) {
       ${[...numbers].map(([row, number]) => html`<span class="row-label" style="grid-area: ${row} / 1">第${number}排</span>`)}
       ${seats.map(
         ({ row, col, name, number }) => html`
-          <div class="seat" style=${at(row, col)} data-empty=${name ? nothing : ''}>
-            <b>${name || '空位'}</b>${name && number ? html`<small>${number}</small>` : nothing}
+          <div class="seat" style=${at(row, col)} data-empty=${name ? nothing : ''} data-long=${nameLines(name)[1] ? '' : nothing}>
+            <b>${name ? lines(name) : '空位'}</b>${name && number ? html`<small>${number}</small>` : nothing}
           </div>`,
       )}
       ${fixtures
@@ -70,6 +70,11 @@ function drawGrid(record: SeatChart) {
       ${podium ? html`<span class="podium" style="grid-row: ${podium.row}; grid-column: ${podiumColumns(column, podium)}">讲台</span>` : nothing}
     </div>`
 }
+
+/** A long name stands in two lines, and in smaller type, so that it does not make all others small. */
+const LONG_NAME = 0.72
+const lines = (name: string) => nameLines(name).map((line, index) => (index ? html`<br>${line}` : line))
+const widthOf = (name: string) => Math.max(...nameLines(name).map(nameWidth)) * (nameLines(name)[1] ? LONG_NAME : 1)
 
 /** Into the free band between header and safety line. */
 export function fit(): void {
