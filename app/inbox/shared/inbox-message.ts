@@ -31,6 +31,10 @@ export interface InboxMessageRecord {
   printCopies: number
 }
 
+const OF_SCHOOL = 'message:'
+/** The id by which the school knows a message; empty where it gave none. */
+export const schoolIdOf = ({ id }: Pick<InboxMessageRecord, 'id'>): string => (id.startsWith(OF_SCHOOL) ? id.slice(OF_SCHOOL.length) : '')
+
 /** Reads a row of the school's history, whose fields come in either spelling. Nothing for what is no message to people. */
 export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
   const all = { ...broadcastMetadata(row), ...fields(row) }
@@ -66,7 +70,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   const { enablePrinting, printCopies } = printOptionsOf(message)
   const mediaUrl = isMedia(type) ? [message.content, message.mediaUrl].find((given) => given && given !== words) || picture?.url || '' : ''
   return {
-    id: text(message.id) ? `message:${text(message.id)}` : `fallback:${created_at}:${(words || mediaUrl).slice(0, 80)}`,
+    id: text(message.id) ? `${OF_SCHOOL}${text(message.id)}` : `fallback:${created_at}:${(words || mediaUrl).slice(0, 80)}`,
     type: type === 'audio' ? 'audio' : isMedia(type) ? 'file' : 'text',
     title: title.trim(),
     content: isMedia(type) ? textDescription || words : words || textDescription,

@@ -15,6 +15,7 @@ import { followFiles, lookForFiles } from './files'
 import { createFilterPanel } from './filter-panel'
 import { drawMessage } from './message-card'
 import { drawPrinters } from './printer-panel'
+import { reportRead } from './read-reporter'
 import { followSound } from './sound'
 
 const NEW_MS = 5000
@@ -207,4 +208,5 @@ hearShell('dashboard-tool-activated', ({ entry }) => {
 })
 followFiles(draw)
 followSound(draw)
+reportRead()
 void load()

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { fileSizeText } from '../../../broadcast/shared/display-text'
 import { splitFileName } from '../../../media/shared/file-name'
 import { icon } from '../../../page-kit/icons'
-import type { InboxMessageRecord } from '../../shared/inbox-message'
+import { type InboxMessageRecord, schoolIdOf } from '../../shared/inbox-message'
 import { type FileKind, fileKind, formatUTCDate } from '../../shared/inbox-query'
 import { fileButtons } from './files'
 import { showPreview } from './preview'
@@ -20,7 +20,7 @@ interface CardState {
 
 /** One broadcast: who sent it, when, and all that can be read, seen or heard of it. */
 export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, isOpen, open, select, remove }: CardState) => html`
-  <li class="card message ${isNew ? 'new' : ''}">
+  <li class="card message ${isNew ? 'new' : ''}" data-text=${(message.type === 'text' && schoolIdOf(message)) || nothing}>
     <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${isSelected}
       @change=${(event: Event) => select((event.target as HTMLInputElement).checked)}></label>
     <div>
