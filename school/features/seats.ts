@@ -36,7 +36,12 @@ export function seats({ next, findClass, byClass, pupils, routes, snapshots, ann
   routes({ 'GET /api/v2/seats/display/:classId': ({ classId }) => ok(layout(classId)) })
   snapshots({
     seatLayout: (classId) => ({ data: layout(classId), updatedAt: changes(classId).at }),
-    studentGroups: (classId) => ({ data: { schemes: [{ id: 1, name: '学习小组', groups: groups(classId) }] } }),
+    studentGroups: (classId) => ({
+      data: {
+        students: pupils.of(classId).map(({ id, name }) => ({ id, name })),
+        schemes: [{ id: 1, name: '学习小组', groups: groups(classId) }],
+      },
+    }),
   })
 
   return {
