@@ -10,10 +10,10 @@ import type { Media } from '../../media/main'
 import type { Updates } from '../../updates/main'
 import type { Welcome } from '../../welcome/main'
 import type { Widgets } from '../../widgets/main'
-import { displaySettingsFields, type WelcomeQuoteSettings } from '../shared/display-settings'
 import { messageId } from '../shared/waiting'
 import { createBigTextPreview } from './big-text-preview'
 import type { DisplaySettings } from './display-settings'
+import { displaySettingsChannels } from './display-settings-channels'
 import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
 import { createWallpaperVisibility } from './module-visibility'
 import { createNotificationState } from './notification-state'
@@ -109,35 +109,18 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
   connection.onFrame('identity:accepted', askWeather)
   quit.stopAtQuit(every(clock, WEATHER_LOOK_MS, askWeather))
 
-  /** Brings the desktop in line with what was saved. */
-  async function applySaved(saved: Partial<WelcomeQuoteSettings>) {
-    askWeather()
-    if (!('dynamicDesktop' in saved || 'welcomeWallpaperMode' in saved)) return {}
-    preview.clear()
-    classData.sync().catch((error) => console.error('[wallpaper] its data could not be read:', error))
-    const ok = await surface.sync()
-    return { wallpaper: { ...surface.saved(), ok } }
-  }
-  channels.answer('get-welcome-quote-settings', senders.anyPage, getSettings)
-  channels.answer('save-welcome-quote-settings', settingsPage, async (edited) => {
-    const changes = displaySettingsFields(edited)
-    try {
-      const data = displaySettings.persistWelcomeQuoteSettingsSync(changes)
-      return { success: true, data, ...(await applySaved(changes)) }
-    } catch (error) {
-      console.error('[display-settings] not saved:', error)
-      return { success: false, message: '保存失败，请检查磁盘空间后重试。' }
-    }
-  })
-
-  connection.onLogin('entered', (_auth, { wallpaper, courseDisplay }) => {
-    displaySettings.persistWelcomeQuoteSettingsSync({
-      enableCourseDisplay: courseDisplay,
-      ...(wallpaper !== null && { welcomeWallpaperMode: wallpaper }),
-    })
-  })
-  connection.onLogin('loggedOut', ({ fromCourseCard }) => {
-    if (!fromCourseCard) displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: false })
+  displaySettingsChannels({
+    core,
+    connection,
+    displaySettings,
+    async applied(changes) {
+      askWeather()
+      if (!('dynamicDesktop' in changes || 'welcomeWallpaperMode' in changes)) return {}
+      preview.clear()
+      classData.sync().catch((error) => console.error('[wallpaper] its data could not be read:', error))
+      const ok = await surface.sync()
+      return { wallpaper: { ...surface.saved(), ok } }
+    },
   })
 
   quickActions.offer({

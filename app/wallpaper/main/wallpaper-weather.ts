@@ -29,10 +29,13 @@ export function createWallpaperWeather({
       // Whoever sets the clock back must not wait for the old hour.
       if (now < request.dueAt && request.dueAt - now <= KEPT_MS) return
       request.dueAt = now + KEPT_MS
-      void readWeather(settings).then((report) => {
-        if (report.state !== 'known') request.dueAt = now + RETRY_MS
-        if (report.state !== 'known' || report.isGuess || report.temperature === null) return
-        request.words = weatherText(report.code, report.temperature)
+      void readWeather(settings).then(({ state, isGuess, code, temperature }) => {
+        // The weather of some other town is worse than none.
+        if (state !== 'known' || isGuess || temperature === null) {
+          request.dueAt = now + RETRY_MS
+          return
+        }
+        request.words = weatherText(code, temperature)
         if (request === asked) changed()
       })
     },
