@@ -275,6 +275,7 @@ function press(form: WallpaperForm, id: CanvasModuleId, event: PointerEvent): vo
   }
   selected = id
   box.setPointerCapture(event.pointerId)
+  window.addEventListener('blur', () => giveUp(form), { once: true })
   box.focus({ preventScroll: true })
   form.redraw()
 }
