@@ -172,6 +172,8 @@ hear('window', (look) => {
   draw(view)
   if (wasVisible !== undefined && wasVisible !== look.pageVisible)
     eachDocument(view.frame, (page) => page.dispatchEvent(new Event('visibilitychange', { bubbles: true })))
+  // What is hidden cannot have the keyboard: the window may have been given it before it was shown.
+  if (look.id === stack.focused && document.activeElement === document.body) view.frame.focus({ preventScroll: true })
   for (const run of onChange) run()
 })
 
