@@ -121,16 +121,18 @@ test('what the school was told is received comes after a restart, even a power c
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()
   const { send, acknowledged } = room.school.broadcasts
+  // None goes by itself.
+  const sendPopup = (content: string) => acknowledged(send({ content, displayMode: 'popup', popupDuration: 600 }))
   const popup = room.screen.frameLocator('iframe[data-page="popup"]')
   const see = async (content: string) => {
     await popup.getByText(content).waitFor()
     // Its time has begun, so it counts as seen.
     await popup.getByText('后关闭').waitFor()
   }
-  for (const content of ['第一条', '第二条', '第三条']) await acknowledged(send({ content, displayMode: 'popup' }))
+  for (const content of ['第一条', '第二条', '第三条']) await sendPopup(content)
   await see('第一条')
   // What was seen before lies on the disk with it.
-  await acknowledged(send({ content: '第四条', displayMode: 'popup' }))
+  await sendPopup('第四条')
 
   room.client.process.kill('SIGKILL')
   await room.client.ended

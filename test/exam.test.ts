@@ -16,16 +16,12 @@ const openExam = () => openClassTool(room, '考试大屏', '课堂应用')
 const pass = (minutes: number) => passTime(room.client.process, minutes * 60_000)
 const press = (exam: Frame, name: string) => exam.getByRole('button', { name, exact: true }).click()
 
-/** The buttons come when the screen is touched, and may have gone again before a busy machine gets to them. */
+/** The buttons come when the screen is touched, and stay as long as one of them has the focus. */
 async function touch(exam: Frame, name: string) {
-  for (let tries = 10; ; tries--) {
-    await exam.getByRole('heading', { level: 1 }).click()
-    try {
-      return await exam.getByRole('button', { name, exact: true }).click({ timeout: 2000 })
-    } catch (error) {
-      if (tries === 0) throw error
-    }
-  }
+  await exam.getByRole('heading', { level: 1 }).click()
+  const button = exam.getByRole('button', { name, exact: true })
+  await button.focus()
+  await button.click()
 }
 
 /** What children could press beside the exam. */
