@@ -1,4 +1,5 @@
 import type { Frame } from './gateway'
+import { patienceMs } from './patience'
 
 export interface ReceivedRequest {
   at: number
@@ -52,7 +53,7 @@ export function createReceived(now: () => number) {
       return () => watchers.delete(run)
     },
     /** What `find` finds, as soon as it finds something. */
-    waitFor<Found>(find: () => Found, what = String(find), timeoutMs = 30_000) {
+    waitFor<Found>(find: () => Found, what = String(find), timeoutMs = patienceMs) {
       return new Promise<NonNullable<Found>>((resolve, reject) => {
         const timer = setTimeout(() => end(() => reject(new Error(`The school waited ${timeoutMs} ms in vain for ${what}`))), timeoutMs)
         watchers.add(look)

@@ -1,11 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { patienceMs } from '../school/patience'
 
 /** What Node.js is told, to run the built client in the browser shell. */
 export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
-
-/** For what comes within a second as a rule: this machine may be busy with many things. */
-export const patienceMs = 30_000
 
 interface Options {
   args?: string[]

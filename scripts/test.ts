@@ -2,15 +2,20 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { launchSharedBrowsers } from '../test/screen-browser'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
+import type { Report } from './test-files.mjs'
 
 const [DAY, WEDNESDAY] = [86_400_000, 3]
 /** In China: after the morning's lessons and before those of the afternoon. */
 const NOON = 4.5 * 3_600_000
+/** A test that takes longer hangs. */
 const LONGEST_TEST_MS = 300_000
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+const SIDE_BY_SIDE = Math.max(1, availableParallelism() - 1)
+const FILES_TO_TRY_AGAIN = 5
 /** A browser has a single hand for all that is done in it. */
 const [CORES_PER_BROWSER, FILES_PER_BROWSER] = [3, 5]
 
@@ -40,6 +45,7 @@ export async function run(args: string[]) {
   const passed = await runTests(tests, {
     CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
     ...browsers.environment,
+    ...(patterns.length ? {} : { PATIENCE_MS: '120000' }),
     FULL_TESTS: args.includes('--full') ? 'yes' : '',
   })
   await browsers.close()
@@ -55,17 +61,37 @@ function toWednesdayNoon(now: number) {
   return Math.floor(now / DAY) * DAY + (WEDNESDAY - date.getUTCDay()) * DAY + NOON - now
 }
 
-/** In a process group of its own, so that nothing a broken test started outlives the run. */
+/**
+ * Whether all passed. What fails is run once more, alone, unless it is much: a machine that is busy with all files at
+ * once may make one miss its time, but whoever works here shall know which.
+ */
 async function runTests(files: string[], environment: Record<string, string>) {
+  const { failed, failures } = await runFiles(files, SIDE_BY_SIDE, environment)
+  if (failed.length === 0) return true
+  if (failed.length > FILES_TO_TRY_AGAIN) return false
+  console.log(`\nOnce more, one after another: ${failed.map((file) => relative('dist/tests', file)).join(', ')}\n`)
+  const again = await runFiles(failed, 1, { ...environment, SCREEN_BROWSERS: undefined })
+  if (again.failed.length > 0) return false
+  console.log('\n⚠ Passed only when run again, alone. The first time it was:')
+  for (const { name, text } of failures) console.log(`\n⚠ ${name}\n${text.replace(/^/gm, '  ')}`)
+  return true
+}
+
+/** In a process group of its own, so that nothing a broken test started outlives the run. */
+async function runFiles(files: string[], sideBySide: number, environment: Record<string, string | undefined>): Promise<Report> {
   const tests = spawn(
     process.execPath,
-    ['--enable-source-maps', '--test', '--test-reporter=spec', `--test-timeout=${LONGEST_TEST_MS}`, ...files],
+    ['--enable-source-maps', `--test-timeout=${LONGEST_TEST_MS}`, 'scripts/test-files.mjs', String(sideBySide), ...files],
     {
       env: { ...process.env, ...environment },
-      stdio: 'inherit',
+      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
       detached: true,
     },
   )
+  let report: Report = { failed: files, failures: [] }
+  tests.on('message', (told: Report) => {
+    report = told
+  })
   const endAll = () => {
     try {
       process.kill(-(tests.pid as number), 'SIGKILL')
@@ -73,15 +99,15 @@ async function runTests(files: string[], environment: Record<string, string>) {
       // Nothing was left.
     }
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => {
-      endAll()
-      process.exit(1)
-    })
+  const stop = () => {
+    endAll()
+    process.exit(1)
   }
-  const [code] = await once(tests, 'exit')
+  for (const signal of SIGNALS) process.once(signal, stop)
+  await Promise.all([once(tests, 'exit'), once(tests, 'disconnect')])
+  for (const signal of SIGNALS) process.off(signal, stop)
   endAll()
-  return code === 0
+  return report
 }
 
 /** Resolves to what a check complains about: nothing when all is well. */

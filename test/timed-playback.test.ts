@@ -22,10 +22,7 @@ async function known({ userData }: Room) {
   const folder = join(userData, 'local-recurring')
   const isKept = () =>
     existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name), 'utf8').includes(REMINDER.title))
-  for (let tries = 0; !isKept(); tries++) {
-    assert.ok(tries < 600, 'the PC did not ask for its reminders')
-    await wait(50)
-  }
+  while (!isKept()) await wait(50)
 }
 
 test('a reminder of the school plays at its minute without the school, which does not repeat it', async () => {

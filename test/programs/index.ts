@@ -4,7 +4,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { delimiter, join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { PassThrough } from 'node:stream'
-import { patienceMs } from '../../scripts/client-process'
+import { patienceMs } from '../../school/patience'
 import { type Answer, features, type ProgramCall, type Said } from './answers'
 
 const plain = (program: string) => program.replace(/\.exe$/i, '')
