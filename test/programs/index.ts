@@ -121,7 +121,9 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   }
 }
 
-export const describeCall = ({ program, args, script }: ProgramCall) => `${program} ${script || args.join(' ')}`
+/** Without the classes that PowerShell is given to compile. */
+export const describeCall = ({ program, args, script }: ProgramCall) =>
+  `${program} ${script.replace(/@'\n[\s\S]*?\n'@/g, "'…'") || args.join(' ')}`
 
 function scriptOf({ args }: { args: string[] }): string {
   const at = args.findIndex((arg) => /^-enc/i.test(arg))
