@@ -52,15 +52,6 @@ export const KINDS = {
     several: true,
     message: ({ content }) => ({ messageType: 'file', content: undefined, textDescription: content || undefined }),
   },
-  wallpaper: {
-    label: '桌面壁纸',
-    icon: 'image',
-    hint: '图片说明（可不填）',
-    // The second one is no picture, which the classroom says.
-    files: [MEDIA.wallpaper, MEDIA.text],
-    wholeScreen: true,
-    message: () => ({ messageType: 'image', content: undefined, setAsWallpaper: true }),
-  },
   file: {
     label: '文件',
     icon: 'folder',
