@@ -42,12 +42,16 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   const main = (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
   assert.deepEqual([main?.visible, main?.maximized, main?.kiosk, main?.alwaysOnTop], [true, true, false, false])
 
+  // An exam that has the screen goes on after the lock.
+  const exam = await room.page('dashboard-shell')
+  await exam.evaluate(() => document.documentElement.requestFullscreen())
   await room.school.connected()
   await broadcasts.acknowledged(remoteControl.lock(''))
   const withoutCode = await room.page('app-lock')
   await withoutCode.getByText('当前终端没有有效解锁密码').waitFor()
   await broadcasts.acknowledged(remoteControl.unlock())
   await room.gone('app-lock')
+  assert.equal((await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')?.fullScreen, true)
 
   // The class may have to leave this PC while it is locked.
   await broadcasts.acknowledged(remoteControl.lock('123456'))

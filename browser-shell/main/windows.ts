@@ -184,7 +184,10 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     return this[own].fill === 'fullscreen' || this[own].fill === 'kiosk'
   }
   setKiosk(on: boolean) {
-    if (this.isKiosk() !== on) fill(this, on ? 'kiosk' : '')
+    if (this.isKiosk() === on) return
+    const wasFull = this.isFullScreen()
+    fill(this, on ? 'kiosk' : '')
+    if (wasFull !== on) this.emit(on ? 'enter-full-screen' : 'leave-full-screen')
   }
   isKiosk() {
     return this[own].fill === 'kiosk'

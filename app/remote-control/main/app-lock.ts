@@ -29,6 +29,8 @@ export function createAppLock(needs: AppLockNeeds) {
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
   let overlay: BrowserWindow | null = null
+  /** An exam had the screen when the lock came, and goes on behind it. */
+  let hadFullScreen = false
   const lockPages = senders.page('app-lock', 'dashboard-shell')
 
   const state = (): AppLockState => ({ active: lock.active, hasCode: lock.unlockCodeHash !== '' })
@@ -103,6 +105,7 @@ export function createAppLock(needs: AppLockNeeds) {
   }
 
   function putUp(next: AppLockPayload): boolean {
+    if (!lock.active) hadFullScreen = mainWindow.current()?.isFullScreen() ?? false
     // Locked before the window comes up, so that nothing puts it away again.
     change(next)
     const isShown = needs.showMainWindow()
@@ -116,8 +119,9 @@ export function createAppLock(needs: AppLockNeeds) {
     change(UNLOCKED)
     closeOverlay()
     setAppLockWindowMode(false)
-    // Not every system remembers that it was, once the window has had the whole screen.
-    mainWindow.current()?.maximize()
+    // Not every system remembers how it was, once the lock has had the whole screen.
+    if (hadFullScreen) mainWindow.current()?.setFullScreen(true)
+    else mainWindow.current()?.maximize()
     void taskbar.restore()
   }
 

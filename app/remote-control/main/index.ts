@@ -37,7 +37,7 @@ export function createRemoteControl(
     if (!mainWindow.current()) mainWindow.createMainWindow()
     if (!mainWindow.reveal()) return false
     const shown = mainWindow.current()
-    if (!shown?.isKiosk()) shown?.maximize()
+    if (!shown?.isFullScreen()) shown?.maximize()
     return true
   }
 
@@ -102,7 +102,8 @@ export function createRemoteControl(
     }
     for (const [name, run] of Object.entries(wanted)) commands.onCommand(name, run)
 
-    const toolOf = (message: BroadcastMessage) => firstText(parseRemoteCommandContent(message), 'appId', 'app_id').toLowerCase()
+    const toolOf = (message: BroadcastMessage) =>
+      (firstText(parseRemoteCommandContent(message), 'appId', 'app_id') || firstText(message, 'appId')).toLowerCase()
     commands.onCommand(
       'launch_app',
       (message) => {

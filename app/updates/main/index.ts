@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { app, BrowserWindow } from 'electron'
 import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
+import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
@@ -24,6 +25,7 @@ const START_NOTE_DELAY_MS = 5000
 /** They are on the screen all day, and show new pages as soon as the school says so. */
 const PAGES_SHOWN_ALL_DAY = ['dynamic-desktop', 'course-display-unified']
 const MAIN_PAGE = 'dashboard-shell'
+const LOOK_EVERY_MS = 3000
 
 export interface UpdatesNeeds {
   start: ClientStart
@@ -40,6 +42,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
   const { http, server } = connection
   const { arch } = process
   const isSigned = createMakerSignature(identity.updateSigningKey)
+  const isClassBusy = () => stage.now().length > 0
   const feedUrl = () => `${server.getServerOrigin()}/${identity.updateFeedPath}/`
 
   function tellMainWindow<Name extends keyof Pushes>(name: Name, ...news: Parameters<Pushes[Name]>) {
@@ -70,7 +73,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
     managed: identity.disableUpdates ? { isolatedV2: true } : process.windowsStore ? { managedBy: 'microsoft-store' } : undefined,
     loadUpdater: createAutoUpdaterLoader({ ...core, arch, secureAgent: connection.secureAgent }),
     feedUrl,
-    isClassBusy: () => stage.now().length > 0,
+    isClassBusy,
     askServer,
     verify: createUpdateVerifier({ http, isSigned }),
     sendLease: connection.sendRealtimeGatewayPayload,
@@ -111,11 +114,23 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
   const checkPacks = createPackInstaller({ http, feedUrl, packs: core.rendererPacks, isSigned })
 
   function reloadRendererPackWindows({ reloadMain }: { reloadMain: boolean }) {
+    reload(PAGES_SHOWN_ALL_DAY)
+    // A file may be on its way there.
+    if (!reloadMain) return
+    if (!isClassBusy()) return reload([MAIN_PAGE])
+    // An exam is held in it.
+    const stop = every(clock, LOOK_EVERY_MS, () => {
+      if (isClassBusy()) return
+      stop()
+      reload([MAIN_PAGE])
+    })
+  }
+
+  function reload(pages: readonly string[]) {
     for (const window of BrowserWindow.getAllWindows()) {
       const address = window.webContents.getURL()
       const page = basename(localPath(address), '.html')
-      // In the main window a broadcast may be playing or a file be on its way.
-      if (page === MAIN_PAGE ? !reloadMain : !PAGES_SHOWN_ALL_DAY.includes(page)) continue
+      if (!pages.includes(page)) continue
       window
         .loadFile(core.rendererPackFile(`${page}.html`), { search: new URL(address).search })
         .catch((error) => console.error(`[renderer-pack] reload ${page} failed:`, error))
