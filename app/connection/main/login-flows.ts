@@ -51,7 +51,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   const http: Http = async (request) => {
     const reply = await needs.http(request).catch((error) => {
       console.warn('[login] no answer from the school:', error)
-      throw new Error(firstText(fields(error).body, 'message') || SCHOOL_UNREACHABLE)
+      throw new Error(firstText(fields(fields(error).reply).body, 'message') || SCHOOL_UNREACHABLE)
     })
     if (isFields(reply.body) && (reply.status < 500 || firstText(reply.body, 'message'))) return reply
     console.warn('[login] the answer is not the school’s own:', reply.status)

@@ -8,7 +8,7 @@ import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../
 import type { Speaker } from '../../desktop/main/channels'
 import type { QrCode, QrStatus } from '../shared/login'
 import { createDuplicateLogin } from './duplicate-login'
-import { createHttp, type Http } from './http'
+import { createHttp, type Http, HttpError } from './http'
 import { createLoginFlows } from './login-flows'
 import { createLogout } from './logout'
 import { appLoginQr } from './pc-login-qr'
@@ -101,7 +101,10 @@ test('every failure tells the class what happened', async (context) => {
   const offline = '连接不上学校服务器，请检查网络后重试'
   const typed: [FakeAnswer, string][] = [
     [new Error('connect ECONNREFUSED 127.0.0.1:80'), offline],
-    [Object.assign(new Error('ROUTE_UNAVAILABLE'), { body: { message: '服务线路暂不可用' } }), '服务线路暂不可用'],
+    [
+      new HttpError('服务线路暂不可用', 'ERR_BAD_RESPONSE', { status: 503, headers: {}, body: { message: '服务器维护中' } }),
+      '服务器维护中',
+    ],
     [{ status: 502, body: '<html><h1>502 Bad Gateway</h1>' }, offline],
     [{ status: 503, body: { error: 'upstream connect error' } }, offline],
     [{ status: 500, body: { message: '服务器开小差了' } }, '服务器开小差了'],
