@@ -61,11 +61,12 @@ function drawRoute(route: EndpointDiagnostic) {
     </li>`
 }
 
-async function copy(form: Form) {
-  await navigator.clipboard.writeText(report)
-  isCopied = true
-  form.redraw()
-}
+const copy = (form: Form) =>
+  form.run(async () => {
+    await navigator.clipboard.writeText(report)
+    isCopied = true
+    return undefined
+  })
 
 export default {
   id: 'connectionStatus',
