@@ -60,7 +60,8 @@ export function createPictureSource({
   /** True once there is a picture. `deviceId` chooses another camera; empty leaves the choice to the page. */
   function start(deviceId?: string): Promise<boolean> {
     const started = starting.then(() => open(deviceId))
-    starting = started
+    // The next attempt is a new one, however this one ends.
+    starting = started.catch(() => {})
     return started
   }
 
