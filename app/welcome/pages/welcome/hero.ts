@@ -63,7 +63,7 @@ export function startHero(): () => void {
     ask('get-exam-countdown-settings')
       .then(showExam)
       .catch((error) => {
-        examNote = '倒计时加载失败'
+        if (!exam) examNote = '倒计时加载失败'
         failed(error)
       })
   }
