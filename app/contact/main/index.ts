@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { unlessItFails } from '../../desktop/main/unless-it-fails'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { normalizePhrases } from '../shared/phrases'
@@ -24,13 +25,10 @@ export function createContact(
   channels.answer('get-contact-teacher-custom-phrases', page, () => ({ success: true, data: settings.get(customPhrases) }))
   channels.answer('save-contact-teacher-custom-phrases', page, (phrases) => {
     const data = normalizePhrases(phrases)
-    try {
+    return unlessItFails('保存联系老师快捷语失败', () => {
       settings.set(customPhrases, data)
       return { success: true, data }
-    } catch (error) {
-      console.error('[contact]', error)
-      return { success: false, message: '保存联系老师快捷语失败' }
-    }
+    })
   })
 
   channels.answer('submit-student-message', page, (message) => {

@@ -1,4 +1,5 @@
 import type { Core } from '../../desktop/main/core'
+import { unlessItFails } from '../../desktop/main/unless-it-fails'
 import { text } from '../../desktop/shared/read'
 import {
   type CalibrationPlace,
@@ -14,14 +15,14 @@ export function answerSeatCalibrations({ clock, channels, senders, settings }: P
   const attendance = senders.page('smart-attendance')
 
   channels.answer('smart-attendance-get-seat-calibration', senders.page('smart-attendance', 'classroom-mode'), (place) =>
-    attempt('读取摄像头座位标定失败', () => {
+    unlessItFails('读取摄像头座位标定失败', () => {
       const stored = settings.get(cameraCalibrations)[smartAttendanceCalibrationKey(placeOf(place))]
       return { success: true, calibration: normalizeSmartAttendanceCalibration(stored, clock.now()) ?? null }
     }),
   )
 
   channels.answer('smart-attendance-save-seat-calibration', attendance, (request) =>
-    attempt('保存摄像头座位标定失败', () => {
+    unlessItFails('保存摄像头座位标定失败', () => {
       const calibration = normalizeSmartAttendanceCalibration(request.calibration, clock.now())
       if (!calibration) return { success: false, message: '标定必须包含座位区域的四个角点' }
       const { seatLayout, ...place } = placeOf(request)
@@ -35,7 +36,7 @@ export function answerSeatCalibrations({ clock, channels, senders, settings }: P
   )
 
   channels.answer('smart-attendance-delete-seat-calibration', attendance, (place) =>
-    attempt('清除摄像头座位标定失败', () => {
+    unlessItFails('清除摄像头座位标定失败', () => {
       const { [smartAttendanceCalibrationKey(placeOf(place))]: _removed, ...others } = settings.get(cameraCalibrations)
       settings.set(cameraCalibrations, others)
       return { success: true }
@@ -48,13 +49,3 @@ const placeOf = ({ schoolId, cameraId, seatLayout }: CalibrationPlace): Calibrat
   cameraId: text(cameraId),
   seatLayout,
 })
-
-/** The settings lie on a disk, which may be full. */
-function attempt<Result>(failed: string, run: () => Result): Result | { success: false; message: string } {
-  try {
-    return run()
-  } catch (error) {
-    console.error('[smart-attendance]', error)
-    return { success: false, message: failed }
-  }
-}
