@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { clockOf } from '../desktop/shared/china-time'
 import type { ShutdownConfirmationPayload } from '../remote-control/shared/shutdown'
 import { ask, follow, textForPeople } from './channels'
 import { icon } from './icons'
@@ -38,13 +39,8 @@ const looks: Record<Exclude<Phase, 'idle'>, { badge: string; title: string; tip:
 /** Lines end where a reader pauses, not within a word. */
 const phrases = (text: string) => text.split(/(?<=，)/).map((phrase) => html`<span>${phrase}</span>`)
 
-const two = (value: number) => String(value).padStart(2, '0')
-
 /** Minutes and seconds. */
-export const countdownText = (seconds: number): string => {
-  const left = Math.max(0, seconds)
-  return `${two(Math.floor(left / 60))}:${two(left % 60)}`
-}
+export const countdownText = (seconds: number): string => clockOf(Math.max(0, seconds))
 
 /** Counts down before everybody's eyes when the PC is to be shut down, and lets anybody say no. Goes with remote-shutdown.css. */
 export function startRemoteShutdown(): void {

@@ -1,3 +1,4 @@
+import { validDate } from '../../desktop/shared/china-time'
 import { between, type Fields, fields, number, word } from '../../desktop/shared/read'
 import { type DynamicDesktopBigText, normalizeBigText } from './big-text'
 import { type DynamicDesktopCustomLayout, normalizeCustomLayout } from './custom-layout'
@@ -66,7 +67,7 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
     pageModes: pageModes(stored.pageModes),
     customLayout: normalizeCustomLayout(stored.customLayout),
     iconGutter: iconGutter(stored),
-    academicWeekStartDate: realDate(stored.academicWeekStartDate),
+    academicWeekStartDate: validDate(stored.academicWeekStartDate) ? stored.academicWeekStartDate : '',
     academicWeekStartsOn: number(stored.academicWeekStartsOn) === 1 ? 1 : 0,
     schoolStage: word(stored.schoolStage, 'secondary', 'primary'),
     displayMode: word(stored.displayMode, 'always', 'break_only'),
@@ -123,12 +124,6 @@ function fontScale(stored: unknown): number {
 function iconGutter({ layoutVersion, iconGutter: stored }: Fields): number {
   const percent = layoutVersion === 2 ? number(stored) : Number.NaN
   return Number.isFinite(percent) ? between(percent, 0, 60) : 40
-}
-
-function realDate(stored: unknown): string {
-  if (typeof stored !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(stored)) return ''
-  const at = new Date(`${stored}T00:00:00Z`)
-  return !Number.isNaN(at.getTime()) && at.toISOString().startsWith(stored) ? stored : ''
 }
 
 function whole(stored: unknown, fallback: number, lowest: number, highest: number): number {

@@ -64,8 +64,8 @@ export function minutes(value: unknown): number | undefined {
   return hour ? Number(hour) * 60 + Number(minute) : undefined
 }
 
-/** `HH:MM` of minutes since midnight. */
-export const clockOf = (minute: number): string => `${two(Math.floor(minute / 60))}:${two(minute % 60)}`
+/** `HH:MM` of minutes since midnight, and just so `MM:SS` of seconds. */
+export const clockOf = (count: number): string => `${two(Math.floor(count / 60))}:${two(count % 60)}`
 
 /** Whether a text is a day that the calendar has, written `YYYY-MM-DD`. */
 export function validDate(value: unknown): value is string {

@@ -1,4 +1,4 @@
-import { chinaDate, chinaDateTime, chinaMoment } from '../../desktop/shared/china-time'
+import { chinaDate, chinaDateTime, chinaMoment, clockOf } from '../../desktop/shared/china-time'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, number } from '../../desktop/shared/read'
 
@@ -228,13 +228,8 @@ export function followClock(session: ExamSession, moved: number, now: number): E
   return { ...session, startAt: session.startAt + moved, endAt: session.endAt + moved }
 }
 
-const two = (value: number) => String(value).padStart(2, '0')
-
 /** Minutes and seconds: `90:00`. */
-export function timer(seconds: number): string {
-  const whole = Math.max(0, Math.ceil(seconds) || 0)
-  return `${two(Math.floor(whole / 60))}:${two(whole % 60)}`
-}
+export const timer = (seconds: number): string => clockOf(Math.max(0, Math.ceil(seconds) || 0))
 
 /** The time of day, to the second. */
 export const clockWithSeconds = (at: number) => chinaDateTime(at).slice(11)

@@ -1,5 +1,6 @@
 import type { DueSession } from '../../confirmations/shared/confirmation'
 import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
+import { clockOf } from '../../desktop/shared/china-time'
 import { fields, first, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** When the classroom is cleaned, in the order of the day. */
@@ -54,11 +55,7 @@ export function students(items: unknown): DutyStudent[] {
 }
 
 /** `09:05`, and `125:00` after two hours. */
-export function elapsed(milliseconds: number): string {
-  const seconds = Math.floor(Math.max(0, milliseconds) / 1000)
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`
-}
+export const elapsed = (milliseconds: number): string => clockOf(Math.floor(Math.max(0, milliseconds) / 1000))
 
 /** Who of a list did not clean, with a word about it. */
 export interface Participation {

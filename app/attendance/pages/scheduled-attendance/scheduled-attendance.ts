@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { planSeats } from '../../../class-data/shared/seat-plan'
-import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
+import { chinaDateTime, chinaWeekday, clockOf, WEEKDAYS } from '../../../desktop/shared/china-time'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { fields, number } from '../../../desktop/shared/read'
 import { boxOf, fillBox } from '../../../page-kit/box'
@@ -252,13 +252,12 @@ function drawPrompt() {
 
 function drawCountdown() {
   const left = Math.max(0, Math.ceil(((task?.left ?? 0) - (performance.now() - toldAt)) / 1000))
-  const two = (value: number) => String(value).padStart(2, '0')
   const isRunning = Boolean(task?.left) && !busy
   const words =
     busy === 'submitting'
       ? ['考勤确认状态', '正在提交', '请稍候，正在保存考勤']
       : isRunning
-        ? ['距默认全勤还有', `${two(Math.floor(left / 60))}:${two(left % 60)}`, '无人操作，到时默认登记全勤']
+        ? ['距默认全勤还有', clockOf(left), '无人操作，到时默认登记全勤']
         : ['考勤确认状态', task?.config.defaultOnTimeout ? '已暂停' : '手动确认', '本次不会自动登记全勤']
   return html`<div class="countdown" role="timer" data-soon=${isRunning && left <= 30 ? '' : nothing}>
     <span>${words[0]}</span><time>${words[1]}</time><span>${words[2]}</span>
