@@ -51,6 +51,5 @@ declare module './channels' {
     'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
     'v2-watch-audio-enabled': (enabled: boolean) => void
     'picture-convert': (given: { bytes: Uint8Array; wish: PictureWish }) => void
-    /** News for the main window's page and, through it, its tools. */
   }
 }

@@ -12,6 +12,7 @@ import type {
   StoredSnapshot,
   StudentCrop,
 } from '../shared/channels'
+import { STORED_CROPS } from '../shared/roll-call'
 
 const MEGABYTE = 2 ** 20
 const MOST_CROPS = 25
@@ -147,7 +148,7 @@ export function createSchoolReports({ clock, connection }: { clock: Pick<Clock, 
 /** Only what lies in the school's own folder is kept. */
 function storedCrop(said: unknown): StoredCrop[] {
   const url = firstText(said, 'url')
-  if (!url.startsWith('/uploads/smart-attendance/')) return []
+  if (!url.startsWith(STORED_CROPS)) return []
   const studentId = firstText(said, 'studentId', 'student_id')
   return [{ studentId, url, capturedAt: firstText(said, 'capturedAt'), croppedAt: firstText(said, 'croppedAt') }]
 }

@@ -1,5 +1,5 @@
+import type { PictureSize } from '../../desktop/shared/pictures'
 import { between } from '../../desktop/shared/read'
-import type { PictureSize } from './person-detection'
 
 /** How pictures are taken, by what the opened camera gives. */
 export interface CameraProfile extends PictureSize {

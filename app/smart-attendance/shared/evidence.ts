@@ -1,5 +1,6 @@
+import type { PictureSize } from '../../desktop/shared/pictures'
 import { between } from '../../desktop/shared/read'
-import type { Box, DetectionFrame, PersonDetection, PersonDetectionResult, PictureSize, SeatedDetection } from './person-detection'
+import type { Box, DetectionFrame, PersonDetection, PersonDetectionResult, SeatedDetection } from './person-detection'
 
 // What is cut out of the room's picture and drawn into it, so that a teacher can check the results.
 

@@ -1,3 +1,4 @@
+import type { PictureSize } from '../../desktop/shared/pictures'
 import { type Fields, fields, first, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
 
 // What the person-counting program is asked, and what it says. It comes from elsewhere: its answer is read once, here.
@@ -5,7 +6,6 @@ import { type Fields, fields, first, firstPresent, firstText, list, number, text
 /** Left, top, right and bottom: in pixels of the picture, or as parts of it when none is above 1.5. */
 export type Box = readonly [number, number, number, number]
 export type Point = readonly [number, number]
-export type PictureSize = { width: number; height: number }
 
 /** Somebody in the picture. */
 export interface PersonDetection {

@@ -1,3 +1,4 @@
+import { layoutOf } from '../../class-data/shared/seat-plan'
 import { between, type Fields, fields, first, firstPresent, firstText, isFields, list, number } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 
@@ -70,7 +71,7 @@ export function normalizeSmartAttendanceCalibration(raw: unknown, now: number): 
 
 /** The shape of a seating plan, without who sits where. */
 export function smartAttendanceLayoutSignature(seatLayout: unknown): string {
-  const layout = fields(fields(seatLayout).layout ?? seatLayout)
+  const layout = layoutOf(seatLayout)
   const count = (value: unknown) => Math.max(0, numberOr(0, value))
   const aisles = list(first(layout, 'aislePositions', 'aisle_positions'))
     .map(number)

@@ -5,6 +5,7 @@ import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
 import type { StartupPolicy } from '../../desktop/main/startup-policy'
 import { decideLogin, savedCredential } from './login-decision'
+import { UNATTENDED } from './logon-task'
 import { runPackageCheck } from './package-check'
 
 /** Once all features stand: what the client does when the platform is ready, when it is started again, and at its end. */
@@ -19,7 +20,7 @@ export function runClient(
 ): void {
   app.on('second-instance', (_event, commandLine) => {
     // A fallback start at logon must not disturb a running classroom.
-    if (commandLine.includes('--tvr-unattended-startup')) return
+    if (commandLine.includes(UNATTENDED)) return
     console.log('[startup] started again: showing what is there')
     if (!mainWindow.showMainWindowAndHideFloating()) connection.showLoginWindow()
   })

@@ -1,3 +1,4 @@
+import { convertToUTF8 } from '../../desktop/main/console'
 import type { RunCommand } from '../../desktop/main/run-command'
 
 const TIMEOUT_MS = 12_000
@@ -31,6 +32,5 @@ export const createWindowsCommand =
 export function decodeWindowsOutput(bytes: Buffer): string {
   const isWide = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes.length > 3 && bytes[1] === 0 && bytes[3] === 0)
   if (isWide) return bytes.toString('utf16le').replace(/^\uFEFF/, '')
-  const text = bytes.toString('utf8').replace(/^\uFEFF/, '')
-  return text.includes('\uFFFD') ? new TextDecoder('gbk').decode(bytes) : text
+  return convertToUTF8(bytes, 'win32').replace(/^\uFEFF/, '')
 }

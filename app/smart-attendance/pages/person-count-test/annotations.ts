@@ -1,4 +1,5 @@
-import type { PersonDetection, PictureSize } from '../../shared/person-detection'
+import type { PictureSize } from '../../../desktop/shared/pictures'
+import type { PersonDetection } from '../../shared/person-detection'
 
 /** One counted picture, as the list shows it. */
 export interface CountedFrame {

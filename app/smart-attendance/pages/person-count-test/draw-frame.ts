@@ -1,4 +1,4 @@
-import type { PictureSize } from '../../shared/person-detection'
+import type { PictureSize } from '../../../desktop/shared/pictures'
 import { type Annotations, type CountedFrame, fitPicture } from './annotations'
 
 const COLOURS = {

@@ -1,4 +1,5 @@
-import type { Box, PersonDetection, PictureSize } from '../../shared/person-detection'
+import type { PictureSize } from '../../../desktop/shared/pictures'
+import type { Box, PersonDetection } from '../../shared/person-detection'
 
 /** Somebody who is followed from picture to picture, also where one of them does not show them. */
 export interface TrackedPerson extends PersonDetection {

@@ -1,6 +1,7 @@
+import type { PictureSize } from '../../../desktop/shared/pictures'
 import { redraw, surface } from '../../../page-kit/redraw'
 import { marksOf, portraitSize } from '../../shared/evidence'
-import type { Box, PersonDetectionResult, PictureSize } from '../../shared/person-detection'
+import type { Box, PersonDetectionResult } from '../../shared/person-detection'
 
 // All work on pictures. Browsers decode and encode them beside the page, which goes on meanwhile.
 
