@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import type { DynamicDesktopSettings } from '../../../class-data/shared/desktop-settings'
 import { surfacePalette } from '../../../class-data/shared/surface-palette'
@@ -42,7 +43,8 @@ const COLOURS = `
   .split(/\s+/)
 const OPACITIES = [0, 25, 30, 50, 75, 80, 90, 100]
 
-/** A colour value that was left half-typed. */
+/** A colour value that is none yet, and whether somebody left it like that. */
+let typed: string | undefined
 let isUnfinished = false
 
 /** The theme, and how the cards on it look. */
@@ -85,6 +87,7 @@ function drawSurface(form: WallpaperForm) {
   const { theme, backgroundMode: mode, backgroundColor: colour } = form.values
   const isChosen = (preset: (typeof PRESETS)[number]) => preset.mode === mode && (mode !== 'custom' || preset.colour === colour)
   const choose = (next: Mode, chosen = colour) => {
+    typed = undefined
     isUnfinished = false
     form.edit({ backgroundMode: next, backgroundColor: chosen, ...(next === 'default' && { backgroundOpacity: 90 }) })
   }
@@ -124,13 +127,13 @@ function drawSurface(form: WallpaperForm) {
 
 function drawPalette(form: WallpaperForm, choose: (mode: Mode, colour?: string) => void) {
   const { backgroundMode, backgroundColor } = form.values
-  const typed = ({ target }: Event) => /^#?([0-9a-f]{6})$/i.exec((target as HTMLInputElement).value.trim())?.[1]?.toLowerCase()
-  const follow = (event: Event) => {
-    const digits = typed(event)
-    if (digits) choose('custom', `#${digits}`)
+  const follow = ({ target }: Event) => {
+    typed = (target as HTMLInputElement).value
+    const digits = /^#?([0-9a-f]{6})$/i.exec(typed.trim())?.[1]
+    if (digits) choose('custom', `#${digits.toLowerCase()}`)
   }
-  const check = (event: Event) => {
-    isUnfinished = typed(event) === undefined
+  const check = () => {
+    isUnfinished = typed !== undefined
     form.redraw()
   }
   return html`
@@ -145,7 +148,7 @@ function drawPalette(form: WallpaperForm, choose: (mode: Mode, colour?: string) 
     <div class="wallpaper-hex">
       <label for="wallpaperBackgroundHex">颜色值</label>
       <input id="wallpaperBackgroundHex" class="input" maxlength="7" placeholder="#FFFFFF" autocomplete="off" spellcheck="false"
-        aria-invalid=${isUnfinished || nothing} .value=${backgroundColor.toUpperCase()} @input=${follow} @change=${check}>
+        aria-invalid=${isUnfinished || nothing} .value=${live(typed ?? backgroundColor.toUpperCase())} @input=${follow} @change=${check}>
       <label class="button soft">更多颜色…${colourInput('wallpaperMoreColors', backgroundColor, (colour) => choose('custom', colour))}</label>
       <p role="alert">${isUnfinished ? '请输入完整的六位颜色值，例如 #336699。' : ''}</p>
     </div>`

@@ -116,8 +116,8 @@ function drawWorkspace(form: WallpaperForm) {
                 (id) => id,
                 (id) => drawBox(form, id, items[id]),
               )}
-              ${guides.x === undefined ? null : html`<i class="guide" style="left: ${guides.x * 100}%; top: 0; width: 0; height: 100%"></i>`}
-              ${guides.y === undefined ? null : html`<i class="guide" style="top: ${guides.y * 100}%; left: 0; height: 0; width: 100%"></i>`}
+              <i class="guide" ?hidden=${guides.x === undefined} style="left: ${(guides.x ?? 0) * 100}%; top: 0; width: 0; height: 100%"></i>
+              <i class="guide" ?hidden=${guides.y === undefined} style="top: ${(guides.y ?? 0) * 100}%; left: 0; height: 0; width: 100%"></i>
             </div>
           </div>
         </div>
@@ -224,7 +224,9 @@ function fitPreview(): void {
   const desktop = document.querySelector<HTMLElement>('.layout-desktop')
   const viewport = desktop?.parentElement
   if (!viewport?.clientWidth) return
-  viewport.style.setProperty('--scale', String(viewport.clientWidth / DESKTOP.width))
+  const scale = String(viewport.clientWidth / DESKTOP.width)
+  // All that is drawn on it would be looked at again.
+  if (viewport.style.getPropertyValue('--scale') !== scale) viewport.style.setProperty('--scale', scale)
   for (const box of desktop?.querySelectorAll<HTMLElement>('.layout-box') ?? []) fitSample(box)
 }
 
