@@ -34,6 +34,8 @@ const DESKTOP = { width: 1600, height: Math.round(1600 / ratio) }
 /** Fingers tremble: less than this is a press. */
 const SLACK = 5
 const SAMPLE_TYPE = { largest: 20, least: 10 }
+/** A lesson has one line here, where the wallpaper gives it almost two. */
+const LINES = 1.8
 const COURSE_TYPE = { largest: 24, least: 8 }
 
 let selected: CanvasModuleId | undefined
@@ -245,7 +247,7 @@ function fitSample(box: HTMLElement): void {
 
   box.style.setProperty('--size', String(size))
   if (box.dataset.module === 'courses') {
-    const { columns, fontSize } = courseGridLayout(sample.clientWidth, sample.clientHeight, SAMPLES.courses.length)
+    const { columns, fontSize } = courseGridLayout(sample.clientWidth, sample.clientHeight * LINES, SAMPLES.courses.length)
     const { largest, least } = COURSE_TYPE
     sample.style.gridTemplateColumns = `repeat(${columns}, minmax(0, 1fr))`
     sample.style.fontSize = `${Math.max(least, Math.round(Math.min(largest, fontSize) * size))}px`
