@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { passTime } from '../browser-shell/control'
+import { listWindows, passTime } from '../browser-shell/control'
 import type { Broadcast } from '../school/features/broadcasts'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
@@ -18,6 +18,7 @@ interface Sending {
 }
 
 const MESSAGES = process.env.FULL_TESTS ? 500 : 100
+const DISPLAYS = ['banner', 'popup', 'fullscreen', 'daily-safety-display']
 const EXPIRED = 'Broadcast expired before display'
 
 test(`${MESSAGES} messages through cut lines and restarts: each is shown once, and the school knows`, async (context) => {
@@ -41,10 +42,16 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
 
   /** Lets a second go by, once each open window shows its message and the school has answered. */
   async function passSecond() {
-    while (school.received.requests.slice(-50).some(({ status }) => !status) || (await room.screen.evaluate(hasEmptyDisplay))) await wait(5)
+    while (school.received.requests.slice(-50).some(({ status }) => !status) || (await isOpening())) await wait(5)
     await passTime(room.client.process, 1000)
     ahead += 1000
     await readShown()
+  }
+
+  /** Whether a window that the client has opened does not show its message yet. */
+  async function isOpening() {
+    const open = (await listWindows(room.client.process)).filter(({ page }) => DISPLAYS.includes(page)).length
+    return open > (await room.screen.evaluate(countShown, DISPLAYS))
   }
 
   async function readShown() {
@@ -201,12 +208,10 @@ function watchDisplay() {
   observer.observe(document, { childList: true, subtree: true, characterData: true })
 }
 
-/** Runs on the screen. */
-function hasEmptyDisplay() {
-  const displays = ['banner', 'popup', 'fullscreen', 'daily-safety-display'].map((page) => `iframe[data-page="${page}"]`)
-  return [...document.querySelectorAll<HTMLIFrameElement>(displays.join())].some(
-    ({ contentDocument }) => !contentDocument?.documentElement?.dataset.shown,
-  )
+/** Runs on the screen: how many windows of these pages show their message. */
+function countShown(pages: string[]) {
+  const displays = document.querySelectorAll<HTMLIFrameElement>(pages.map((page) => `iframe[data-page="${page}"]`).join())
+  return [...displays].filter(({ contentDocument }) => contentDocument?.documentElement?.dataset.shown).length
 }
 
 /** The same numbers again for the same seed. */
