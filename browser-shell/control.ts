@@ -16,6 +16,8 @@ export interface WindowReport {
   /** The page's name, as the screen marks its frame. */
   page: string
   title: string
+  /** Its page is not all there yet. */
+  loading: boolean
   bounds: Rectangle
   visible: boolean
   minimized: boolean

@@ -144,12 +144,15 @@ export async function prepareRoom(
     },
     /**
      * Lets time go by for the client, minutes in a moment, or until what is awaited has come. The school answers in
-     * between: however busy this machine is, both get their turns.
+     * between, and pages come up: however busy this machine is, all get their turns.
      */
     async letPass(ms: number, until = () => false) {
+      // A page that waits for what never comes does not hold time up for long.
+      let looks = 200
       for (let passed = 0; passed < ms && !until(); passed += STEP_MS) {
         await passTime(client.process, STEP_MS)
         await Promise.all([wait(40), takeTurns()])
+        while ((await listWindows(client.process)).some(({ loading }) => loading) && looks-- > 0) await wait(20)
       }
     },
     /** To look at while writing a test: `dist/screenshots/<name>.png`. */

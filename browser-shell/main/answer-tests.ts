@@ -25,6 +25,7 @@ const controls: Controls = {
       id: window.id,
       page: pageName(window.webContents.getURL()),
       title: window.getTitle(),
+      loading: window.webContents.isLoadingMainFrame(),
       bounds: window.getBounds(),
       visible: window.isVisible(),
       minimized: window.isMinimized(),
