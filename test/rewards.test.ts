@@ -48,10 +48,15 @@ test('a reward may travel as a broadcast or a notification, and shows its pictur
     content: '书写认真',
     name: '丁诺',
     petImageUrl: '/uploads/spring-trip.svg',
+    durationSeconds: 60,
   })
   await page.getByText('书写认真').waitFor()
   await page.locator('.has-picture').waitFor()
   assert.equal((await school.broadcasts.acknowledged(id)).status, 'received')
-  school.push({ type: 'notification.push', moduleName: 'Student-Points-Reward', payload: { studentName: '<b>王一诺', points: 2 } })
+  school.push({
+    type: 'notification.push',
+    moduleName: 'Student-Points-Reward',
+    payload: { studentName: '<b>王一诺', points: 2, durationSeconds: 60 },
+  })
   await page.getByText('<b>王一诺').waitFor()
 })
