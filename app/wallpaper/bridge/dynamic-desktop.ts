@@ -10,7 +10,7 @@ const asker =
 function listen<Name extends keyof Pushes>(name: Name, hear: (...news: Parameters<Pushes[Name]>) => void): () => void {
   const pass = (_event: unknown, ...news: unknown[]) => hear(...(news as Parameters<Pushes[Name]>))
   ipcRenderer.on(name, pass)
-  return () => void ipcRenderer.off(name, pass)
+  return () => void ipcRenderer.removeListener(name, pass)
 }
 
 /** The page has no business with the rest of what is known about the connection. */

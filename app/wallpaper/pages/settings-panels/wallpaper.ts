@@ -4,7 +4,7 @@ import { askConfirm } from '../../../page-kit/dialogs'
 import { isWithin } from '../../../page-kit/settings-fields'
 import type { SaveOutcome, SettingsPanel } from '../../../page-kit/settings-panel'
 import type { SettingsTab } from '../../../settings/shared/settings-category-routes'
-import { normalizeWelcomeQuoteSettings } from '../../shared/display-settings'
+import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../../shared/display-settings'
 import { drawBasics } from '../wallpaper-settings/basics'
 import { drawModules } from '../wallpaper-settings/modules'
 import { drawPaging, durations } from '../wallpaper-settings/paging'
@@ -15,7 +15,7 @@ import { drawBigText, forgetPreview } from '../wallpaper-settings/wallpaper-big-
 import { drawLayout } from '../wallpaper-settings/wallpaper-custom-layout-editor'
 
 const LAYOUT = 'wallpaper/customLayout'
-/** Long enough to see that it is saved, before the window makes way for the desktop. */
+/** Long enough to see that it is saved. */
 const SEEN_MS = 180
 
 const sections: Partial<Record<SettingsTab, { title: string; draw: (form: WallpaperForm) => unknown }>> = {
@@ -31,17 +31,22 @@ const sections: Partial<Record<SettingsTab, { title: string; draw: (form: Wallpa
 const defaults = toForm(normalizeWelcomeQuoteSettings())
 
 /** Saves, and tells what of it the class will not see yet. */
-async function store(values: WallpaperValues, saved: string): Promise<SaveOutcome<WallpaperValues> & { isShown?: boolean }> {
+async function store(
+  values: WallpaperValues,
+  saved: string,
+  shown?: (settings: WelcomeQuoteSettings) => void,
+): Promise<SaveOutcome<WallpaperValues>> {
   const outcome = await ask('save-welcome-quote-settings', fromForm(values))
   if (!outcome.success) return outcome
   forgetPreview()
-  const stored = toForm(outcome.data)
-  const isShown = outcome.data.welcomeWallpaperMode && outcome.wallpaper?.ok === true
+  const { data, wallpaper } = outcome
+  const stored = toForm(data)
   const warn = (message: string) => ({ success: true, stored, warning: true, message }) as const
-  if (outcome.data.welcomeWallpaperMode && !isShown) return warn('设置已保存，但桌面挂载未成功，原桌面继续显示。可重新保存重试。')
-  if (!outcome.data.welcomeWallpaperMode && stored['shows-bigText'])
+  if (!data.welcomeWallpaperMode && stored['shows-bigText'])
     return warn('设置已保存。请在基础设置中开启动态壁纸并保存，桌面大字才会持续显示。')
-  return { success: true, stored, message: saved, isShown }
+  if (data.welcomeWallpaperMode && !wallpaper?.ok) return warn('设置已保存，但桌面挂载未成功，原桌面继续显示。可重新保存重试。')
+  if (data.welcomeWallpaperMode) shown?.(data)
+  return { success: true, stored, message: saved }
 }
 
 async function save(edited: Partial<WallpaperValues>, form: WallpaperForm): Promise<SaveOutcome<WallpaperValues>> {
@@ -51,18 +56,12 @@ async function save(edited: Partial<WallpaperValues>, form: WallpaperForm): Prom
     form.show('wallpaper/ranking', wrong.value)
     return { success: false, message: wrong.message }
   }
-  const isLayout = form.tab === LAYOUT
-  const outcome = await store(
-    isLayout ? { ...values, welcomeWallpaperMode: true } : values,
-    isLayout ? '布局已保存并应用到桌面。' : '显示设置已保存。',
-  )
-  if (outcome.isShown) setTimeout(() => form.isSettled && void showDesktop(), SEEN_MS)
-  return outcome
-}
-
-async function showDesktop() {
-  const { mainWindowManualExpandOnly } = await ask('get-welcome-quote-settings')
-  tell(mainWindowManualExpandOnly ? 'minimize-to-floating' : 'minimize-window')
+  /** The window makes way for the desktop, unless somebody goes on with the settings. */
+  const makeWay = ({ mainWindowManualExpandOnly }: WelcomeQuoteSettings) =>
+    setTimeout(() => form.isSettled && tell(mainWindowManualExpandOnly ? 'minimize-to-floating' : 'minimize-window'), SEEN_MS)
+  return form.tab === LAYOUT
+    ? store({ ...values, welcomeWallpaperMode: true }, '布局已保存并应用到桌面。', makeWay)
+    : store(values, '显示设置已保存。', makeWay)
 }
 
 async function restore(form: WallpaperForm) {
