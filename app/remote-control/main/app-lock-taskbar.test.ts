@@ -3,18 +3,21 @@ import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import { createTaskbarController } from './app-lock-taskbar'
 
-function open(obeys: (visible: boolean) => boolean = () => true) {
+function open(obeys: (visible: boolean) => boolean = () => true, wasHidden = false) {
   const clock = createFakeClock()
   const applied: boolean[] = []
+  const kept: boolean[] = []
   const taskbar = createTaskbarController({
     clock,
+    wasHidden,
+    keepHidden: (isHidden) => void kept.push(isHidden),
     async apply(visible) {
       applied.push(visible)
       await new Promise<void>((resolve) => void clock.after(100, resolve))
       return obeys(visible)
     },
   })
-  return { clock, applied, taskbar }
+  return { clock, applied, kept, taskbar }
 }
 
 test('the last word about the taskbar counts, and an older one does not come after it', async () => {
@@ -39,4 +42,16 @@ test('a taskbar that does not obey is told three times', async () => {
   const shown = taskbar.restore()
   await clock.advance(5000)
   assert.deepEqual([applied, await shown, taskbar.ownsTaskbar()], [[true, true, true], false, true])
+})
+
+test('the taskbar that a killed client has left hidden is shown at the next start', async () => {
+  const killed = open()
+  void killed.taskbar.hide()
+  await killed.clock.advance(1000)
+  assert.deepEqual(killed.kept, [true])
+
+  const next = open(undefined, true)
+  void next.taskbar.restore()
+  await next.clock.advance(1000)
+  assert.deepEqual([next.applied, next.kept], [[true], [false]])
 })

@@ -8,6 +8,10 @@ export interface TaskbarNeeds {
   clock: Clock
   /** False when Windows has not obeyed. */
   apply: (visible: boolean) => Promise<boolean>
+  /** A client that was killed has left it hidden: `restore` shows it. */
+  wasHidden: boolean
+  /** Remembers that for the next start. */
+  keepHidden: (isHidden: boolean) => void
   retryMs?: number
 }
 
@@ -15,16 +19,26 @@ export interface TaskbarNeeds {
  * Hides the taskbar for the lock and shows it again. One request follows another, and only the newest is tried again, so
  * that the last word counts however fast somebody locks and unlocks.
  */
-export function createTaskbarController({ clock, apply, retryMs = 250 }: TaskbarNeeds) {
+export function createTaskbarController({ clock, apply, wasHidden, keepHidden, retryMs = 250 }: TaskbarNeeds) {
   let newest = 0
-  let owned = false
+  let owned = wasHidden
   let last: Promise<unknown> = Promise.resolve()
   let cancelLater = () => {}
+
+  function own(isHidden: boolean): void {
+    if (owned === isHidden) return
+    owned = isHidden
+    try {
+      keepHidden(isHidden)
+    } catch (error) {
+      console.warn('[app-lock] the next start will not know of the taskbar:', error)
+    }
+  }
 
   function request(visible: boolean): Promise<boolean> {
     cancelLater()
     const number = ++newest
-    if (!visible) owned = true
+    if (!visible) own(true)
     const done = last.then(() => carryOut(visible, () => number === newest))
     last = done
     return done
@@ -38,7 +52,7 @@ export function createTaskbarController({ clock, apply, retryMs = 250 }: Taskbar
         console.warn('[app-lock] taskbar:', error)
         return false
       })
-      if (done && visible && isNewest()) owned = false
+      if (done && visible && isNewest()) own(false)
       if (done) return true
     }
     return false
