@@ -1,0 +1,50 @@
+import { test } from 'node:test'
+import { chinaWeekday } from '../app/desktop/shared/china-time'
+import { passTime, setClock } from '../browser-shell/control'
+import { DAY } from '../school/sample'
+import { startSchool } from '../school/school'
+import { openClassroom } from './classroom'
+import { openSettings } from './main-window'
+
+test('the wallpaper follows the school through the day and into the next one', async (context) => {
+  let later = 0
+  const school = await startSchool({ now: () => Date.now() + later })
+  context.after(() => school.stop())
+  const room = await openClassroom({ school, windows: true, loggedIn: true })
+  const wallpaper = await room.page('dynamic-desktop')
+  const card = (title: string) => wallpaper.locator('section, article').filter({ hasText: title })
+  await wallpaper.getByText('徐浩然').waitFor()
+
+  school.timetable.change(chinaWeekday(Date.now()), '第五节', '天文观测')
+  await card('今日课程').getByText('天文观测').waitFor()
+
+  school.duty.change(chinaWeekday(Date.now() + DAY), '扫地', '丁诺')
+  later = DAY
+  await setClock(room.client.process, DAY)
+  await passTime(room.client.process, 30_000)
+  await card('今日值日').getByText('丁诺').waitFor()
+})
+
+test('teachers put parts of the wallpaper away from the edge of the screen, and try a big text before they save it', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true, args: ['--show-main-window'] })
+  const wallpaper = await room.page('dynamic-desktop')
+  const praise = wallpaper.getByText('今日表扬')
+  await praise.waitFor()
+  const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
+  await edge.first().contentFrame().getByRole('button').click()
+  const panel = edge.last().contentFrame()
+  await panel.getByRole('button', { name: '壁纸模块' }).click()
+  await panel.getByRole('checkbox', { name: '今日表扬' }).click()
+  await praise.waitFor({ state: 'hidden' })
+  await panel.getByRole('checkbox', { name: '座位表' }).click()
+  await wallpaper.getByText('三年级二班座位表').waitFor()
+
+  const settings = await openSettings(room, '动态壁纸', '桌面大字')
+  await settings.getByRole('switch', { name: '显示桌面大字' }).click()
+  await settings.getByRole('checkbox', { name: '静心自习' }).check()
+  await settings.getByRole('button', { name: '在本机桌面预览' }).click()
+  await wallpaper.getByText('静心自习').waitFor()
+
+  await room.letPass(30_000)
+  await wallpaper.getByText('静心自习').waitFor({ state: 'hidden' })
+})
