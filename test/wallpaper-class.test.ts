@@ -36,7 +36,7 @@ test('teachers put parts of the wallpaper away from the edge of the screen, and 
   await panel.getByRole('button', { name: '壁纸模块' }).click()
   await panel.getByRole('checkbox', { name: '今日表扬' }).click()
   await praise.waitFor({ state: 'hidden' })
-  await panel.getByRole('checkbox', { name: '座位表' }).click()
+  await panel.getByRole('checkbox', { name: '座位表', exact: true }).click()
   await wallpaper.getByText('三年级二班座位表').waitFor()
 
   const settings = await openSettings(room, '动态壁纸', '桌面大字')

@@ -32,6 +32,9 @@ export type SideModuleId = (typeof SIDE_MODULES)[number]
 /** What the wallpaper can show. Every list of modules keeps this order. */
 export const MODULES: readonly { id: ModuleId; label: string; enabled: boolean }[] = TABLE
 
+/** A module's name alone, where there is no room for more. */
+export const moduleName = (id: ModuleId): string => MODULES.find((module) => module.id === id)?.label.replace(/（.*/, '') ?? ''
+
 /** The small cards beside the main content. */
 export const SIDE_MODULES = ['duty', 'praise', 'checkins', 'reading', 'groups', 'birthdays', 'cadres', 'quote'] as const
 

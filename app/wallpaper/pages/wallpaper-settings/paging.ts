@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { MODULES, PAGED_MODULES, type PagedModuleId } from '../../../class-data/shared/desktop-modules'
+import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../../class-data/shared/desktop-modules'
 import { type PageMode, pageMode } from '../../../class-data/shared/desktop-settings'
 import { choice, numberEntry } from '../../../page-kit/settings-fields'
 import type { WallpaperForm } from './values'
@@ -86,7 +86,7 @@ function drawPageModes(form: WallpaperForm) {
       <div><label>模块分页方式</label><p>一屏显示会调整列数和字号。空间不足时仍会换页，保留完整内容。</p></div>
       <ul class="wallpaper-page-modes">
         ${PAGED_MODULES.map((id) => {
-          const label = MODULES.find((module) => module.id === id)?.label.replace(/（.*/, '')
+          const label = moduleName(id)
           const chosen = pageMode(form.values, id)
           return html`
             <li>
