@@ -23,6 +23,14 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   // Two notices hang there from the morning.
   await page.getByText('第 1 页 / 共 3 页').waitFor()
   await messages.filter({ hasText: MEDIA.letter.fileName }).waitFor()
+  // A file comes while another page is read.
+  school.delay('/uploads', 1000)
+  await press('下载')
+  await press('下一页')
+  await page.getByText('第 2 页 / 共 3 页').waitFor()
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await press('上一页')
+  await page.getByRole('button', { name: '打开文件' }).waitFor()
 
   await open('消息筛选')
   await press('文档（word）')

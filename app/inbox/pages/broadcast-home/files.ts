@@ -7,7 +7,8 @@ import type { InboxMessageRecord } from '../../shared/inbox-message'
 interface FileState {
   /** Where it lies on this PC. */
   filePath?: string
-  isLoading?: boolean
+  /** It is being fetchedAs; progress is told by this name. */
+  fetchedAs?: string
   percent?: number
   problem?: string
 }
@@ -26,7 +27,7 @@ function change(id: string, next: FileState): void {
 export function lookForFiles(messages: readonly InboxMessageRecord[]): void {
   shown = messages.filter(({ type }) => type === 'file')
   for (const { id, fileName, fileSize } of shown) {
-    if (files.get(id)?.isLoading) continue
+    if (files.get(id)?.fetchedAs !== undefined) continue
     ask('find-received-file', { fileName, fileSize })
       .then((filePath) => filePath !== (files.get(id)?.filePath ?? null) && change(id, { filePath: filePath ?? undefined }))
       .catch((error) => console.warn('[inbox]', error))
@@ -38,11 +39,13 @@ export function followFiles(draw: () => void): void {
   redraw = draw
   listen('files-received', () => lookForFiles(shown))
   listen('file-download-progress', (progress) => {
-    const message = shown.find(({ id, fileName }) => fileName === progress.fileName && files.get(id)?.isLoading)
-    if (!message) return
-    if (progress.status === 'completed') change(message.id, { filePath: progress.filePath })
-    else if (progress.status === 'error') change(message.id, { problem: progress.message })
-    else if (progress.status === 'progress') change(message.id, { isLoading: true, percent: progress.percent })
+    const { fileName } = progress
+    // Its message may be on another page by now.
+    const [id] = [...files].find(([, { fetchedAs }]) => fetchedAs !== undefined && fetchedAs === fileName) ?? []
+    if (id === undefined) return
+    if (progress.status === 'completed') change(id, { filePath: progress.filePath })
+    else if (progress.status === 'error') change(id, { problem: progress.message })
+    else if (progress.status === 'progress') change(id, { fetchedAs: fileName, percent: progress.percent })
   })
   listen('file-open-result', ({ status, message }) => {
     opening = ''
@@ -52,7 +55,7 @@ export function followFiles(draw: () => void): void {
 }
 
 function fetchFile({ id, mediaUrl: url, fileName }: InboxMessageRecord): void {
-  change(id, { isLoading: true })
+  change(id, { fetchedAs: fileName })
   tell('download-file', { url, fileName, autoSave: true, saveToDesktop: true })
 }
 
@@ -63,7 +66,8 @@ async function reveal(fileName: string, filePath: string): Promise<void> {
 
 export function fileButtons(message: InboxMessageRecord) {
   const { id, fileName } = message
-  const { filePath, isLoading, percent, problem } = files.get(id) ?? {}
+  const { filePath, fetchedAs, percent, problem } = files.get(id) ?? {}
+  const isLoading = fetchedAs !== undefined
   if (filePath) {
     const open = () => {
       opening = id
