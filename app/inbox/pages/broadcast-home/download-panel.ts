@@ -29,7 +29,7 @@ export function drawDownloads(redraw: () => void) {
   const open = () => change(() => ask('open-folder', path ?? ''), '已打开文件夹', '打开文件夹时出错')
   return html`
     <div class="fields scroll">
-      <div class="field"><span>文件下载位置</span><output class="text place">${path ?? '正在读取...'}</output></div>
+      <div class="field"><span>文件下载位置</span><output class="text place">${path || '正在读取...'}</output></div>
       <button class="button soft" ?disabled=${isBusy} @click=${choose}>浏览...</button>
       <button class="button soft" ?disabled=${isBusy} @click=${open}>打开文件夹</button>
       <button class="button soft" ?disabled=${isBusy} @click=${reset}>重置为桌面</button>
