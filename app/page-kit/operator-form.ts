@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import type { SchoolAnswer } from '../connection/shared/school-answer'
 import type { Outcome } from '../desktop/shared/outcome'
+import { textForPeople } from './channels'
 import { showMessage } from './dialogs'
 import { icon } from './icons'
 import type { Pupil, StudentPicker } from './student-picker'
@@ -102,7 +103,7 @@ export async function registerEach(
   let reason = ''
   for (const [position, pupil] of pupils.entries()) {
     progress(`提交中... (${position}/${pupils.length})`)
-    const answer = await register(pupil).catch((error: Error): Outcome => ({ success: false, message: error.message }))
+    const answer = await register(pupil).catch((error): Outcome => ({ success: false, message: textForPeople(error) || '请稍后重试' }))
     if (answer.success) {
       left.delete(pupil)
       continue

@@ -1,4 +1,4 @@
-import { ask, listen, tell } from '../../../page-kit/channels'
+import { ask, listen, tell, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { showError } from '../../../page-kit/error-line'
@@ -51,7 +51,7 @@ async function submit() {
     studentName,
     seatNumber: '',
     responseData,
-  }).catch((error: Error) => ({ success: false, message: error.message }) as const)
+  }).catch((error) => ({ success: false, message: textForPeople(error) }) as const)
   button.textContent = '提交'
   // Until the window has gone, the answers must not be sent once more.
   button.disabled = answer.success && shown.task === task
