@@ -1,15 +1,9 @@
-import { ask, listen } from '../../../page-kit/channels'
 import { statusLines } from '../../../page-kit/settings-fields'
 import type { SettingsPanel } from '../../../page-kit/settings-panel'
 import type { LocalRecurringStateView } from '../../shared/local-recurring-rule'
+import { followState, loadState } from '../reminders'
 
 type Values = Pick<LocalRecurringStateView, 'enabled' | 'rules'>
-
-async function load(): Promise<Values> {
-  const answer = await ask('get-local-recurring-runtime-state')
-  if (!answer.success) throw new Error(answer.message)
-  return answer.state
-}
 
 const stateOf = (enabled: boolean) => (enabled ? '已启用' : '已停用')
 
@@ -18,8 +12,8 @@ export default {
   tabs: ['runtime/features'],
   title: '本机功能开关',
   note: '开关状态不代表当前正在播放。',
-  load,
-  follow: (take) => void listen('local-recurring-state-changed', () => void load().then(take, console.warn)),
+  load: loadState,
+  follow: (take) => followState(({ state }) => take(state)),
   draw: ({ values: { enabled, rules } }) =>
     statusLines({
       每日安全: stateOf(enabled.dailySafety),
