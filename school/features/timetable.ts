@@ -1,4 +1,4 @@
-import { chinaMinutes, chinaWeekday, minutes } from '../../app/desktop/shared/china-time'
+import { chinaMinutes, chinaWeekday, clockOf, minutes } from '../../app/desktop/shared/china-time'
 import { between } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
 import { ok } from '../http'
@@ -36,9 +36,6 @@ const SUBJECTS = [
 
 const LAST_MINUTE = 24 * 60 - 1
 
-/** `HH:mm` of a minute of the day. */
-const clock = (minute: number) => [Math.floor(minute / 60), minute % 60].map((part) => String(part).padStart(2, '0')).join(':')
-
 /** What is taught when. */
 export function timetable({ now, byClass, routes, announce }: Ground) {
   const coursesOf = byClass(() =>
@@ -66,8 +63,8 @@ export function timetable({ now, byClass, routes, announce }: Ground) {
         bellsOf(classId).map(({ name, start, end }, index) => ({
           id: index + 1,
           period_name: name,
-          start_time: `${clock(start)}:00`,
-          end_time: `${clock(end)}:00`,
+          start_time: `${clockOf(start)}:00`,
+          end_time: `${clockOf(end)}:00`,
           period_type: LESSONS.includes(name) ? 'class' : 'break',
           sort_order: index + 1,
         })),
@@ -90,7 +87,7 @@ export function timetable({ now, byClass, routes, announce }: Ground) {
     onDesk(classId: number) {
       const running = lessonAt(chinaMinutes(now()), classId)
       return {
-        lessons: lessonsOf(classId).map(({ name, start, end }) => ({ name, time: `${clock(start)}–${clock(end)}` })),
+        lessons: lessonsOf(classId).map(({ name, start, end }) => ({ name, time: `${clockOf(start)}–${clockOf(end)}` })),
         courses: coursesOf(classId),
         running: running && { name: running.name, subject: courseAt(chinaWeekday(now()), running.name, classId)?.subject ?? '' },
       }

@@ -31,7 +31,7 @@ export function createSpeech(
 
   const playSound = createSpeechPlayer(core)
   const cloud = createCloudSpeech(connection)
-  const edgeTTS = onWindows ? unlessItFails(() => createEdgeTTS({ ...core, folder: join(tmpdir(), 'edge-tts-cache'), playSound })) : null
+  const edgeTTS = onWindows ? orNone(() => createEdgeTTS({ ...core, folder: join(tmpdir(), 'edge-tts-cache'), playSound })) : null
   const windowsTTS = onWindows ? createWindowsTTS(core) : null
   const chain = createSpeechChain({ ...core, cloud, playSound, edgeTTS, windowsTTS })
   const events = createEvents<SpeechEvents>('speech')
@@ -146,7 +146,7 @@ const finite = (value: unknown, otherwise: number) => {
 const isWindows7 = (systemRelease: string) => /^6\.1\b/.test(systemRelease)
 
 /** Without a folder for its files an engine stays away; the others still speak. */
-function unlessItFails<Engine>(create: () => Engine): Engine | null {
+function orNone<Engine>(create: () => Engine): Engine | null {
   try {
     return create()
   } catch (error) {
