@@ -54,7 +54,7 @@ function readItem(id: CanvasModuleId, stored: Readonly<Record<string, unknown>>,
   const preset = CUSTOM_MODULE_PRESETS[id]
   const free = version >= 4
   const wasStrip = id === 'safety' && !free && version !== 3
-  const place = wasStrip ? bottomStrip() : stored
+  const place = wasStrip ? placeCustomModule('safety') : stored
   const top = finite(place.y, 0)
 
   const w = decimals(between(free ? finite(stored.w, preset.w) : preset.w, LEAST.w, 1))
@@ -76,9 +76,8 @@ function fontScale(stored: unknown): Pick<CustomModuleItem, 'fontScalePercent'> 
 
 /** The first free place for a module of its preset size, or of a part of it, or else the place that covers the least. */
 export function placeCustomModule(id: CanvasModuleId, others: readonly CustomModuleItem[] = [], size = 1): CustomModuleItem {
-  if (id === 'safety') return bottomStrip(size)
-  const preset = CUSTOM_MODULE_PRESETS[id]
-  const [w, h] = [Math.max(LEAST.w, preset.w * size), Math.max(LEAST.h, preset.h * size)]
+  const { w, h } = sizeOf(id, size)
+  if (id === 'safety') return { x: MARGIN, y: 1 - MARGIN - h, w, h }
   const lefts = candidates(
     w,
     others.map(({ x, w }) => ({ start: x, size: w })),
@@ -115,7 +114,9 @@ export function arrangeCustomModules(ids: readonly string[]): DynamicDesktopCust
 }
 
 /** Nothing when some would cover others, unless `anyhow`. */
-function placeAll(order: readonly CanvasModuleId[], size: number | undefined, anyhow: boolean) {
+function placeAll(order: readonly CanvasModuleId[], size = 1, anyhow = false) {
+  const area = order.map((id) => sizeOf(id, size)).reduce((sum, { w, h }) => sum + w * h, 0)
+  if (area > 1 && !anyhow) return undefined
   const items: Partial<Record<CanvasModuleId, CustomModuleItem>> = {}
   for (const id of order) {
     const others = Object.values(items)
@@ -135,10 +136,10 @@ export function customLayoutFor(raw: unknown, modules: unknown): DynamicDesktopC
   return normalizeCustomLayout({ version: 4, items: { ...arrangeCustomModules(shown).items, ...saved.items } })
 }
 
-function bottomStrip(size = 1): CustomModuleItem {
-  const { w, h } = CUSTOM_MODULE_PRESETS.safety
-  const height = Math.max(LEAST.h, h * size)
-  return { x: MARGIN, y: 1 - MARGIN - height, w, h: height }
+/** The safety line keeps its width. */
+function sizeOf(id: CanvasModuleId, part: number) {
+  const { w, h } = CUSTOM_MODULE_PRESETS[id]
+  return { w: id === 'safety' ? w : Math.max(LEAST.w, w * part), h: Math.max(LEAST.h, h * part) }
 }
 
 /** Where a side of `size` can begin: at the margins and beside what is there, in rising order. */

@@ -28,7 +28,7 @@ export function sync(
   const isCustom = layoutMode === 'custom'
   document.documentElement.dataset.layout = layoutMode
   canvas.hidden = !isCustom
-  const { items } = customLayoutFor(customLayout, modules)
+  const items = isCustom ? customLayoutFor(customLayout, modules).items : {}
 
   for (const { id, card, place, style } of entries) {
     if (!isCustom) {
