@@ -174,7 +174,8 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     if (waitingToInstall) return
     waitingToInstall = true
     const stop = every(clock, INSTALL_DELAY_MS, () => {
-      if (needs.isClassBusy()) return
+      // The school may have sent a newer one meanwhile.
+      if (downloading || needs.isClassBusy()) return
       stop()
       waitingToInstall = false
       void install(reason)
