@@ -90,22 +90,22 @@ test('a window that Windows does not take stays hidden, until it does', async ()
       if (!attaching) return { ok, visible, error, retryCount }
     }
   }
+  await whenShown(room)
   let refuses = true
   room.programs.answer('powershell', ({ script }) =>
     refuses && script.includes('::Attach(') ? '{"ok":false,"error":"no layer behind the icons"}' : undefined,
   )
 
-  const refused = { ok: false, visible: false, error: 'no layer behind the icons' }
+  const before = scripts(room, 'Attach').length
   await ask('desktop-wallpaper-repair')
-  assert.deepEqual(await whenSettled(), { ...refused, retryCount: 1 })
-  const tries = scripts(room, 'Attach').length
-  for (const [index, wait] of [2500, 5000].entries()) {
+  for (const [index, wait] of [2500, 5000, 30_000].entries()) {
+    await whenTold(room, 'Attach', before + index + 1)
+    const { ok, visible, error } = await whenSettled()
+    assert.deepEqual({ ok, visible, error }, { ok: false, visible: false, error: 'no layer behind the icons' })
     await room.letPass(wait)
-    await whenTold(room, 'Attach', tries + index + 1)
-    assert.deepEqual(await whenSettled(), { ...refused, retryCount: 2 })
   }
-  await room.letPass(30_000)
-  assert.equal(scripts(room, 'Attach').length, tries + 2)
+  assert.equal((await whenSettled()).retryCount, 2)
+  assert.equal(scripts(room, 'Attach').length, before + 3)
 
   refuses = false
   await ask('desktop-wallpaper-repair')

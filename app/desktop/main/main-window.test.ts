@@ -60,6 +60,12 @@ test('a start shows the window as the settings say, and always when it was asked
     await clock.advance(0)
     assert.deepEqual([control.visibility().visible, told], [shown, [shown ? 'widgets closed' : 'widgets open']])
   }
+
+  const { control, clock } = open()
+  control.reveal()
+  control.scheduleMinimizeMainToFloatingAfterLoad()
+  await clock.advance(0)
+  assert.equal(control.visibility().visible, true, 'somebody has opened it meanwhile')
 })
 
 function open(settings: Partial<MainWindowNeeds> = {}) {

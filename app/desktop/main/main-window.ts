@@ -201,8 +201,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       const show = shouldShowWelcomeOnStartupSync()
       clock.after(0, () => {
         const shown = live()
-        // On a slow PC its page may come after the lock that it came up for.
-        if (!shown || isLocked()) return
+        // On a slow PC its page may come after the lock that it came up for, or after somebody has opened it.
+        if (!shown || isLocked() || (manualLock && shown.isVisible())) return
         if (!show) return void hideMainWindowAndRestoreFloating()
         events.tell('forward')
         raise(shown)
