@@ -10,6 +10,7 @@ import { reminders } from './bench/reminders'
 import { request } from './bench/request'
 import { start } from './bench/start'
 import { tool } from './bench/tool'
+import { noticeBoard } from './bench/wallpaper'
 import { buildClient } from './build'
 
 /** One line of the table: what the client takes, beside the least that it could take on this machine. */
@@ -33,6 +34,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   request,
   reminders,
   frames,
+  noticeBoard,
   memory,
   widgetMemory,
 ]

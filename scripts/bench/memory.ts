@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { prepareRoom, type RoomOptions } from '../../test/room'
 import type { Row } from '../bench'
 import { median } from './median'
+import { pagesOf } from './processes'
 
 export const memory = async (browser: Browser): Promise<Row> => ({
   name: 'Memory of the main process, logged in and idle',
@@ -51,16 +52,7 @@ async function grownMegabytes(open: () => unknown) {
 }
 
 /** Of all that this process has started, the client left aside. */
-function pagesMegabytes() {
-  const startedBy = (pid: number): number[] => {
-    const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>
-      readFileSync(`/proc/${pid}/task/${task}/children`, 'utf8').split(' '),
-    )
-    return children.filter(Boolean).flatMap((child) => [Number(child), ...startedBy(Number(child))])
-  }
-  const pages = startedBy(process.pid).filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type=renderer'))
-  return pages.reduce((sum, pid) => sum + residentMegabytes(pid), 0)
-}
+const pagesMegabytes = () => pagesOf(process.pid).reduce((sum, pid) => sum + residentMegabytes(pid), 0)
 
 async function idleMegabytes(browser: Browser, options: RoomOptions) {
   const room = await prepareRoom(browser, options)

@@ -39,6 +39,7 @@ const SIZES: readonly TypeSize[] = [
   { type: 1.2, notices: 1.2 },
   { type: 1.1, notices: 1.1 },
 ]
+const QUESTION_SIZES = [2.4, 2, 1.7, 4 / 3, 1]
 /** Cards may be this much higher than what stands in them. Lessons and names stand farther apart then. */
 const SLACK = { grid: 0.25, rail: 0.45 }
 
@@ -73,8 +74,8 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
   let isRunning = false
   /** Of the small cards' grid. */
   let rows: readonly number[] = []
-  /** What the type's size was last found for. */
-  let grownFor = ''
+  /** The wide column as it was laid out last, before it was aligned with the other one, and what for. */
+  let wide = { state: '', content: '', rows, end: 0 }
   let lessonsFor = ''
 
   const wantedHeight = (id: ListId) => lists.natural(id).height + lists.chrome(id)
@@ -199,7 +200,8 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
 
   function drawRows(heights: readonly number[]): void {
     rows = heights
-    grid.style.gridTemplateRows = heights.map((height) => `${height}px`).join(' ')
+    const template = heights.map((height) => `${Math.round(height * 100) / 100}px`).join(' ')
+    if (grid.style.gridTemplateRows !== template) grid.style.gridTemplateRows = template
     setHeight(grid, sum(heights) + gapOf(grid) * (heights.length - 1))
   }
 
@@ -211,33 +213,32 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     bodyOf(id).style.setProperty('--across', across)
   }
 
-  /** The day's lessons stay in view together as long as there is a line for the names of each group below them. */
-  function allocateRail(): void {
-    const [courses, away] = [cardOf('courses'), cardOf('leaves')]
-    const hasNames = shown.layout.visible.leaves
-    if (rail.hidden) return
-    const budget = rail.clientHeight - (hasNames && isSeen(courses) ? gapOf(rail) : 0)
-    const least = hasNames ? lists.chrome('leaves') + lists.natural('leaves').least : 0
-    const wanted = hasNames ? wantedHeight('leaves') : 0
-    let height = 0
-    if (isSeen(courses)) {
-      chooseLessonSize(budget - wanted)
-      const preferred = Math.max(least, Math.min(wanted, 0.45 * rail.clientHeight))
-      const room = budget - Math.max(least, Math.min(preferred, budget - wantedHeight('courses')))
-      height = courseHeight(hasNames ? Math.min(room, heightLimit('courses')) : room)
-      setHeight(courses, height)
-    }
-    if (hasNames) setHeight(away, Math.min(wanted, isSeen(courses) ? budget - height : heightLimit('leaves')))
+  /** The heights of the lessons and of the names below them. All lessons stay in view as long as each group keeps a line of names. */
+  function railHeights(): [courses: number, leaves: number] {
+    const { courses, leaves } = shown.layout.visible
+    if (rail.hidden || !isSeen(rail)) return [0, 0]
+    const budget = rail.clientHeight - (courses && leaves ? gapOf(rail) : 0)
+    const least = leaves ? lists.chrome('leaves') + lists.natural('leaves').least : 0
+    const wanted = leaves ? wantedHeight('leaves') : 0
+    if (!courses) return [0, Math.min(wanted, heightLimit('leaves'))]
+    chooseLessonSize(budget - wanted, budget - least)
+    const preferred = Math.max(least, Math.min(wanted, 0.45 * rail.clientHeight))
+    const room = budget - Math.max(least, Math.min(preferred, budget - wantedHeight('courses')))
+    const height = courseHeight(leaves ? Math.min(room, heightLimit('courses')) : room)
+    return [height, Math.min(wanted, budget - height)]
   }
 
-  /** Every lesson is as large as the one that is on, where there is room for that. */
-  function chooseLessonSize(room: number): void {
-    const state = JSON.stringify([lists.revision(rail), room, shown.settings])
+  /** Every lesson is as large as the one that is on, where all names have room beside that. Before some go out of view, they close ranks. */
+  function chooseLessonSize(room: number, most: number): void {
+    const state = JSON.stringify([lists.revision(rail), room, most, shown.settings])
     if (state === lessonsFor) return
     lessonsFor = state
     const { dataset } = bodyOf('courses')
-    dataset.form = 'large'
-    if (wantedHeight('courses') > room) dataset.form = 'small'
+    const fits = (form: 'large' | 'small' | 'tight', height: number) => {
+      dataset.form = form
+      return wantedHeight('courses') <= height
+    }
+    if (!fits('large', room) && !fits('small', most)) fits('tight', most)
   }
 
   /** Lessons that take several pages are spread evenly over them. */
@@ -262,31 +263,36 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     const most = isCustom()
       ? region.clientHeight * (customLayoutFor(customLayout, modules).items.questions?.h ?? 0.42)
       : region.clientHeight - sum(taken.map(({ offsetHeight }) => offsetHeight + gapOf(region)))
-    return give(card, wantedHeight('questions'), Math.max(0, Math.min(most, heightLimit('questions'))))
+    const limit = Math.max(0, shown.display === 'question' ? region.clientHeight : Math.min(most, heightLimit('questions')))
+    // Alone on the screen, it is what the whole class reads.
+    if (shown.display === 'question')
+      for (const size of QUESTION_SIZES) {
+        lists.grow('questions', size)
+        if (wantedHeight('questions') <= limit) break
+      }
+    else if (isCustom()) lists.grow('questions', 1)
+    return give(card, wantedHeight('questions'), limit)
   }
 
   /** On a day with little to say everything is said in larger type, the notices most of all. */
   function allocateInformation(): void {
-    const state = JSON.stringify([
-      lists.revision(information),
-      information.clientWidth,
-      information.clientHeight,
-      shown.settings,
-      compact.page,
-      slots.primary.mode,
-      slots.ranking.mode,
-    ])
-    if (state === grownFor) return void allocateParts()
-    grownFor = state
-    write(PLAIN)
-    if (!allocateParts()) return
-    const most = information.clientHeight / (information.clientHeight - freeHeight())
-    for (const size of SIZES.filter(({ type }) => type <= most)) {
-      write(size)
-      if (allocateParts()) return
+    const { top, width, height } = information.getBoundingClientRect()
+    const modes = [shown.display, compact.page, slots.primary.mode, slots.ranking.mode]
+    const content = JSON.stringify([lists.revision(information), top, width, height, shown.settings, modes])
+    const state = `${lists.lists.get('notices')?.index}${content}`
+    if (state === wide.state) return
+    if (content === wide.content) allocateParts()
+    else {
+      write(PLAIN)
+      const hasRoom = allocateParts()
+      const most = height / (endOf(information) - top)
+      const fits = (size: TypeSize) => {
+        write(size)
+        return allocateParts()
+      }
+      if (hasRoom && !SIZES.filter(({ type }) => type <= most).some(fits)) fits(PLAIN)
     }
-    write(PLAIN)
-    allocateParts()
+    wide = { state, content, rows, end: endOf(information) }
   }
 
   function allocateParts(): boolean {
@@ -295,10 +301,8 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     return [...results, allocateSupplemental(), allocateQuestions()].every(Boolean)
   }
 
-  function write(size: TypeSize): void {
-    lists.size = size
-    information.style.setProperty('--growth', `${size.type}`)
-    cardOf('notices').style.setProperty('--growth', `${size.notices}`)
+  function write({ type, notices }: TypeSize): void {
+    for (const id of lists.within(information)) lists.grow(id, id === 'notices' ? notices : type)
   }
 
   const endOf = (region: HTMLElement) =>
@@ -306,26 +310,31 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
       region.getBoundingClientRect().top,
       ...[...region.querySelectorAll<HTMLElement>('.module')].filter(isSeen).map((card) => card.getBoundingClientRect().bottom),
     )
-  const freeHeight = () => information.getBoundingClientRect().bottom - endOf(information)
 
-  /** Both columns end on one line, where that leaves no card half empty. */
+  /** Both columns end on one line, where that leaves no card half empty. The advice of the day follows right below it. */
   function alignEnds(): void {
-    const railCards = [cardOf('courses'), cardOf('leaves')].filter(isSeen)
-    const railHeight = sum(railCards.map(({ offsetHeight }) => offsetHeight))
-    const [end, railEnd] = [endOf(information), endOf(rail)]
-    const limits = [end + (grid.hidden ? 0 : SLACK.grid * grid.clientHeight), railEnd + SLACK.rail * railHeight]
-    const line = Math.min(dashboard.getBoundingClientRect().bottom, ...limits)
-    if (line < Math.max(end, railEnd)) return
-    if (!grid.hidden) drawRows(rows.map((height) => height + ((line - end) * height) / sum(rows)))
-    for (const card of railCards) setHeight(card, card.offsetHeight * (1 + (line - railEnd) / railHeight))
+    const heights = railHeights()
+    const railHeight = sum(heights)
+    const { top, bottom } = dashboard.getBoundingClientRect()
+    const railEnd = top + railHeight + (heights.every(Boolean) ? gapOf(rail) : 0)
+    const gridHeight = grid.hidden ? 0 : sum(wide.rows)
+    let line = Math.min(bottom, wide.end + SLACK.grid * gridHeight, railHeight ? railEnd + SLACK.rail * railHeight : bottom)
+    // Few words beside a long timetable stay as they are.
+    if (line < railEnd) line = Number.NaN
+    else line = Math.max(line, wide.end)
+
+    if (gridHeight) drawRows(wide.rows.map((height) => height * (1 + (line - wide.end || 0) / gridHeight)))
+    heights.forEach((height, index) => {
+      if (height) setHeight(cardOf(index ? 'leaves' : 'courses'), height * (1 + (line - railEnd || 0) / railHeight))
+    })
+    // Seats need the room above it.
+    const free = shown.layout.visible.seats ? 0 : Math.floor(bottom - (line || Math.max(wide.end, railEnd)))
+    moveUp(free)
   }
 
-  /** The advice of the day follows the cards: nothing but the picture is below it. Seats need the room above it. */
-  function closeUp(): void {
-    const free = isCustom() || shown.layout.visible.seats ? 0 : dashboard.getBoundingClientRect().bottom - endOf(dashboard)
-    const shift = free > 1 ? `translateY(${-Math.floor(free)}px)` : ''
-    const { style } = element('safety')
-    if (style.transform !== shift) style.transform = shift
+  function moveUp(height: number): void {
+    const up = `${-Math.max(0, height)}px`
+    if (sheet.style.getPropertyValue('--up') !== up) sheet.style.setProperty('--up', up)
   }
 
   /** Gives every card its place and height, and draws what then fits into it. */
@@ -336,10 +345,12 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
       const automatic = !isCustom()
       if (automatic) {
         allocateInformation()
-        allocateRail()
         alignEnds()
-      } else allocateQuestions()
-      closeUp()
+      } else {
+        wide.state = ''
+        allocateQuestions()
+        moveUp(0)
+      }
       for (const id of lists.lists.keys()) if (!(automatic && id === 'notices')) lists.renderPage(id)
       fitTexts()
     } finally {

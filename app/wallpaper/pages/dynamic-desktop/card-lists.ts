@@ -105,12 +105,20 @@ export function createCardLists() {
     if (id === 'homework') setText(element('homeworkCount'), items.length ? `${items.length}项` : '')
   }
 
-  const sizeOf = (id: ListId) => (id === 'notices' ? all.size.notices : cardOf(id).closest('#information') ? all.size.type : 1)
+  const within = (region: HTMLElement) => [...lists.keys()].filter((id) => region.contains(bodyOf(id)))
+
+  /** How much larger than usual a card is written. */
+  const growth = new Map<ListId, number>()
+  function grow(id: ListId, factor: number): void {
+    if ((growth.get(id) ?? 1) === factor) return
+    growth.set(id, factor)
+    cardOf(id).style.setProperty('--growth', `${factor}`)
+  }
 
   function fontScale(id: ListId): number {
     const { fontScalePercent, customLayout } = shown.settings
-    const own = isCustom() ? (customLayout.items[id]?.fontScalePercent ?? 100) / 100 : sizeOf(id)
-    return (fontScalePercent * own) / 100
+    const own = isCustom() ? (customLayout.items[id]?.fontScalePercent ?? 100) : 100
+    return (fontScalePercent * own * (growth.get(id) ?? 1)) / 10_000
   }
 
   const roomOf = (id: ListId) => `${bodyOf(id).clientWidth}:${bodyOf(id).clientHeight}:${fontScale(id)}`
@@ -466,12 +474,15 @@ export function createCardLists() {
     return Math.max(title.scrollHeight, line) + Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) + frame + 2
   }
 
-  const all = {
+  return {
     lists,
-    /** How much larger than usual the wide column is written. */
-    size: { type: 1, notices: 1 },
     /** What the cards of a region list now; another text whenever one of them has changed. */
-    revision: (region: HTMLElement) => [...lists].map(([id, { revision }]) => (region.contains(bodyOf(id)) ? revision : '')).join(),
+    revision: (region: HTMLElement) =>
+      within(region)
+        .map((id) => lists.get(id)?.revision)
+        .join(),
+    within,
+    grow,
     fillList,
     renderPage,
     turnPages,
@@ -491,7 +502,6 @@ export function createCardLists() {
       if (list) Object.assign(list, { index: 0, fresh: true, cycleFinishedAt: 0 })
     },
   }
-  return all
 }
 
 function withoutLongTitle(id: ListId, row: Row): Row {

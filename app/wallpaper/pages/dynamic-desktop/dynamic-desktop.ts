@@ -41,7 +41,7 @@ let hasStopped = false
 /** Of the snapshot that was drawn last. */
 let signature = ''
 let backgroundOf = ''
-let minute = ''
+let minute = 0
 let day = ''
 
 async function refresh(): Promise<void> {
@@ -182,10 +182,10 @@ function refreshAnew(): void {
 }
 
 function followMinute(now: number): void {
-  const [today, clock] = [chinaDate(now), chinaClock(now)]
-  if (`${today} ${clock}` === minute) return
-  minute = `${today} ${clock}`
-  setText(element('clock'), clock)
+  if (Math.floor(now / 60_000) === minute) return
+  minute = Math.floor(now / 60_000)
+  const today = chinaDate(now)
+  setText(element('clock'), chinaClock(now))
   const { snapshot } = shown
   if (snapshot) {
     lists.fillList('courses', courseRows(snapshot, now))
@@ -236,7 +236,7 @@ if (bridge) {
 }
 void refresh()
 const ticking = setInterval(tick, 1000)
-const headerSize = new ResizeObserver(oncePerFrame(() => renderHeader()))
+const headerSize = new ResizeObserver(oncePerFrame(() => renderHeader(Date.now(), true)))
 headerSize.observe(element('header'))
 const layOut = oncePerFrame(layout.queueLayout)
 const regionSizes = new ResizeObserver(layOut)

@@ -9,65 +9,77 @@ import { isCustom, shown } from './shown'
 // The strip with the time: what is going on, and for ten seconds at a time what waits for the class.
 
 const presenter = createPresenter()
+/** What the strip was last worked out from, and what came of it. Most seconds nothing of that changes. */
+let known = { snapshot: shown.snapshot, minute: -1, items: [] as HeaderItem[], regular: undefined as HeaderItem | undefined }
+let presented = ''
 let fitted = ''
 /** How high the strip is without an alert, and what that was measured for. */
 let normal = { key: '', height: 0 }
 
-export function renderHeader(at = Date.now()): void {
+/** `anew`: its size has changed. */
+export function renderHeader(at = Date.now(), anew = false): void {
   const { snapshot } = shown
+  const minute = Math.floor(at / 60_000)
+  const { headerNotifications, headerActivity } = snapshot?.data ?? {}
+  // These end at a second.
+  const isLive = Boolean(headerNotifications?.incomingCall || headerActivity)
+  const isKnown = known.snapshot === snapshot && known.minute === minute && !isLive
+  if (!isKnown) {
+    const today = snapshot?.authenticated && snapshot.date === chinaDate(at) ? snapshot.data : undefined
+    known = { snapshot, minute, items: today ? notices(today, at) : [], regular: today && activity(today, at)[0] }
+    renderDay(at)
+  }
+  const alert = presenter.select(known.items, at, headerNotifications?.scope || snapshot?.classId || '')
+  const next = JSON.stringify(alert ?? known.regular)
+  if (isKnown && !anew && next === presented) return
+  presented = next
+
   const header = element('header')
+  if (alert) {
+    // The strip must not jump when the alert takes the place of what is lower or higher.
+    const { fontScalePercent, layoutMode } = shown.settings
+    const key = `${header.clientWidth}:${fontScalePercent}:${layoutMode}`
+    if (normal.key !== key || header.dataset.presentation !== 'alert') {
+      present(header, known.regular, 'normal')
+      normal = { key, height: header.offsetHeight }
+    }
+    present(header, alert, 'alert')
+  } else present(header, known.regular, 'normal')
+}
+
+function renderDay(at: number): void {
   const date = new Date(`${chinaDate(at)}T00:00:00Z`)
   setText(element('calendar'), `${date.getUTCMonth() + 1}月${date.getUTCDate()}日`)
   setText(element('weekday'), `星期${'日一二三四五六'[date.getUTCDay()]}`)
-  const week = academicWeek(at, snapshot?.preferences)
+  const week = academicWeek(at, shown.snapshot?.preferences)
   const place = element('academicWeek')
   setText(place, week.number === undefined ? '' : `· 第${week.number}周`)
-  setTitle(place, `第1周起始日期：${week.startDate}`)
-
-  const today = snapshot?.authenticated && snapshot.date === chinaDate(at) ? snapshot : undefined
-  const binding = snapshot?.data.headerNotifications?.scope || snapshot?.classId || ''
-  const alert = presenter.select(today ? notices(today.data, at) : [], at, binding)
-  const [regular] = today ? activity(today.data, at) : []
-
-  if (alert) {
-    // The strip must not jump when the alert takes the place of what is lower or higher.
-    if (header.dataset.presentation !== 'alert') normal = { key: sizeKey(header), height: header.offsetHeight }
-    else if (normal.key !== sizeKey(header)) {
-      present(header, regular, 'normal')
-      normal = { key: sizeKey(header), height: header.offsetHeight }
-    }
-    present(header, alert, 'alert')
-  } else present(header, regular, 'normal')
+  place.title = `第1周起始日期：${week.startDate}`
 }
-
-const sizeKey = (header: HTMLElement) => `${header.clientWidth}:${shown.settings.fontScalePercent}:${shown.settings.layoutMode}`
 
 function present(header: HTMLElement, item: HeaderItem | undefined, presentation: 'normal' | 'alert'): void {
   const isAlert = presentation === 'alert'
-  const minHeight = isAlert && !isCustom() ? `${normal.height}px` : ''
-  if (header.style.minHeight !== minHeight) header.style.minHeight = minHeight
+  header.style.minHeight = isAlert && !isCustom() ? `${normal.height}px` : ''
   header.dataset.presentation = presentation
   element('identity').hidden = isAlert
 
-  const { kind, title = '', detail = '' } = item ?? {}
+  const { kind = '', title = '', detail = '' } = item ?? {}
   const slot = element('headerNotice')
   slot.hidden = !item
-  slot.dataset.kind = kind ?? ''
-  setTitle(slot, [title, detail].filter(Boolean).join(' · '))
+  slot.dataset.kind = kind
+  slot.title = [title, detail].filter(Boolean).join(' · ')
   setText(element('headerNoticeTitle'), title)
   setText(element('headerNoticeDetail'), detail)
-  fitHeader(header, item ? 'notice' : 'identity')
-}
-
-function setTitle(place: HTMLElement, title: string): void {
-  if (place.title !== title) place.title = title
+  fitHeader(header)
 }
 
 /** The roomiest of three arrangements that the strip has room for. */
-function fitHeader(header: HTMLElement, content: string): void {
+function fitHeader(header: HTMLElement): void {
   const { fontScalePercent, layoutMode } = shown.settings
   const width = header.clientWidth
-  const key = JSON.stringify([Math.round(width), content, header.dataset.presentation, header.textContent, layoutMode, fontScalePercent])
+  // All digits are equally wide: another minute changes nothing.
+  const shape = header.textContent?.replace(/\d/g, '0')
+  const key = JSON.stringify([Math.round(width), header.dataset.presentation, shape, layoutMode, fontScalePercent])
   if (key === fitted || !width) return
   fitted = key
   const scale = (unit() * fontScalePercent) / 100
@@ -102,6 +114,6 @@ export function renderServerStatus(status?: GatewayLight): void {
   const badge = element('serverStatus')
   badge.dataset.state = state
   setText(badge, text)
-  setTitle(badge, title)
+  badge.title = title
   badge.setAttribute('aria-label', `服务器连接状态：${text}`)
 }

@@ -27,16 +27,15 @@ const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
   ranking,
   schoolRanking: ranking,
   courses: ({ title, content, state }) => html`
-    <div class="row" data-state=${state || nothing}><span class="title">${title}</span><b class="content">${content}</b></div>`,
+    <div class="row" data-state=${state || nothing}><span class="title">${title}</span>
+      <b class="content" style="--length: ${[...content].length}">${content}</b></div>`,
   notices: ({ kind, title, publisher, time, timeLabel, content, note }) => {
     const from = kind === 'todo' ? '班级待办' : ['班级通知', '学校通知'].includes(title ?? '') ? publisher || title : title
+    const clock = html`<time title=${timeLabel ?? nothing} aria-label=${timeLabel ? `${timeLabel} ${time}` : nothing}>${time}</time>`
     return html`
       <div class="row">
-        <p class="meta">
-          <span class="kind" data-kind=${kind ?? 'notice'}>${kind === 'todo' ? '待办' : '通知'}</span>
-          ${optional('title', from)}
-          ${time ? html`<time title=${timeLabel ?? nothing} aria-label=${timeLabel ? `${timeLabel} ${time}` : nothing}>${time}</time>` : nothing}
-        </p>
+        <span class="kind" data-kind=${kind ?? 'notice'}>${kind === 'todo' ? '待办' : '通知'}</span>
+        ${from || time ? html`<p class="meta">${optional('title', from)} ${time ? clock : nothing}</p>` : nothing}
         <p class="content">${content}</p>${optional('note', note)}
       </div>`
   },
