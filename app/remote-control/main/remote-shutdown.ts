@@ -50,8 +50,9 @@ export function createRemoteShutdown(
 
   /** For the school's sake it is over only once the school knows. */
   async function cancelAll(reason: 'remote' | 'local'): Promise<Outcome> {
-    const cancelled = scheduler.cancel()
+    // First what cannot wait, whatever becomes of the plan's file.
     countdown.cancelPendingShutdownConfirmation(reason)
+    const cancelled = scheduler.cancel()
     await tellSchool()
     return cancelled
   }
