@@ -16,8 +16,6 @@ interface Options {
   hear?: (text: string) => void
 }
 
-export type ClientProcess = ReturnType<typeof startClient>
-
 /** Starts the built client and waits for the address of its screen. */
 export function startClient({ args = [], environment = {}, node = process.execPath, main, hear }: Options) {
   const startedAt = Date.now()
