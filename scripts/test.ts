@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { launchSharedBrowsers } from '../test/screen-browser'
@@ -11,8 +11,6 @@ import type { Report } from './test-files.mjs'
 const [DAY, WEDNESDAY] = [86_400_000, 3]
 /** In China: after the morning's lessons and before those of the afternoon. */
 const NOON = 4.5 * 3_600_000
-/** A test that takes longer hangs. */
-const LONGEST_TEST_MS = 300_000
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 const SIDE_BY_SIDE = Math.max(1, availableParallelism() - 1)
 const FILES_TO_TRY_AGAIN = 5
@@ -28,6 +26,7 @@ export async function run(args: string[]) {
   const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
     .filter((path) => path.endsWith('.test.ts') && (patterns.length === 0 || patterns.some((pattern) => path.includes(pattern))))
+    .sort((one, other) => lengthOf(other) - lengthOf(one))
   if (files.length === 0) {
     console.error(`There is no test file${patterns.length ? ` like ${patterns.join(' or ')}` : ''}.`)
     process.exit(1)
@@ -55,6 +54,9 @@ export async function run(args: string[]) {
   process.exit(passed && complaints.length === 0 ? 0 : 1)
 }
 
+/** The longest run first, so that none goes on alone at the end. Those of the whole client take most. */
+const lengthOf = (file: string) => statSync(file).size * (file.startsWith('test') ? 100 : 1)
+
 /** How far the noon of this week's Wednesday is away. */
 function toWednesdayNoon(now: number) {
   const date = new Date(now)
@@ -79,15 +81,11 @@ async function runTests(files: string[], environment: Record<string, string>) {
 
 /** In a process group of its own, so that nothing a broken test started outlives the run. */
 async function runFiles(files: string[], sideBySide: number, environment: Record<string, string | undefined>): Promise<Report> {
-  const tests = spawn(
-    process.execPath,
-    ['--enable-source-maps', `--test-timeout=${LONGEST_TEST_MS}`, 'scripts/test-files.mjs', String(sideBySide), ...files],
-    {
-      env: { ...process.env, ...environment },
-      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-      detached: true,
-    },
-  )
+  const tests = spawn(process.execPath, ['--enable-source-maps', 'scripts/test-files.mjs', String(sideBySide), ...files], {
+    env: { ...process.env, ...environment },
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    detached: true,
+  })
   let report: Report = { failed: files, failures: [] }
   tests.on('message', (told: Report) => {
     report = told

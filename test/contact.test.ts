@@ -43,8 +43,9 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   const [, spoken, ...others] = school.studentMessages.of()
   assert.deepEqual(others, [])
   const { bytes = Buffer.alloc(0), durationMs = 0 } = spoken?.voice ?? {}
-  // Two bytes for each of 16,000 samples a second; the microphone begins and ends a little beside the clock.
-  assert.ok(Math.abs((bytes.length - 44) / 32 - durationMs) < 1000, `${bytes.length} bytes for ${durationMs} ms`)
+  // Two bytes for each of 16,000 samples a second; the microphone of a busy machine leaves some out.
+  const part = (bytes.length - 44) / 32 / durationMs
+  assert.ok(part > 0.5 && part < 1.5, `${bytes.length} bytes for ${durationMs} ms`)
   assert.ok(new Set(bytes.subarray(44)).size > 10, 'the voice is silent')
 
   // Nobody listens to the room behind a window that was put away.

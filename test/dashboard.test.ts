@@ -46,8 +46,12 @@ test('every entry of the navigation shows a page under its own title', async () 
 
 test('the pages of tools that were left take no memory', async () => {
   const browser = await room.screen.context().newCDPSession(room.screen)
-  await browser.send('HeapProfiler.collectGarbage')
-  const { documents } = await browser.send('Memory.getDOMCounters')
+  let documents = Number.POSITIVE_INFINITY
+  // The last one may still be on its way out.
+  for (let tries = 0; tries < 10 && documents >= 20; tries++) {
+    await browser.send('HeapProfiler.collectGarbage')
+    documents = (await browser.send('Memory.getDOMCounters')).documents
+  }
   assert.ok(documents < 20, `${documents} documents`)
 })
 

@@ -76,7 +76,10 @@ test('a size that was changed is the size of the next broadcast, until the defau
   const broadcastSize = async (content: string) => {
     room.school.broadcasts.send({ content, displayMode: 'popup' })
     const popup = await room.page('popup')
-    const shown = await popup.getByText(content).evaluate((text) => getComputedStyle(text).fontSize)
+    const shown = await popup
+      .locator('body.sized')
+      .getByText(content)
+      .evaluate((text) => getComputedStyle(text).fontSize)
     await popup.getByRole('button', { name: '确定' }).click()
     await room.gone('popup')
     return shown

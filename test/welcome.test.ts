@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
-import { listWindows, passTime } from '../browser-shell/control'
+import { listWindows, passTime, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openHomePage } from './main-window'
 
@@ -51,11 +51,12 @@ test('the main window comes up in the breaks by itself and steps back for the le
 
   const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
   const tomorrow = chinaDate(Date.now() + DAY)
-  let now = Date.now()
+  let passed = 0
   const until = async (clock: string) => {
-    const next = chinaMoment(tomorrow, clock)
-    await passTime(room.client.process, next - now)
-    now = next
+    await setClock(room.client.process, chinaMoment(tomorrow, clock) - passed - Date.now())
+    // It looks at the timetable now and then.
+    await passTime(room.client.process, 15_000)
+    passed += 15_000
   }
   await until('08:50')
   await mainWindow.waitFor({ state: 'hidden' })

@@ -46,6 +46,8 @@ const controls: Controls = {
   },
   opened: () => opened,
   passTime(ms) {
+    // Pages hear of what happens meanwhile while it still goes on here.
+    tellClock(ms)
     passTime(ms)
     tellClock()
   },
@@ -69,8 +71,8 @@ function wordOf(value: number) {
   return word
 }
 
-const tellClock = () => link.tell('clock', clockAhead())
-link.hear('hello', tellClock)
+const tellClock = (soon = 0) => link.tell('clock', clockAhead() + soon)
+link.hear('hello', () => tellClock())
 
 function theTray() {
   const [tray] = trayLooks()

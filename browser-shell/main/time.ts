@@ -62,7 +62,12 @@ export function setClock(ahead: number) {
   set = common + ahead
 }
 
-const soonest = () => [...waits].sort(([, one], [, other]) => one.due - other.due)[0]
+/** A day that passes has some 300,000 of them. */
+function soonest() {
+  let first: [handle: unknown, wait: Wait] | undefined
+  for (const entry of waits) if (!first || entry[1].due < first[1].due) first = entry
+  return first
+}
 
 function fire(handle: unknown) {
   const wait = waits.get(handle)
