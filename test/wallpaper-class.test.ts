@@ -1,10 +1,13 @@
 import { test } from 'node:test'
 import { chinaWeekday } from '../app/desktop/shared/china-time'
+import type { DynamicDesktopBridge } from '../app/wallpaper/shared/channels'
 import { passTime, setClock } from '../browser-shell/control'
 import { DAY } from '../school/sample'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { openSettings } from './main-window'
+
+declare const dynamicDesktop: DynamicDesktopBridge
 
 test('the wallpaper follows the school through the day and into the next one', async (context) => {
   let later = 0
@@ -23,6 +26,29 @@ test('the wallpaper follows the school through the day and into the next one', a
   await setClock(room.client.process, DAY)
   await passTime(room.client.process, 30_000)
   await card('今日值日').getByText('丁诺').waitFor()
+})
+
+test('the wallpaper counts what waits for the class, until somebody has seen to it', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true })
+  const { broadcasts, voiceCall } = room.school
+  const wallpaper = await room.page('dynamic-desktop')
+  const whenWaiting = (expected: { class: number; missedCalls: number }) =>
+    wallpaper.waitForFunction(async (wanted) => {
+      const { counts, incomingCall } = (await dynamicDesktop.snapshot()).data.headerNotifications ?? { counts: {} }
+      return !incomingCall && counts.class === wanted.class && counts.missedCalls === wanted.missedCalls
+    }, expected)
+  await whenWaiting({ class: 0, missedCalls: 0 })
+
+  broadcasts.send({ content: '请交回执', needsConfirmation: true })
+  await wallpaper.getByText('1条待反馈').waitFor()
+  await (await room.page('banner')).getByRole('button', { name: '请点击收到并反馈情况' }).click()
+  await (await room.page('feedback')).getByRole('button', { name: '已收到' }).click()
+  await whenWaiting({ class: 0, missedCalls: 0 })
+
+  voiceCall.ring()
+  await wallpaper.getByText('请接听').waitFor()
+  voiceCall.hangUp()
+  await whenWaiting({ class: 0, missedCalls: 1 })
 })
 
 test('teachers put parts of the wallpaper away from the edge of the screen, and try a big text before they save it', async () => {

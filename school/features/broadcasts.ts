@@ -136,10 +136,23 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
         content: frame.content,
         createdAt: frame.createdAt,
         expiresAt: frame.expiresAt,
+        message_type: frame.messageType,
+        targetType: 'class',
+        targetId: classId,
+        sender: frame.sender,
+        sender_role: frame.senderRole,
+        needs_confirmation: Number(frame.needsConfirmation === true),
+        isConfirmed: confirmations.some(({ messageId }) => messageId === frame.messageId),
       }))
       .reverse()
       .slice(0, 30),
-    ...morning,
+    ...morning.map((notice) => ({
+      ...notice,
+      targetType: 'class',
+      targetId: classId,
+      sender: `${teacher.name}老师`,
+      sender_role: 'teacher',
+    })),
   ]
 
   /** All that the class was sent, as the school's database has it. */

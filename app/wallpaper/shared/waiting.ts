@@ -29,7 +29,8 @@ export function waitingForAnswer({ todos, broadcasts, classId, confirmed, now }:
       !confirmed.has(messageId(row)) &&
       recordDate(first(row, 'createdAt', 'created_at')) === chinaDate(now),
   )
-  const target = (row: unknown) => firstText(row, 'targetType', 'target_type')
+  // One that has only just come may not say that it is for the class.
+  const target = (row: unknown) => firstText(row, 'targetType', 'target_type') || 'class'
   return {
     todos: ids(todos.filter((row) => isAlive(row) && isOpenTodo(row)).map(todoId)),
     school: ids(asked.filter((row) => target(row) === 'school').map(messageId)),
