@@ -9,11 +9,12 @@ import { text } from '../../desktop/shared/read'
  * PC lost its power is still there.
  */
 export function createCameraRecordings(
-  { channels, clock }: Pick<Core, 'channels' | 'clock'>,
+  { channels, clock, stage }: Pick<Core, 'channels' | 'clock' | 'stage'>,
   { from, folder, classId }: { from: Sender; folder: () => string; classId: () => unknown },
 ) {
   const recordings = new Map<number, FileHandle>()
   let last = 0
+  stage.report(() => (recordings.size ? [{ kind: 'recording', origin: 'live', state: 'shown' }] : []))
 
   function recording(id: number): FileHandle {
     const file = recordings.get(id)
