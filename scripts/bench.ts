@@ -2,6 +2,7 @@ import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
 import { broadcast } from './bench/broadcast'
 import { classData } from './bench/class-data'
+import { firstPicture } from './bench/first-picture'
 import { frames } from './bench/frames'
 import { homePage } from './bench/home-page'
 import { login } from './bench/login'
@@ -33,6 +34,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   homePage,
   request,
   reminders,
+  firstPicture,
   frames,
   noticeBoard,
   memory,
