@@ -20,6 +20,8 @@ import { answerFileTransfers } from './file-transfer-channels'
 import { createFileTransferStore } from './file-transfer-store'
 
 const ANSWER_TIMEOUT_MS = 10_000
+/** After the login. What the class sees comes first. */
+const OPEN_AFTER_MS = 5000
 const SILENCE = '教室电脑没有应答，请稍后重试'
 
 type Delivered = 'camera-signal' | 'camera-control' | 'file-transfer-signal'
@@ -27,7 +29,7 @@ type Content<Name extends Delivered> = Parameters<Pushes[Name]>[0]['content']
 
 /**
  * The classroom's side of what passes directly between it and a teacher: the picture of the room or the screen, and
- * files. A hidden page does it, which opens with the first need and goes with the login.
+ * files. A hidden page does it, which is there before the first need, so that nobody waits for it, and goes with the login.
  */
 export function createTeacherLink(
   core: Core,
@@ -36,6 +38,7 @@ export function createTeacherLink(
   const { clock, channels, settings, protectedText, announcer, senders, platform, quit } = core
   const deliveries = new Map<number, { push(): void; cancelTimeout(): void }>()
   let last = 0
+  let cancelOpening = () => {}
 
   const page = createHiddenPage(core, 'teacher-link', {
     loaded() {
@@ -43,7 +46,7 @@ export function createTeacherLink(
     },
     lost() {
       giveUp()
-      // It went to rest at the very moment when somebody needed it.
+      // It crashed at the very moment when somebody needed it.
       if (deliveries.size) page.open()
     },
   })
@@ -101,6 +104,10 @@ export function createTeacherLink(
     ]
   })
 
+  connection.onFrame('identity:accepted', () => {
+    cancelOpening()
+    cancelOpening = clock.after(OPEN_AFTER_MS, page.open)
+  })
   connection.onFrame('camera.signal', (frame) => {
     const viewerId = first(frame, 'viewerId', 'fromSessionId')
     const classId = connection.classId()
@@ -132,6 +139,7 @@ export function createTeacherLink(
   })
 
   const close = () => {
+    cancelOpening()
     for (const { cancelTimeout } of deliveries.values()) cancelTimeout()
     deliveries.clear()
     page.close()

@@ -118,8 +118,6 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
       }
     },
 
-    isUsed: () => cameraManager?.getStatus().enabled === true || cameraManager?.getStatus().recording === true,
-
     /** A switch for what is heard of the room; it turns nothing on. */
     setWatchAudioEnabled: (enabled: boolean) => cameraManager?.setWatchAudioEnabled(enabled),
   }

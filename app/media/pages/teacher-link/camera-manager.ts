@@ -51,6 +51,8 @@ export function createCameraManager({
   let quality = resolveVideoQuality(undefined)
   let watchAudioEnabled = true
   let starting: Promise<void> | undefined
+  /** Settles once the picture has its sound, or will have none. */
+  let listening: Promise<unknown> = Promise.resolve()
   let idleRelease: ReturnType<typeof setTimeout> | undefined
   /** Rises with each stop: what was being opened then is closed at once. */
   let stops = 0
@@ -77,12 +79,16 @@ export function createCameraManager({
     else idleRelease ??= setTimeout(() => stopCamera(), IDLE_RELEASE_MS)
   }
 
-  function limit(sender: RTCRtpSender): void {
+  function limit(sender: RTCRtpSender, size = 1): void {
     if (sender.track?.kind !== 'video') return
     const parameters = sender.getParameters()
     parameters.encodings ??= []
     const first = (parameters.encodings[0] ??= {} as RTCRtpEncodingParameters)
-    Object.assign(first, { maxBitrate: quality.senderBitrate, maxFramerate: quality.frameRate })
+    Object.assign(first, {
+      maxBitrate: quality.senderBitrate,
+      maxFramerate: quality.frameRate,
+      scaleResolutionDownBy: 1 / size,
+    })
     sender.setParameters(parameters).catch((error) => console.warn('[camera] rates not limited:', error))
   }
 
@@ -98,7 +104,7 @@ export function createCameraManager({
       const [track] = localStream?.getVideoTracks() ?? []
       track?.applyConstraints(videoConstraints()).catch((error) => console.warn('[camera] keeps its size:', error))
     }
-    for (const connection of viewers.connections()) connection.getSenders().forEach(limit)
+    for (const sender of viewers.connections().flatMap((connection) => connection.getSenders())) limit(sender)
     return quality
   }
 
@@ -114,24 +120,19 @@ export function createCameraManager({
     }
   }
 
-  /** Opens picture and sound side by side, so that the teacher waits only for the slower one, and shows them to all. */
+  /** Shows all who look a picture as soon as it is there; the sound comes when the microphone is open. */
   async function show(mode: CameraStatus['mode'], opening: Promise<MediaStream>, begun = stops): Promise<MediaStreamTrack | undefined> {
     const microphone = openMicrophone()
     let stream: MediaStream
     try {
       stream = await opening
+      if (begun !== stops) {
+        closeStream(stream)
+        throw new Error('摄像头已关闭')
+      }
     } catch (error) {
       void microphone.then((track) => track?.stop())
       throw error
-    }
-    const sound = await microphone
-    if (sound) {
-      sound.enabled = watchAudioEnabled
-      stream.addTrack(sound)
-    }
-    if (begun !== stops) {
-      closeStream(stream)
-      throw new Error('摄像头已关闭')
     }
     const [picture] = stream.getVideoTracks()
     // Somebody pulled the camera out, or the screen went away.
@@ -139,11 +140,21 @@ export function createCameraManager({
     const before = localStream
     localStream = stream
     streamMode = mode
+    listening = microphone.then((track) => addSound(stream, track))
     cancelIdleRelease()
-    publisher.show(stream)
     await viewers.show(stream)
     closeStream(before)
     return picture
+  }
+
+  async function addSound(stream: MediaStream, track: MediaStreamTrack | undefined): Promise<void> {
+    if (stream !== localStream) return track?.stop()
+    if (track) {
+      track.enabled = watchAudioEnabled
+      stream.addTrack(track)
+      await viewers.show(stream)
+    }
+    publisher.show(stream)
   }
 
   async function openCamera(deviceId: string, lock: Awaited<ReturnType<typeof readCameraLock>>): Promise<MediaStream> {
@@ -256,6 +267,8 @@ export function createCameraManager({
     },
 
     async startLocalRecording(asked: unknown) {
+      // What joins later would end the recording.
+      await listening
       if (!localStream || !isLive()) return { success: false as const, recording: false, message: '摄像头未启动，无法开始本地录像' }
       if (recorder.startedAt() === null) setVideoQuality(asked)
       return recorder.start(localStream, quality)

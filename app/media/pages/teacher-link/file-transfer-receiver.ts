@@ -178,7 +178,7 @@ export function createFileTransferReceiver(iceServers: () => Promise<RTCIceServe
     peer.close()
   }
 
-  async function handleSignal(frame: Fields): Promise<void> {
+  return async function handleSignal(frame: Fields): Promise<void> {
     if (frame.type === 'file.transfer.offer') return acceptOffer(frame)
     const state = transfers.get(text(frame.transferId))
     if (!state) return
@@ -187,8 +187,6 @@ export function createFileTransferReceiver(iceServers: () => Promise<RTCIceServe
       await failState(state, new Error(text(frame.reason) || '教师取消传输'), 'file.transfer.cancelled')
     }
   }
-
-  return { handleSignal, isUsed: () => transfers.size > 0 }
 }
 
 const logUnsent = (error: unknown) => console.warn('[file-transfer]', error)

@@ -18,13 +18,8 @@ const takeUp =
 
 listen('camera-signal', takeUp(camera.handleCameraSignal))
 listen('camera-control', takeUp(camera.handleCameraControl))
-listen('file-transfer-signal', takeUp(receiveFiles.handleSignal))
+listen('file-transfer-signal', takeUp(receiveFiles))
 listen('v2-watch-audio-enabled', camera.setWatchAudioEnabled)
 
-/** The next teacher finds another page; this one need not take the PC's memory all day. */
-const REST_AFTER_MS = 5 * 60_000
-let usedAt = performance.now()
-setInterval(() => {
-  if (camera.isUsed() || receiveFiles.isUsed()) usedAt = performance.now()
-  else if (performance.now() - usedAt > REST_AFTER_MS) window.close()
-}, 10_000)
+// The browser gets its part for cameras and microphones ready, and opens none.
+void navigator.mediaDevices.enumerateDevices()

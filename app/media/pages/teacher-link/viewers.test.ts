@@ -17,6 +17,7 @@ class Connection {
   }
   createAnswer = async () => ({ type: 'answer', sdp: 'answer' })
   setLocalDescription = async () => {}
+  getSenders = () => []
   getStats = async () => new Map()
   close() {
     this.isClosed = true

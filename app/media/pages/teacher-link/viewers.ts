@@ -7,6 +7,9 @@ import { startQuickly } from './quick-start'
 const REPEATED_MS = 2500
 /** Who has not got through by now has gone, or never will. */
 const CONNECT_WITHIN_MS = 30_000
+/** A small picture is there sooner. The sharp one follows as soon as it can be seen. */
+const FIRST_SIZE = 0.5
+const SHARP_AFTER_MS = 1000
 const UNREACHABLE = '视频直连失败，可能是跨网络 NAT 或防火墙阻断 UDP'
 
 export interface ViewerSignal {
@@ -33,8 +36,8 @@ interface Viewer {
 export interface ViewersNeeds {
   sendSignal(signal: ViewerSignal): void
   configuration(): Promise<RTCConfiguration>
-  /** Limits what one viewer takes of the network. */
-  limit(sender: RTCRtpSender): void
+  /** Limits what one viewer takes of the network; `size` is the part of the picture's width that is sent. */
+  limit(sender: RTCRtpSender, size?: number): void
   /** Somebody has come or gone. */
   changed(): void
 }
@@ -55,6 +58,9 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       if (viewer.offer) say({ signal: 'camera-error', message: UNREACHABLE })
       remove(viewerId)
     }
+    const sharpen = () => {
+      for (const sender of viewer.peer.connection()?.getSenders() ?? []) limit(sender)
+    }
     const timeout = setTimeout(fail, CONNECT_WITHIN_MS, 'timeout')
     const viewer: Viewer = {
       teacher: null,
@@ -63,7 +69,10 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       peer: createPeer({
         sendCandidate: (candidate) => say({ signal: 'ice-candidate', candidate }),
         changed(state) {
-          if (state === 'connected') viewer.cancelTimeout()
+          if (state === 'connected') {
+            viewer.cancelTimeout()
+            setTimeout(sharpen, SHARP_AFTER_MS)
+          }
           if (state === 'failed') void fail('connection-state-failed')
           viewer.isAway = state === 'disconnected'
           changed()
@@ -88,7 +97,8 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
     try {
       const [stream, known] = await Promise.all([opening, configuration()])
       const description = await peer.answer({ sdp: startQuickly(String(fields(offer).sdp)) }, known, (connection) => {
-        for (const track of stream.getTracks()) limit(connection.addTrack(track, stream))
+        for (const track of stream.getTracks()) limit(connection.addTrack(track, stream), FIRST_SIZE)
+        connection.onsignalingstatechange = () => leaveRoomForSound(connection, stream)
       })
       if (description) sendSignal({ signal: 'answer', ...signal, answer: description })
     } catch (error) {
@@ -142,12 +152,23 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       const [audio] = stream.getAudioTracks()
       for (const connection of connections()) {
         for (const { receiver, sender } of connection.getTransceivers()) {
-          const track = receiver.track.kind === 'video' ? video : audio
-          await sender.replaceTrack(track ?? null).catch((error) => console.warn('[camera] viewer keeps the old picture:', error))
+          const track = (receiver.track.kind === 'video' ? video : audio) ?? null
+          if (sender.track === track) continue
+          await sender.replaceTrack(track).catch((error) => console.warn('[camera] viewer keeps the old picture:', error))
           limit(sender)
         }
       }
     },
+  }
+}
+
+/** The microphone often opens after the camera. What it hears joins without anything being agreed anew. */
+function leaveRoomForSound(connection: RTCPeerConnection, stream: MediaStream): void {
+  if (connection.signalingState !== 'have-remote-offer') return
+  for (const transceiver of connection.getTransceivers()) {
+    if (transceiver.receiver.track.kind !== 'audio' || transceiver.direction !== 'recvonly') continue
+    transceiver.direction = 'sendonly'
+    transceiver.sender.setStreams(stream)
   }
 }
 
