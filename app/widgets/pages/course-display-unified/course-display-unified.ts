@@ -25,6 +25,7 @@ let newest = 0
 let view: CourseCardView = 'collapsed'
 let tab: 'lessons' | 'duty' = 'lessons'
 let autoExpand = true
+// These two go by the time that passes: a clock that is set back must not hold a view for hours.
 let pausedUntil = 0
 let reminder: (DutyReminder & { until: number }) | undefined
 let reminded = ''
@@ -66,7 +67,7 @@ function passTime(): void {
   const now = Date.now()
   const due = classId ? dueReminder(known.dutyDisplayConfig, now) : undefined
   const isNew = due && reminded !== (reminded = `${chinaDate(now)} ${due.reading}`)
-  const turned = now < pausedUntil ? undefined : viewByItself(lessons(), now, autoExpand)
+  const turned = performance.now() < pausedUntil ? undefined : viewByItself(lessons(), now, autoExpand)
   if (isNew && duty().length) remind(due)
   else if (turned && turned !== view) show(turned)
   else draw()
@@ -74,9 +75,9 @@ function passTime(): void {
 
 function remind(due: DutyReminder): void {
   show('duty')
-  reminder = { ...due, until: Date.now() + due.seconds * 1000 }
+  reminder = { ...due, until: performance.now() + due.seconds * 1000 }
   ticking = setInterval(() => {
-    if (reminder && Date.now() >= reminder.until) show(autoExpand ? 'schedule' : 'collapsed')
+    if (reminder && performance.now() >= reminder.until) show(autoExpand ? 'schedule' : 'collapsed')
     else draw()
   }, 1000)
   draw()
@@ -94,7 +95,7 @@ function show(next: CourseCardView): void {
 /** Somebody wants this view, and is not to lose it at the next bell. */
 function turnTo(next: CourseCardView) {
   return () => {
-    pausedUntil = Date.now() + PAUSE_MS
+    pausedUntil = performance.now() + PAUSE_MS
     show(next)
   }
 }
@@ -217,7 +218,7 @@ async function confirmed(message: string, detail: string, then: keyof Messages):
 }
 
 function drawDuty() {
-  const seconds = reminder && Math.max(0, Math.ceil((reminder.until - Date.now()) / 1000))
+  const seconds = reminder && Math.max(0, Math.ceil((reminder.until - performance.now()) / 1000))
   return html`
     ${heading('今日值日同学')}
     ${reminder && html`<p class="reading">${reminder.reading === 'morning' ? '早读' : '午读'}时间：<time>${reminder.time}</time></p>`}
