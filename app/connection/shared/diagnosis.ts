@@ -1,3 +1,4 @@
+import { chinaDateTime } from '../../desktop/shared/china-time'
 import type { RegistrationState } from './gateway'
 
 /** How one step of reaching a server went; `message` is for the user, `code` for whoever looks after the network. */
@@ -44,7 +45,7 @@ const NOT_TESTED = '域名解析失败，未测试'
 export function aboutDiagnosis({ completedAt, status }: ConnectionDiagnosticReport): string[] {
   const { connected, authenticated, registration } = status
   const state = authenticated ? '已连接并通过身份验证' : connected ? '已连接，尚未通过身份验证' : '未连接'
-  return [`测试时间：${new Date(completedAt).toLocaleString()}`, `当前客户端：${state}`, registration.message].filter(Boolean)
+  return [`测试时间：${chinaDateTime(completedAt)}`, `当前客户端：${state}`, registration.message].filter(Boolean)
 }
 
 export const checksOf = ({ dns, https, websocket }: EndpointDiagnostic): [what: string, message: string, isWell: boolean][] => [

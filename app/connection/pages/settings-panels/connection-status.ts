@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { chinaDateTime } from '../../../desktop/shared/china-time'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
 import { statusLines } from '../../../page-kit/settings-fields'
@@ -44,7 +45,7 @@ const test = (form: Form) =>
 const repair = (form: Form) =>
   examine(form, '正在清理连接状态并重新验证，请稍候…', async () => {
     const { success, message } = await ask('desktop-connection-repair')
-    report = `修复时间：${new Date().toLocaleString()}\n${message}`
+    report = `修复时间：${chinaDateTime(Date.now())}\n${message}`
     shown = report
     return { success, message: success ? '修复完成。' : '尚未修复。' }
   })

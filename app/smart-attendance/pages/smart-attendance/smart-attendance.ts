@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { readPupils } from '../../../class-data/shared/pupils'
+import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
 import { cameraChoice } from '../../../page-kit/camera'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
@@ -156,7 +157,7 @@ async function loadStudents(): Promise<void> {
 }
 
 function say(words: string): void {
-  line = `[${new Date().toLocaleTimeString('zh-CN', { hour12: false })}] ${words}`
+  line = `[${chinaDateTime(Date.now()).slice(11)}] ${words}`
   drawPanel()
 }
 
