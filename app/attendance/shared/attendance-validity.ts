@@ -33,7 +33,7 @@ export function dayKey(value: unknown): string {
   const given = text(value)
   if (/^\d{4}-\d{2}-\d{2}$/.test(given)) return validDate(given) ? given : ''
   const at = parseTime(given)
-  return Math.abs(at) < 8e15 ? chinaDate(at) : '' // neither NaN nor beyond what a date can hold
+  return Number.isNaN(at) ? '' : chinaDate(at)
 }
 
 /** The days that a record names, in fields of their own or in what was written: `2025-03-03至2025-03-05`. */

@@ -38,8 +38,13 @@ export function chinaMoment(date: string, clock = '00:00'): number {
   return Date.parse(`${date}T${clock.length === 5 ? `${clock}:00` : clock}Z`) - OFFSET_MS
 }
 
-/** Reads a server's time: one without a zone is China time. Not a time: NaN. */
+/** Reads a server's time: one without a zone is China time. Not a time, or one so far off that no date holds it: NaN. */
 export function parseTime(value: unknown): number {
+  const at = momentOf(value)
+  return Math.abs(at) < 8e15 ? at : Number.NaN
+}
+
+function momentOf(value: unknown): number {
   if (typeof value === 'number') return value
   if (value instanceof Date) return value.getTime()
   if (typeof value !== 'string' || !value.trim()) return Number.NaN
@@ -54,8 +59,8 @@ export function parseTime(value: unknown): number {
 export function recordDate(value: unknown): string {
   const given = text(value)
   if (!/(?:Z|[+-]\d{2}:\d{2})$/.test(given)) return given.slice(0, 10)
-  const at = Date.parse(given)
-  return Math.abs(at) < 8e15 ? chinaDate(at) : '' // neither NaN nor beyond what a date can hold
+  const at = parseTime(given)
+  return Number.isNaN(at) ? '' : chinaDate(at)
 }
 
 /** Minutes since midnight of a text that begins with `H:MM` or `HH:MM`. */

@@ -91,5 +91,5 @@ function monthBefore(today: number): number {
 /** Date and time in China; what is no time stays as it was written. */
 export function formatUTCDate(written: string): string {
   const at = parseTime(written)
-  return Math.abs(at) < 8e15 ? chinaDateTime(at) : written
+  return Number.isNaN(at) ? written : chinaDateTime(at)
 }

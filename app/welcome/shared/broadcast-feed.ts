@@ -43,6 +43,6 @@ function clip(words: string): string {
 /** Month, day and time in China; what is no time stays as it was written. */
 export function formatBroadcastTime(value: unknown): string {
   const at = parseTime(value)
-  if (!(Math.abs(at) < 8e15)) return text(value)
+  if (Number.isNaN(at)) return text(value)
   return `${chinaDate(at).slice(-5)} ${chinaClock(at)}`
 }

@@ -31,9 +31,12 @@ test('a to-do is read however the school spells it, as long as it is still to be
     speech: { voiceType: '', rate: 0, volume: 100, audioUrl: '' },
   })
   assert.deepEqual(
-    read({ id: 1 }, { id: 2, displayUntil: 'soon' }, ['扫地', '第三组']).map(({ title, content, until }) => [title, content, until]),
+    read({ id: 1 }, { id: 2, displayUntil: 'soon' }, { id: 3, displayUntil: 1.7e18 }, ['扫地', '第三组']).map(
+      ({ title, content, until }) => [title, content, until],
+    ),
     [
       ['', '', '直到手动停用'],
+      ['', '', ''],
       ['', '', ''],
       ['扫地', '第三组', '直到手动停用'],
     ],
