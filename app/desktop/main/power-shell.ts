@@ -11,6 +11,9 @@ export const scriptArguments = (script: string) => [
   Buffer.from(script, 'utf16le').toString('base64'),
 ]
 
+/** Stands first in a script: Chinese would come in the code page of the PC. A hidden process may have no console to set it on. */
+export const SAY_UTF8 = 'try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}'
+
 /** Runs a script of ours. */
 export const execPowerShellEncoded = (runCommand: RunCommand, script: string, options: CommandOptions) =>
   runCommand('powershell.exe', scriptArguments(script), options)

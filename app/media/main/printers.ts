@@ -1,6 +1,6 @@
 import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
-import { execPowerShellEncoded, scriptArguments } from '../../desktop/main/power-shell'
+import { execPowerShellEncoded, SAY_UTF8, scriptArguments } from '../../desktop/main/power-shell'
 import { text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import type { ChosenPrinter } from '../shared/channels'
@@ -11,7 +11,7 @@ const defaultPrinter = setting('defaultPrinter', text)
 
 /** Older Windows lack the first. */
 const LIST_ON_WINDOWS = `
-try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}
+${SAY_UTF8}
 try { Get-Printer -ErrorAction Stop | Select-Object -ExpandProperty Name }
 catch { Get-WmiObject -Class Win32_Printer | Select-Object -ExpandProperty Name }`
 

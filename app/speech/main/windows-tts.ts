@@ -1,4 +1,4 @@
-import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { between, firstText } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
@@ -6,10 +6,6 @@ import { loudness } from '../shared/voices'
 import { createCurrentSpeech, type SpeechEngine } from './speech-engine'
 
 // The scripts run on Windows 7 as well, whose PowerShell 2.0 knows no JSON.
-
-/** Without it, Chinese would come in the code page of the PC. A hidden process may have no console to set it on. */
-const SAY_UTF8 = `try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}
-`
 
 const HAS_ADD_TYPE = 'if (Get-Command Add-Type -ErrorAction SilentlyContinue) { exit 0 } else { exit 1 }'
 

@@ -1,12 +1,12 @@
 import { convertToUTF8 } from '../../desktop/main/console'
-import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
 
 /** A command line of Windows holds 32,767 characters, and encoded each of these takes nearly three. */
 const compact = (source: string) => source.replace(/^\s*(\/\/.*)?/gm, '')
 
 /** By itself PowerShell would wrap what goes wrong into XML. */
-const scriptOf = (source: string, line: string) => `
+const scriptOf = (source: string, line: string) => `${SAY_UTF8}
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 try {
