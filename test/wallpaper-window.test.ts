@@ -79,7 +79,7 @@ test('a picture that a teacher sends becomes the background, and what is none is
   assert.notEqual(image, before)
 })
 
-test('a window that Windows does not take stays hidden, until it does', async () => {
+test('the window is only there while Windows takes it and the class wants it', async () => {
   const room = await openClassroom({ windows: true, loggedIn: true, args: ['--show-main-window'] })
   const settings = await openSettings(room, '运行状态', '连接状态')
   const ask = (name: 'desktop-wallpaper-check' | 'desktop-wallpaper-repair') =>
@@ -110,6 +110,13 @@ test('a window that Windows does not take stays hidden, until it does', async ()
   refuses = false
   await ask('desktop-wallpaper-repair')
   assert.deepEqual(await whenSettled(), { ok: true, visible: true, error: '', retryCount: 0 })
+
+  await settings.evaluate(() => desktop.ask('save-welcome-quote-settings', { welcomeWallpaperMode: false }))
+  await room.gone('dynamic-desktop')
+  await settings.evaluate(() => desktop.ask('preview-wallpaper-big-text', { bigText: { text: '保持安静' } }))
+  await whenShown(room)
+  await room.letPass(30_000)
+  await room.gone('dynamic-desktop')
 })
 
 test('where there is no Windows, there is no wallpaper, and whoever sends a picture for it hears so', async () => {
