@@ -46,14 +46,14 @@ export function choice<Values extends object, Key extends KeysOf<Values, string 
   field: Field & { options: Options<Values[Key]> },
 ): TemplateResult {
   const id = field.id ?? key
-  const button = ([value, label]: readonly [unknown, string]) => {
-    const chosen = form.values[key] === value
-    return html`<button role="radio" aria-checked=${chosen} tabindex=${chosen ? 0 : -1} ?disabled=${field.disabled}
-      @click=${() => edit(form, key, value)}>${label}</button>`
-  }
   const options: readonly (readonly [unknown, string])[] = Array.isArray(field.options)
     ? field.options
     : Object.entries<string>(field.options as Record<string, string>)
+  const chosen = options.findIndex(([value]) => form.values[key] === value)
+  const button = ([value, label]: readonly [unknown, string], index: number) =>
+    // An older record may hold what is none of them; keys must find them all the same.
+    html`<button role="radio" aria-checked=${index === chosen} tabindex=${index === Math.max(0, chosen) ? 0 : -1} ?disabled=${field.disabled}
+      @click=${() => edit(form, key, value)}>${label}</button>`
   return row(
     { ...field, id },
     html`<div id=${id} class="tabs" role="radiogroup" aria-labelledby="${id}-label" @keydown=${chooseByKey}>${options.map(button)}</div>`,
