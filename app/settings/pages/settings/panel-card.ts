@@ -40,7 +40,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
       return busy
     },
     get isSettled() {
-      return !card.hidden && !isEdited(known())
+      return !card.hidden && draft !== undefined && !isEdited(draft)
     },
     edit(changes, text) {
       said = text ? { text, warning: false } : undefined
