@@ -37,22 +37,30 @@ function drawSlot(form: WallpaperForm, index: number) {
     open = next
     form.redraw()
   }
-  /** The focus stays with the module. */
-  const swap = ({ currentTarget }: Event, other: number) => {
+  /** The focus goes with the module. */
+  const change = ({ currentTarget }: Event, sideSlots: Slot[], place: number) => {
     const list = (currentTarget as HTMLElement).closest('ol')
     open = undefined
-    form.edit({ sideSlots: slots.map((slot, at) => (at === index ? (slots[other] ?? '') : at === other ? current : slot)) })
-    list?.querySelectorAll<HTMLElement>('.slot')[other]?.focus()
+    form.edit({ sideSlots })
+    list?.querySelectorAll<HTMLElement>('.slot')[place]?.focus()
   }
+  const swap = (event: Event, other: number) =>
+    change(
+      event,
+      slots.map((slot, at) => (at === index ? (slots[other] ?? '') : at === other ? current : slot)),
+      other,
+    )
   const option = (slot: Slot) => {
     const taken = slot ? slots.indexOf(slot) : -1
     const isElsewhere = taken >= 0 && taken !== index
     return html`<button class="button soft" aria-pressed=${slot === current} ?disabled=${isElsewhere}
       title=${isElsewhere ? `已在第${taken + 1}位，可用上下箭头调整` : nothing}
-      @click=${() => {
-        open = undefined
-        form.edit({ sideSlots: slots.map((other, at) => (at === index ? slot : other)) })
-      }}>${nameOf(slot)}</button>`
+      @click=${(event: Event) =>
+        change(
+          event,
+          slots.map((other, at) => (at === index ? slot : other)),
+          index,
+        )}>${nameOf(slot)}</button>`
   }
   return html`
     <li>
