@@ -10,9 +10,8 @@ export function fillBox(element: HTMLElement, draw: (box: Box) => void): () => v
 
 /** The room inside an element's padding. */
 export function boxOf(element: HTMLElement): Box {
-  const unit = Number.parseFloat(getComputedStyle(document.body).fontSize) / BODY_TYPE
   const { width, height } = pixelsIn(element)
-  return { width: width / unit, height: height / unit }
+  return { width: width / unit(), height: height / unit() }
 }
 
 /** The same room in the page's own pixels. */
@@ -24,6 +23,9 @@ export function pixelsIn(element: HTMLElement): Box {
     height: element.clientHeight - padding(paddingTop, paddingBottom),
   }
 }
+
+/** How many pixels `--unit` is on this page. */
+export const unit = () => Number.parseFloat(getComputedStyle(document.body).fontSize) / BODY_TYPE
 
 /** `--text` of tokens.css, which every page's body has. */
 const BODY_TYPE = 14

@@ -1,7 +1,6 @@
 // Sizes are found by drawing and measuring. A pixel's fraction must not cut a text off.
 
-/** What a pixel of a screen 1920 wide is on this one. */
-export const unit = () => Number.parseFloat(getComputedStyle(document.body).fontSize) / 14
+export { unit } from '../../../page-kit/box'
 
 export const overflows = ({ scrollHeight, clientHeight, scrollWidth, clientWidth }: Element) =>
   scrollHeight > clientHeight + 1 || scrollWidth > clientWidth + 1

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { BIG_TEXT_PRESETS, bigTextDisplayText, normalizeBigText } from '../../../class-data/shared/big-text'
 import type { Outcome } from '../../../desktop/shared/outcome'
+import { unit } from '../../../page-kit/box'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { choice, linesEntry, nestedForm, row, toggle } from '../../../page-kit/settings-fields'
 import { apply, fit } from '../wallpaper-big-text'
@@ -40,15 +41,15 @@ export function drawBigText(form: WallpaperForm) {
     ${toggle(form, 'shows-bigText', { id: 'wallpaperBigTextEnabled', label: '显示桌面大字' })}
     <div class="with-preview">
       <div>
-    <div class="setting lines">
-      <label id="presets-label">预设内容</label>
-      <div class="wallpaper-phrases" role="group" aria-labelledby="presets-label">
-        ${BIG_TEXT_PRESETS.map(
-          (preset) =>
-            html`<label class="check"><input type="checkbox" .checked=${live(presets.includes(preset))} @change=${() => tick(preset)}>${preset}</label>`,
-        )}
-      </div>
-    </div>
+        <div class="setting lines">
+          <label id="presets-label">预设内容</label>
+          <div class="wallpaper-phrases" role="group" aria-labelledby="presets-label">
+            ${BIG_TEXT_PRESETS.map(
+              (preset) =>
+                html`<label class="check"><input type="checkbox" .checked=${live(presets.includes(preset))} @change=${() => tick(preset)}>${preset}</label>`,
+            )}
+          </div>
+        </div>
         ${linesEntry(own, 'text', { id: 'wallpaperBigTextContent', label: '自定义文字（可选）', longest: 160, rows: 3 })}
         ${row(
           { id: 'wallpaperBigTextColor', label: '文字颜色' },
@@ -84,10 +85,12 @@ export function drawBigText(form: WallpaperForm) {
             <span ?hidden=${text !== ''}>勾选预设或输入自定义文字</span>
           </div>
         </figure>
-        <button class="button soft" ?disabled=${isBusy || !isOn || !text} @click=${() => work(() => show(form))}>在本机桌面预览</button>
-        ${preview && html`<button class="button quiet" ?disabled=${isBusy} @click=${() => work(stop)}>结束预览</button>`}
-        <button class="button quiet" ?disabled=${!isOn} @click=${() => selectBigText(form)}>调整位置</button>
-        <p role="status" data-tone=${said?.tone}>${said?.text ?? '桌面预览会暂时收起设置窗口，30 秒后恢复已保存的壁纸。'}</p>
+        <div class="buttons">
+          <button class="button soft" ?disabled=${isBusy || !isOn || !text} @click=${() => work(() => show(form))}>在本机桌面预览</button>
+          ${preview && html`<button class="button quiet" ?disabled=${isBusy} @click=${() => work(stop)}>结束预览</button>`}
+          <button class="button quiet" ?disabled=${!isOn} @click=${() => selectBigText(form)}>调整位置</button>
+        </div>
+        <p id="wallpaperBigTextPreviewStatus" role="status" data-tone=${said?.tone}>${said?.text ?? '桌面预览会暂时收起设置窗口，30 秒后恢复已保存的壁纸。'}</p>
       </div>
     </div>`
 }
@@ -101,7 +104,7 @@ function drawFrame(frame: Element | undefined, { values }: WallpaperForm): void 
   const copy = frame?.querySelector('p')
   if (!(frame instanceof HTMLElement) || !copy) return
   apply(frame, copy, normalizeBigText(values.bigText))
-  largest.set(frame, Math.round(PREVIEW_SCALE * values.bigText.fontSize))
+  largest.set(frame, PREVIEW_SCALE * values.bigText.fontSize)
   sizes.observe(frame)
   // Its size is known once the whole card is drawn.
   queueMicrotask(() => fitFrame(frame))
@@ -109,7 +112,7 @@ function drawFrame(frame: Element | undefined, { values }: WallpaperForm): void 
 
 function fitFrame(frame: HTMLElement): void {
   const copy = frame.querySelector('p')
-  if (copy) fit(frame, copy, largest.get(frame) ?? 1)
+  if (copy) fit(frame, copy, Math.round((largest.get(frame) ?? 1) * unit()))
 }
 
 async function work(act: () => Promise<void>): Promise<void> {
@@ -122,6 +125,7 @@ async function work(act: () => Promise<void>): Promise<void> {
   }
   isBusy = false
   redraw()
+  document.getElementById('wallpaperBigTextPreviewStatus')?.scrollIntoView({ block: 'nearest' })
 }
 
 const fail = ({ message }: Outcome, otherwise: string) => {
