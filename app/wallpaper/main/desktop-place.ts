@@ -36,9 +36,15 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
 
   async function attach(target: BrowserWindow, bounds: Rectangle): Promise<DesktopAttachResult> {
     if (platform !== 'win32') return { ok: false, error: 'not Windows' }
-    const result = await attachDesktopWindow(handleOf(target), screen.dipToScreenRect(target, bounds), runCommand)
-    console.log(`[${tag}] attach result:`, JSON.stringify(result))
-    return result
+    try {
+      const result = await attachDesktopWindow(handleOf(target), screen.dipToScreenRect(target, bounds), runCommand)
+      console.log(`[${tag}] attach result:`, JSON.stringify(result))
+      return result
+    } catch (error) {
+      // Windows has taken it away just now, or the display.
+      console.warn(`[${tag}] not attached:`, error)
+      return { ok: false, error: (error as Error).message }
+    }
   }
 
   /** Puts the window there, or back there. What is asked for meanwhile happens once, afterwards. */
