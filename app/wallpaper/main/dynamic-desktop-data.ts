@@ -25,7 +25,7 @@ import {
   teacherMessage,
 } from '../shared/class-day'
 import type { WelcomeQuoteSettings } from '../shared/display-settings'
-import { nextNoticeDeadline, noticeItems, todoItems } from '../shared/notices'
+import { nextNoticeEnd, noticeItems, todoItems } from '../shared/notices'
 import { project } from '../shared/seat-chart'
 import type { DynamicDesktopSnapshot, WallpaperCountdown, WallpaperData, WallpaperHeaderNotifications } from '../shared/snapshot'
 
@@ -93,7 +93,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
       headerNotifications: needs.getHeaderNotifications({ todos, broadcasts }),
       headerCourses: courses,
       headerActivity: shares.headerActivity?.() ?? null,
-      noticeRefreshAt: on('notices', () => nextNoticeDeadline(broadcasts, preferences, now), 0),
+      noticeRefreshAt: on('notices', () => nextNoticeEnd(todos, broadcasts, preferences, now), 0),
       attendanceRefreshAt: on('leaves', () => attendance.nextChangeAt, 0),
       teacherMessageRefreshAt: on('teacherMessage', () => message.teacherMessageRefreshAt, 0),
       courses: on('courses', () => courses, []),

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { nextNoticeDeadline, noticeItems, todoItems } from './notices'
+import { nextNoticeEnd, noticeItems, todoItems } from './notices'
 
 const NOW = Date.parse('2026-09-02T00:20:00+08:00')
 const TEN_PAST = '2026-09-02 00:10:00'
@@ -51,8 +51,9 @@ test('what is no text for the class, has not reached it or is over, is no notice
     ),
     [],
   )
-  assert.equal(nextNoticeDeadline([notice, { ...notice, expires_at: '2026-09-02 00:30' }, {}], {}, NOW), NOW + 600_000)
-  assert.equal(nextNoticeDeadline([{ ...notice, expires_at: '2026-09-02 00:15' }], {}, NOW), 0)
+  assert.equal(nextNoticeEnd([], [notice, { ...notice, expires_at: '2026-09-02 00:30' }, {}], {}, NOW), NOW + 600_000)
+  assert.equal(nextNoticeEnd([{ end_at: '2026-09-02 00:25' }], [notice], {}, NOW), NOW + 300_000)
+  assert.equal(nextNoticeEnd([{}], [{ ...notice, expires_at: '2026-09-02 00:15' }], {}, NOW), 0)
 })
 
 test('what is still to do', () => {

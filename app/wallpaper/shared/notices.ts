@@ -8,7 +8,7 @@ import type { WallpaperNotice } from './snapshot'
 /** What the class still has to do. */
 export function todoItems(rows: unknown, now: number): WallpaperNotice[] {
   return list(rows)
-    .filter((row) => !isTodoDone(row) && !hasExpired(first(row, 'expires_at', 'expire_at', 'end_at'), now))
+    .filter((row) => !isTodoDone(row) && !hasExpired(endOf(row), now))
     .map((row) => ({
       kind: 'todo' as const,
       title: firstText(row, 'title', 'todo_title'),
@@ -19,6 +19,8 @@ export function todoItems(rows: unknown, now: number): WallpaperNotice[] {
     .filter(({ title, content }) => title || content)
 }
 
+const endOf = (todo: unknown) => first(todo, 'expires_at', 'expire_at', 'end_at')
+
 /** The words that the school and its teachers have sent and that are still fresh. */
 export function noticeItems(rows: unknown, preferences: unknown, now: number): WallpaperNotice[] {
   return list(rows)
@@ -27,12 +29,9 @@ export function noticeItems(rows: unknown, preferences: unknown, now: number): W
     .filter(({ content }) => content)
 }
 
-/** When the next notice has been shown long enough; 0 when there is none. */
-export function nextNoticeDeadline(rows: unknown, preferences: unknown, now: number): number {
-  return earliest(
-    list(rows).map((row) => noticeDeadline(row, preferences)),
-    now,
-  )
+/** When the next of them is over; 0 when none will be. */
+export function nextNoticeEnd(todos: readonly unknown[], broadcasts: readonly unknown[], preferences: unknown, now: number): number {
+  return earliest([...todos.map((row) => parseTime(endOf(row))), ...broadcasts.map((row) => noticeDeadline(row, preferences))], now)
 }
 
 /** The first of some moments that is still to come; 0 when none is. */

@@ -32,7 +32,7 @@ export type WallpaperData = {
   headerCourses: TodayCourse[]
   /** What the class does as one: reading, a timer. Nothing reports any yet. */
   headerActivity: unknown
-  /** When the next notice has been shown long enough; 0 for never. The next two likewise. */
+  /** When the next notice or to-do is over; 0 for never. The next two likewise. */
   noticeRefreshAt: number
   attendanceRefreshAt: number
   teacherMessageRefreshAt: number
