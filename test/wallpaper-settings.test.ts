@@ -86,6 +86,8 @@ test('the panel at the edge leads to the wallpaper, whose settings refuse a time
   const seconds = settings.getByRole('spinbutton', { name: '自定义每页停留时长（秒）' })
   await seconds.fill('301')
   await openSettings(room, '动态壁纸', '基础设置')
+  await settings.getByRole('heading', { name: '动态壁纸基础设置' }).waitFor()
+  assert.equal(await settings.locator('.panel:not([hidden]) > .scroll').evaluate(({ scrollTop }) => scrollTop), 0)
   await settings.getByRole('button', { name: '保存壁纸设置' }).click()
   await settings.getByText('每页停留时长请输入10～300的整数（秒）。').waitFor()
   assert.equal(await seconds.inputValue(), '301')

@@ -27,9 +27,10 @@ function show(wanted?: string, control?: string): void {
   const loading = cards.map((card) => (tab && opened.includes(card) ? card.open(tab) : card.close()))
   drawCategories()
   tellTabs()
+  // Several cards scroll together, a single one by itself.
+  for (const place of [workspace, ...workspace.querySelectorAll('.panel > .scroll')]) place.scrollTo(0, 0)
   // A tab that was never open has no controls before it has its values.
   if (control) void Promise.all(loading).then(() => document.getElementById(control)?.focus())
-  else workspace.scrollTo(0, 0)
 }
 
 /** For a panel that goes to another tab. Where the main window shows it by itself, the tabs are that window's own. */
