@@ -40,6 +40,7 @@ export function selectBigText(form: WallpaperForm): void {
   if (form.values.layoutMode !== 'custom') changeLayout(form, { layoutMode: 'custom' })
   select('bigText')
   form.show('wallpaper/customLayout', boxId('bigText'))
+  document.querySelector('.layout-properties')?.scrollIntoView({ block: 'nearest' })
 }
 
 /** What had no place before gets one that stays. */
