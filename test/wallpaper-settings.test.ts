@@ -85,7 +85,7 @@ test('the panel at the edge leads to the wallpaper, whose settings refuse a time
   await settings.getByRole('radiogroup', { name: '通知与待办每页停留时长' }).getByRole('radio', { name: '用户自定义' }).click()
   const seconds = settings.getByRole('spinbutton', { name: '自定义每页停留时长（秒）' })
   await seconds.fill('301')
-  await openSettings(room, '动态壁纸', '基础设置')
+  await (await room.page('dashboard-shell')).getByRole('tab', { name: '基础设置', exact: true }).click()
   await settings.getByRole('heading', { name: '动态壁纸基础设置' }).waitFor()
   assert.equal(await settings.locator('.panel:not([hidden]) > .scroll').evaluate(({ scrollTop }) => scrollTop), 0)
   await settings.getByRole('button', { name: '保存壁纸设置' }).click()
