@@ -5,7 +5,7 @@ import { isWithin } from '../../../page-kit/settings-fields'
 import type { SaveOutcome, SettingsPanel } from '../../../page-kit/settings-panel'
 import type { SettingsTab } from '../../../settings/shared/settings-category-routes'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../../shared/display-settings'
-import { drawBasics } from '../wallpaper-settings/basics'
+import { drawBasics, forgetCheck } from '../wallpaper-settings/basics'
 import { drawModules } from '../wallpaper-settings/modules'
 import { drawPaging, durations } from '../wallpaper-settings/paging'
 import { drawOrdering } from '../wallpaper-settings/side-slots'
@@ -38,6 +38,7 @@ async function store(
 ): Promise<SaveOutcome<WallpaperValues>> {
   const outcome = await ask('save-welcome-quote-settings', fromForm(values))
   if (!outcome.success) return outcome
+  forgetCheck()
   forgetPreview()
   const { data, wallpaper } = outcome
   const stored = toForm(data)

@@ -41,8 +41,14 @@ export const drawBasics = (form: WallpaperForm) => html`
     ],
   })}`
 
-let told = '点击检查可查看本机壁纸状态。'
+const UNCHECKED = '点击检查可查看本机壁纸状态。'
+let told = UNCHECKED
 let isChecking = false
+
+/** What was told of the wallpaper holds until its settings change. */
+export function forgetCheck(): void {
+  if (!isChecking) told = UNCHECKED
+}
 
 function drawRuntimeCheck(form: WallpaperForm) {
   const check = async (channel: 'desktop-wallpaper-check' | 'desktop-wallpaper-repair', meanwhile: string) => {

@@ -116,7 +116,7 @@ function drawSurface(form: WallpaperForm) {
         <label id="opacity-label">背景不透明度</label><span class="wallpaper-now">当前 ${opacity}%</span>
         <p>${mode === 'none' ? '当前为无背景；选择底色后可调整不透明度。' : '0% 全透明，100% 不透明；数值越大，背景越实。'}</p>
       </div>
-      <div class="tabs" role="group" aria-labelledby="opacity-label">
+      <div class="tabs wallpaper-opacity" role="group" aria-labelledby="opacity-label">
         ${OPACITIES.map(
           (percent) => html`<button aria-pressed=${mode !== 'none' && percent === opacity} ?disabled=${mode === 'none'}
             @click=${() => setOpacity(percent)}>${percent}%</button>`,
