@@ -4,7 +4,7 @@ import type { Browser, Page } from 'playwright-core'
 import { normalizeSettings } from '../app/class-data/shared/desktop-settings'
 import { chinaClock, chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import type { DynamicDesktopBridge, GatewayLight } from '../app/wallpaper/shared/channels'
-import type { DynamicDesktopSnapshot, WallpaperData } from '../app/wallpaper/shared/snapshot'
+import type { DesktopBackground, DynamicDesktopSnapshot, WallpaperData } from '../app/wallpaper/shared/snapshot'
 
 // The wallpaper's page with a class of its own, without the rest of the client.
 
@@ -140,52 +140,87 @@ export const noClass = (at: number, preferences: object = {}): DynamicDesktopSna
 })
 
 declare global {
+  /** What the page's bridge answers, and what a test does to the page. */
   var wallpaper: {
     day: DynamicDesktopSnapshot
+    background: DesktopBackground
+    /** How often the page has asked for the day. */
     asked: number
-    background: unknown
+    /** How far the page's clock is ahead. */
+    ahead: number
     refresh: () => void
     status: (light: GatewayLight) => void
   }
 }
 
-/** Opens the page as a file, with a bridge that answers from `wallpaper.day` in it. */
+/** Opens the page as a file, with nothing but its bridge. */
 export async function openWallpaper(
   browser: Browser,
   day: DynamicDesktopSnapshot,
   { width = 1920, height = 1080, at = 0 } = {},
 ): Promise<Page> {
   const page = await browser.newPage({ viewport: { width, height }, locale: 'zh-CN' })
+  // The compiler wraps named functions in this, those too that a test sends into a page.
   await page.addInitScript({ content: 'globalThis.__name = (named) => named' })
-  if (at) await page.clock.install({ time: at })
-  await page.addInitScript((first) => {
-    const hearers = { refresh: () => {}, status: (_light: GatewayLight) => {} }
-    globalThis.wallpaper = {
-      day: first,
-      asked: 0,
-      background: { image: null },
-      refresh: () => hearers.refresh(),
-      status: (light) => hearers.status(light),
-    }
-    const bridge: DynamicDesktopBridge = {
-      snapshot: async () => {
-        wallpaper.asked += 1
-        return structuredClone(wallpaper.day)
-      },
-      background: async () => wallpaper.background as { image: null },
-      mathJaxUrl: async () => '',
-      serverStatus: async () => ({ connected: true, authenticated: true }),
-      onServerStatus: (hear) => {
-        hearers.status = hear
-        return () => {}
-      },
-      onRefresh: (hear) => {
-        hearers.refresh = hear
-        return () => {}
-      },
-    }
-    Object.assign(globalThis, { dynamicDesktop: bridge })
-  }, day)
+  await page.addInitScript(
+    ([day, at]) => {
+      const now = Date.now
+      let hearRefresh = () => {}
+      let hearStatus = (_light: GatewayLight) => {}
+      globalThis.wallpaper = {
+        day,
+        background: { image: null },
+        asked: 0,
+        ahead: at ? at - now() : 0,
+        refresh: () => hearRefresh(),
+        status: (light) => hearStatus(light),
+      }
+      Date.now = () => now() + wallpaper.ahead
+      const bridge: DynamicDesktopBridge = {
+        snapshot: async () => {
+          wallpaper.asked += 1
+          return structuredClone(wallpaper.day)
+        },
+        background: async () => wallpaper.background,
+        mathJaxUrl: async () => new URL('../assets/typesetter.js', location.href).href,
+        serverStatus: async () => ({ connected: true, authenticated: true }),
+        onServerStatus: (hear) => {
+          hearStatus = hear
+          return () => {}
+        },
+        onRefresh: (hear) => {
+          hearRefresh = hear
+          return () => {}
+        },
+      }
+      Object.assign(globalThis, { dynamicDesktop: bridge })
+    },
+    [day, at] as const,
+  )
   await page.goto(pathToFileURL(resolve('dist/app/renderer/dynamic-desktop.html')).href)
+  await drawn(page)
   return page
+}
+
+/** Once the page has drawn what it was just told, and has set the cards by it. */
+export const drawn = (page: Page) =>
+  page.evaluate(async () => {
+    for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame)
+  })
+
+export async function showDay(page: Page, day: DynamicDesktopSnapshot): Promise<void> {
+  await page.evaluate((next) => {
+    wallpaper.day = next
+    wallpaper.refresh()
+  }, day)
+  await drawn(page)
+}
+
+/** Lets time go by for the page in a moment. It looks at the clock as one does that comes back into sight. */
+export async function passTime(page: Page, ms: number): Promise<void> {
+  await page.evaluate((passed) => {
+    wallpaper.ahead += passed
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, ms)
+  await drawn(page)
 }

@@ -235,8 +235,8 @@ export function createCardLists() {
   /** Cuts a row that is higher than its card into pieces that are not. */
   function split(id: ListId, row: Row): Row[] {
     const fits = (part: Row) => {
-      put(id, [part], undefined)
-      return bodyOf(id).scrollHeight <= bodyOf(id).clientHeight + 1
+      const [view] = put(id, [part], undefined)
+      return view !== undefined && heightOf(view) <= bodyOf(id).clientHeight + 1
     }
     const byName = id === 'missingHomework'
     const first = [...row.content][0] ?? ''
@@ -372,7 +372,8 @@ export function createCardLists() {
     while (first < all.length) {
       const count = largestThatFits(all.length - first, (many) => {
         names.replaceChildren(...all.slice(first, first + many))
-        return !overflows(names)
+        const last = names.lastElementChild?.getBoundingClientRect()
+        return last !== undefined && last.bottom <= names.getBoundingClientRect().bottom + 1
       })
       chunks.push(students.slice(first, first + count))
       first += count
@@ -493,7 +494,8 @@ export function createCardLists() {
       views = new WeakMap()
       for (const id of ids) {
         const list = lists.get(id)
-        if (list) Object.assign(list, { key: '', natural: undefined, whole: undefined, drawn: undefined })
+        revisions += 1
+        if (list) Object.assign(list, { revision: revisions, key: '', natural: undefined, whole: undefined, drawn: undefined })
       }
     },
     /** A card that comes back begins at its first page. */

@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
 /** Their place gives homework its colour, so that a class finds its subject at a glance. */
@@ -7,7 +8,10 @@ const SUBJECTS = ['语文', '数学', '英语', '物理', '化学', '生物', '�
 export const showRow = (row: Row, module: ListId): HTMLElement => {
   const place = document.createDocumentFragment()
   render(templates[module]?.(row) ?? plain(row, module), place)
-  return place.firstElementChild as HTMLElement
+  const view = place.firstElementChild as HTMLElement
+  const question = module === 'questions' && view.querySelector('.content')
+  if (question) renderDesktopQuestionText(question, row.content)
+  return view
 }
 
 const optional = (name: string, value: string | undefined) => (value ? html`<span class=${name}>${value}</span>` : nothing)
