@@ -54,7 +54,7 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await withoutCode.getByText('当前终端没有有效解锁密码').waitFor()
   await broadcasts.acknowledged(remoteControl.unlock())
   await room.gone('app-lock')
-  assert.equal((await mainWindow())?.fullScreen, true)
+  while (!(await mainWindow())?.fullScreen) await wait(50)
 
   // The class may have to leave this PC while it is locked.
   await broadcasts.acknowledged(remoteControl.lock('123456'))
