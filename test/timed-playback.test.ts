@@ -13,7 +13,7 @@ const REMINDER = { title: '眼保健操', content: '请坐正，开始做眼保�
 
 /** A minute that does not come before the test is ready for it, as the school writes it, and the PC's clock set to shortly before it. */
 function soon() {
-  const due = Math.ceil(Date.now() / MINUTE + 10) * MINUTE
+  const due = Math.ceil(Date.now() / MINUTE + 3) * MINUTE
   return { time: chinaClock(due), setBefore: (room: Room, ms: number) => setClock(room.client.process, due - ms - Date.now()) }
 }
 
