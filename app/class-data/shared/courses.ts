@@ -9,7 +9,8 @@ export function todayCourses(courseRows: unknown, periodRows: unknown, at: numbe
   const courses = list(courseRows).filter((row) => isFields(row) && number(first(row, 'day_of_week', 'dayOfWeek')) === weekday)
   const periods = list(periodRows).filter((row) => isFields(row) && isLesson(row))
   // Courses that take turns by the week share a period: the first of them stands.
-  const courseOf = (period: unknown) => courses.find((course) => nameKey(course) === nameKey(period))
+  const byPeriod = new Map([...courses].reverse().map((course) => [nameKey(course), course]))
+  const courseOf = (period: unknown) => byPeriod.get(nameKey(period))
   const lessons = periods.length
     ? periods.map((period) => ({ period, course: courseOf(period) }))
     : courses.filter((course) => !nameKey(course) || course === courseOf(course)).map((course) => ({ period: course, course }))

@@ -73,8 +73,7 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
     displayMode: word(stored.displayMode, 'always', 'break_only'),
     moduleDisplayMode: word(stored.moduleDisplayMode, 'data_only', 'selected'),
     noticeLimit: number(stored.noticeLimit) === 3 ? 3 : 5,
-    noticeRetentionMode: word(stored.noticeRetentionMode, 'default', 'custom'),
-    noticeRetentionMinutes: whole(stored.noticeRetentionMinutes, 60, 1, 10_080),
+    ...noticeRetention(stored),
     noticePageMode: word(stored.noticePageMode, 'auto', 'custom'),
     noticePageSeconds: whole(stored.noticePageSeconds, 180, 10, 300),
     missingHomeworkPageMode: word(stored.missingHomeworkPageMode, 'auto', 'custom'),
@@ -93,6 +92,12 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
     >,
   }
 }
+
+/** Of all settings these alone, which are asked for with each notice. */
+export const noticeRetention = (stored: Fields): Pick<DynamicDesktopSettings, 'noticeRetentionMode' | 'noticeRetentionMinutes'> => ({
+  noticeRetentionMode: word(stored.noticeRetentionMode, 'default', 'custom'),
+  noticeRetentionMinutes: whole(stored.noticeRetentionMinutes, 60, 1, 10_080),
+})
 
 /** Whether a module turns its pages or fits everything on one. */
 export function pageMode(settings: { pageModes?: unknown; layoutMode?: unknown }, id: string): PageMode {

@@ -1,6 +1,6 @@
 import { parseTime } from '../../desktop/shared/china-time'
-import { first, firstText } from '../../desktop/shared/read'
-import { normalizeSettings } from './desktop-settings'
+import { fields, first, firstText } from '../../desktop/shared/read'
+import { noticeRetention } from './desktop-settings'
 
 const MINUTE = 60_000
 
@@ -8,7 +8,7 @@ const MINUTE = 60_000
 export function noticeDeadline(row: unknown, preferences: unknown): number {
   const start = noticeMoment(row, 'receivedAt', 'received_at') || noticeMoment(row, 'created_at', 'createdAt')
   if (!start) return 0
-  const { noticeRetentionMode, noticeRetentionMinutes } = normalizeSettings(preferences)
+  const { noticeRetentionMode, noticeRetentionMinutes } = noticeRetention(fields(preferences))
   const stay = (noticeRetentionMode === 'custom' ? noticeRetentionMinutes : 60) * MINUTE
   return Math.min(start + stay, noticeMoment(row, 'expires_at', 'expire_at', 'expiresAt') || Number.POSITIVE_INFINITY)
 }

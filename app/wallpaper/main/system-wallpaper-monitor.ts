@@ -64,7 +64,8 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
     start()
     const key = JSON.stringify(bounds)
     const known = cache.get(key)
-    if (known && clock.now() - known.at < READ_AGAIN_AFTER_MS) return known.reading
+    // Whoever sets the clock back must not wait for the old hour.
+    if (known && Math.abs(clock.now() - known.at) < READ_AGAIN_AFTER_MS) return known.reading
     if (cache.size > MOST_KEPT) cache.clear()
     const startedIn = revision
     const entry = {

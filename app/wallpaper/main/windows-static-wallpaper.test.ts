@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { BroadcastSinks } from '../../broadcast/main'
@@ -69,6 +70,13 @@ test('whoever sent a picture hears why Windows does not show it', async (context
   const { send, changes } = open(context, { code: 1, errors })
   assert.deepEqual(await send('a.png'), { success: false, message: errors.trim() })
   assert.deepEqual(changes, [])
+})
+
+test('a disk that takes no picture is told in plain words', async (context) => {
+  const { send, shown, userData } = open(context)
+  writeFileSync(join(userData, 'desktop-wallpapers'), 'no folder')
+  assert.deepEqual(await send('a.png'), { success: false, message: '图片无法保存，请检查教室电脑的磁盘空间' })
+  assert.deepEqual(shown, [])
 })
 
 test("the class's login fetches nothing but uploads of its own school", () => {

@@ -59,13 +59,15 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
 
     // Never deleted: Windows may show it again at its next start.
     const file = join(userData, 'desktop-wallpapers', `wallpaper-${createHash('sha256').update(picture.bytes).digest('hex')}.jpg`)
-    writeWhole(file, picture.bytes)
+    keep(() => writeWhole(file, picture.bytes))
     assertSameLogin()
     await applyWindowsWallpaper(file, { platform, runCommand })
-    settings.setSync('desktopStaticWallpaper', { file, messageId: text(messageId), classId: ownClass, appliedAt: clock.now() })
-    // What the wallpaper paints behind its cards is this picture, too.
-    const { dynamicDesktop } = displaySettings.getWelcomeQuoteSettingsSync()
-    displaySettings.persistWelcomeQuoteSettingsSync({ dynamicDesktop: { ...dynamicDesktop, theme: 'system' } })
+    keep(() => {
+      settings.setSync('desktopStaticWallpaper', { file, messageId: text(messageId), classId: ownClass, appliedAt: clock.now() })
+      // What the wallpaper paints behind its cards is this picture, too.
+      const { dynamicDesktop } = displaySettings.getWelcomeQuoteSettingsSync()
+      displaySettings.persistWelcomeQuoteSettingsSync({ dynamicDesktop: { ...dynamicDesktop, theme: 'system' } })
+    })
     surface.backgroundChanged()
   }
 
@@ -90,6 +92,16 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
 
 const TOO_MANY_BYTES = '壁纸图片不能超过 12 MB'
 const NOT_DOWNLOADED = '壁纸图片下载失败，请重新发送'
+
+/** Whoever sent the picture is told in plain words when the disk refuses it. */
+function keep(write: () => void): void {
+  try {
+    write()
+  } catch (error) {
+    console.error('[static-wallpaper] not kept:', error)
+    throw new Error('图片无法保存，请检查教室电脑的磁盘空间')
+  }
+}
 
 /** Only what teachers have uploaded to the school may be fetched with the class's login. */
 export function wallpaperUrl(address: string, serverUrl: string): string {

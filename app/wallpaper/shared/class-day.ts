@@ -80,11 +80,11 @@ const SESSIONS: Readonly<Record<string, string>> = { morning: '上午请假', af
 
 /** Who is away now. Why, and what else the school notes of it, is nothing for a wallpaper. */
 export function away({ leaves, absences }: { leaves: readonly unknown[]; absences: readonly unknown[] }) {
-  const onLeave = (row: unknown) =>
-    leaves.some((leave) => {
-      const [id, otherId] = [firstText(row, 'student_id'), firstText(leave, 'student_id')]
-      return id && otherId ? id === otherId : nameOf(row) === nameOf(leave)
-    })
+  const idOf = (row: unknown) => firstText(row, 'student_id')
+  const ids = new Set(leaves.map(idOf))
+  const names = new Set(leaves.map(nameOf))
+  const namesAlone = new Set(leaves.filter((leave) => !idOf(leave)).map(nameOf))
+  const onLeave = (row: unknown) => (idOf(row) ? ids.has(idOf(row)) || namesAlone.has(nameOf(row)) : names.has(nameOf(row)))
   const read = (rows: readonly unknown[], period: (row: unknown) => string) =>
     rows
       .map((row): WallpaperAbsence => {
