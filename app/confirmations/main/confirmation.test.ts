@@ -174,8 +174,11 @@ test('each session is asked once, and what stands there unanswered keeps the nex
   await room.pass(1000)
   assert.deepEqual([room.windows(), room.task()?.session], [1, 'noon'])
   await room.confirm()
+  await room.pass(30_000)
+  assert.equal(room.windows(), 1)
+  // The lesson goes on below it, whether or not somebody puts it away.
   await room.pass(5 * MINUTE)
-  assert.deepEqual([room.opened(), room.sent()], [2, ['morning-0', 'noon-1']])
+  assert.deepEqual([room.opened(), room.windows(), room.sent()], [2, 0, ['morning-0', 'noon-1']])
 })
 
 test('a popup comes back after a restart, after another class, and not on another day', async (context) => {

@@ -13,6 +13,8 @@ import type { ConfirmationRules, Popup } from './rules'
 
 export const TICK_MS = 1000
 const RETRY_MS = 30_000
+/** How long the outcome stands on the screen when nobody puts it away. */
+const OUTCOME_MS = 60_000
 /** A page that has not drawn anything by then will not come any more. */
 const LONGEST_START_MS = 30_000
 const KEPT_MS = 30 * 86_400_000
@@ -266,7 +268,10 @@ export function createConfirmation<
     Object.assign(kept, more, { active: null })
     done.isDone = true
     try {
-      return await queue.add(done.record, payload)
+      const sent = await queue.add(done.record, payload)
+      // It floats over the lesson, and after a countdown nobody may be there to close it.
+      clock.after(OUTCOME_MS, () => popup === done && close())
+      return sent
     } catch (error) {
       Object.assign(kept, before, { active: done.task })
       done.isDone = false
