@@ -1,6 +1,5 @@
 import type { Agent } from 'node:https'
-import { StringDecoder } from 'node:string_decoder'
-import { inTurns } from '../../desktop/main/turns'
+import { parseInTurns } from '../../desktop/main/json-in-turns'
 
 /** One request to an HTTP service. */
 export interface HttpRequest {
@@ -44,7 +43,7 @@ export class HttpError extends Error {
 
 /** More than this is no answer that a feature waits for, unless it says so. */
 const MAX_BYTES = 64 * 2 ** 20
-const PIECE_BYTES = 2 ** 17
+const BYTE_ORDER_MARK = Buffer.from('\uFEFF')
 
 const loadAxios = () => import('axios')
 
@@ -107,19 +106,11 @@ function encode(body: unknown): { content?: string | Buffer; type?: string } {
 
 async function decode(bytes: Buffer, read: NonNullable<HttpRequest['read']>): Promise<unknown> {
   if (read === 'bytes') return bytes
-  const whole = bytes.length > PIECE_BYTES ? (await inTurns(piecesOf(bytes))).join('') : bytes.toString('utf8')
-  const text = whole.replace(/^\uFEFF/, '')
-  if (read === 'text') return text
+  const plain = bytes.subarray(bytes.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.length : 0)
+  if (read === 'text') return plain.toString()
   try {
-    return JSON.parse(text)
+    return await parseInTurns(plain)
   } catch {
-    return text
+    return plain.toString()
   }
-}
-
-/** Texts of megabytes take longer to decode than to parse. */
-function* piecesOf(bytes: Buffer): Generator<string> {
-  const decoder = new StringDecoder('utf8')
-  for (let at = 0; at < bytes.length; at += PIECE_BYTES) yield decoder.write(bytes.subarray(at, at + PIECE_BYTES))
-  yield decoder.end()
 }

@@ -84,10 +84,10 @@ export function replaceServerRules(
   state: RecurringState,
   { rules, version, now }: { rules: readonly LocalRecurringRule[]; version: string; now: number },
 ): RecurringState {
-  const known = new Map(state.serverRules.map((rule) => [rule.id, rule]))
+  const known = new Map(state.serverRules.flatMap((rule) => (rule.localMediaUrl ? [[rule.id, rule]] : [])))
   const serverRules = rules.map((rule) => {
     const earlier = known.get(rule.id)
-    return earlier?.localMediaUrl && earlier.mediaUrl === rule.mediaUrl ? { ...rule, localMediaUrl: earlier.localMediaUrl } : rule
+    return earlier && earlier.mediaUrl === rule.mediaUrl ? { ...rule, localMediaUrl: earlier.localMediaUrl } : rule
   })
   return { ...state, serverRules, syncedAt: now, version: version || String(now) }
 }

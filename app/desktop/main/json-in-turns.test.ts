@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { parseInTurns } from './json-in-turns'
+
+test('a text parsed in turns is the same as one parsed at once', async () => {
+  const rows = [{ id: 1, days: [1, 2], note: '他说："\\"}]' }, { id: 2, more: { deep: [{ id: 3 }, []] } }, {}, { text: '\\' }]
+  const values = [
+    rows,
+    [rows, [rows], 5, null],
+    { data: { first: rows, mixed: [rows[0], 'a', rows[1], rows[2], [rows[3]], 7], none: [] }, success: true },
+    [[], {}, [{}], [{}, {}]],
+    '没有列表的长文字',
+  ]
+  for (const value of values) {
+    for (const text of [JSON.stringify(value), JSON.stringify(value, null, 2)]) {
+      for (const length of [0, 1, 30, 100, 10_000]) assert.deepEqual(await parseInTurns(Buffer.from(text), length), value)
+    }
+  }
+})
+
+test('half a text is no JSON, wherever it ends', async () => {
+  const text = JSON.stringify({ rows: [{ id: 1, name: '王' }, { id: 2 }], more: 1 })
+  for (let end = 0; end < text.length; end++) await assert.rejects(parseInTurns(Buffer.from(text.slice(0, end)), 1), SyntaxError)
+  for (const wrong of ['[{}{}]', '[{},,{}]', '[{},]', '[{"a":1}},{}]'])
+    await assert.rejects(parseInTurns(Buffer.from(wrong), 1), SyntaxError)
+})
