@@ -21,7 +21,8 @@ function soon() {
 async function known({ userData }: Room) {
   const folder = join(userData, 'local-recurring')
   const isKept = () =>
-    existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name), 'utf8').includes(REMINDER.title))
+    existsSync(folder) &&
+    readdirSync(folder).some((name) => name.endsWith('.rules') && readFileSync(join(folder, name), 'utf8').includes(REMINDER.title))
   while (!isKept()) await wait(50)
 }
 
