@@ -18,6 +18,7 @@ import {
   checkins,
   classPeriods,
   duty,
+  dutyLeader,
   groups,
   isRankingCurrent,
   quoteOfDay,
@@ -83,7 +84,6 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
     const officers = cadres(rowsOf('cadres'))
     const safetyTips = resolveSafetyTips(settings, recordOf('safety'))
     const message = teacherMessage(recordOf('teacherMessage'), classId, now)
-    const [ownRanking, schoolRanking] = [recordOf('ranking'), recordOf('schoolRanking')]
 
     /** What belongs to a module, while it is on. */
     const on = <Value>(module: keyof DynamicDesktopSettings['modules'], value: () => Value, otherwise: Value) =>
@@ -101,12 +101,8 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
       questions: on('questions', () => shares.questions?.() ?? null, null),
       homework: on('homework', () => homework(rowsOf('homework'), now), []),
       missingHomework: on('missingHomework', () => missingHomework(rowsOf('studentHomework'), students, classId, now), []),
-      ranking: on('ranking', () => (isRankingCurrent(ownRanking, now) ? ranking(ownRanking, preferences.rankingLimit) : []), []),
-      schoolRanking: on(
-        'schoolRanking',
-        () => (isRankingCurrent(schoolRanking, now) ? ranking(schoolRanking, preferences.schoolRankingLimit) : []),
-        [],
-      ),
+      ranking: on('ranking', () => ranking(recordOf('ranking'), preferences.rankingLimit, now), []),
+      schoolRanking: on('schoolRanking', () => ranking(recordOf('schoolRanking'), preferences.schoolRankingLimit, now), []),
       checkins: on('checkins', () => checkins(rowsOf('checkins'), now), []),
       reading: on('reading', () => shares.reading?.() ?? [], []),
       groups: on('groups', () => groups(recordOf('studentGroups')), []),
@@ -116,12 +112,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
         [],
       ),
       duty: on('duty', () => duty(dutyToday?.items), []),
-      dutyLeader:
-        firstText(dutyToday, 'leader_name', 'responsible_name', 'leaderName') ||
-        officers
-          .filter(({ role }) => role.includes('值日班长'))
-          .map(({ name }) => name)
-          .join('、'),
+      dutyLeader: dutyLeader(dutyToday, officers),
       leaves: on('leaves', () => leaves, []),
       absences: on('leaves', () => absences, []),
       praise: on('praise', () => praise(rowsOf('praise'), students, now), []),

@@ -24,8 +24,8 @@ export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
   firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
 
 /** Who leaves the list leaves a gap: everybody else keeps their place. */
-export function ranking(snapshot: unknown, limit: number): WallpaperData['schoolRanking'] {
-  return list(fields(snapshot).ranking)
+export function ranking(snapshot: unknown, limit: number, now: number): WallpaperData['schoolRanking'] {
+  return (isRankingCurrent(snapshot, now) ? list(fields(snapshot).ranking) : [])
     .slice(0, limit)
     .map((row, index) => ({
       rank: index + 1,
@@ -69,6 +69,14 @@ export function duty(items: unknown): WallpaperData['duty'] {
     .map((row) => ({ name: nameOf(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
     .filter(({ name }) => name)
 }
+
+/** Of today, else whoever has that office. */
+export const dutyLeader = (day: unknown, officers: WallpaperData['cadres']): string =>
+  firstText(day, 'leader_name', 'responsible_name', 'leaderName') ||
+  officers
+    .filter(({ role }) => role.includes('值日班长'))
+    .map(({ name }) => name)
+    .join('、')
 
 export function cadres(rows: unknown): WallpaperData['cadres'] {
   return list(rows)
