@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { answerFileDialog, listOpened } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
 import { openClassroom } from './classroom'
@@ -28,7 +31,7 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   await press('下载')
   await press('下一页')
   await page.getByText('第 2 页 / 共 3 页').waitFor()
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await wait(1500)
   await press('上一页')
   await page.getByRole('button', { name: '打开文件' }).waitFor()
 
@@ -126,4 +129,13 @@ test('a teacher’s file is printed where the class wants it, and a test page sa
   const { args } = await room.programs.whenTold('lp', ({ args }) => args.includes('3'))
   assert.deepEqual(args.slice(0, 4), ['-d', '办公室打印机', '-n', '3'])
   await page.getByText('自动打印 (3份)').waitFor()
+})
+
+test('a text counts as read once somebody has had it before their eyes for some seconds', async () => {
+  const { room, open } = await openInbox()
+  const page = await open()
+  await page.getByText('眼保健操检查').waitFor()
+  // Whoever reads has touched the page before.
+  await page.getByLabel('全选本页').check()
+  while (!readFileSync(join(room.userData, 'settings.json'), 'utf8').includes('"notice-1"')) await wait(100)
 })
