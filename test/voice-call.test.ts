@@ -35,6 +35,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   // It comes by itself, and names who is wanted.
   await press('关闭')
   await room.gone('voice-call')
+  await room.screen.clock.install()
   await desk.getByRole('button', { name: '打电话' }).click()
   await desk.getByLabel('请谁接听').selectOption('苏睿')
   await desk.getByRole('button', { name: '呼叫教室' }).click()
@@ -46,6 +47,8 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await desk.getByText('通话中', { exact: false }).last().waitFor()
   await desk.getByRole('button', { name: '挂断' }).click()
   await ringing.getByText('通话已结束').waitFor()
+  await room.screen.clock.fastForward(60_000)
+  await room.gone('voice-call')
 })
 
 test('a call for another class opens no phone, and one’s own ends with the login', async () => {

@@ -12,6 +12,8 @@ import { createCall, studentOf } from './call'
 import { createDirectory } from './directory'
 import { ring } from './ringing'
 
+/** A phone that came for a teacher's call lies there that long after it, untouched. */
+const UNTOUCHED_MS = 60_000
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
 type View = 'dial' | 'incoming' | 'connected'
@@ -42,6 +44,7 @@ let shown: View | undefined
 let wasBusy = false
 let isMaximized = false
 let stopRinging: (() => void) | undefined
+let cancelLeaving = () => {}
 
 function callTeacher() {
   const { studentId, error } = resolveStudent(directory.students(), directory.number(), directory.chosenStudent())
@@ -139,9 +142,10 @@ function drawPanel(view: View) {
   </div>`
 }
 
+const act = (name: 'minimize' | 'maximize' | 'close') => () => tell('voice-call-window-action', name)
+
 function drawWindow() {
   const action = isMaximized ? '还原' : '最大化'
-  const act = (name: 'minimize' | 'maximize' | 'close') => () => tell('voice-call-window-action', name)
   render(
     html`<p class="grow">出现回声时，请降低外放音量。</p>
       <button class="button quiet" @click=${act('minimize')}>${icon('minimize')}最小化</button>
@@ -158,6 +162,9 @@ function draw() {
   if (shown && (view !== shown || call.isBusy() !== wasBusy)) takeNoPress()
   wasBusy = call.isBusy()
   if (view !== shown) {
+    cancelLeaving()
+    // A call that nobody answers must not leave a window over the lesson.
+    if (shown && view === 'dial') cancelLeaving = clock.after(UNTOUCHED_MS, act('close'))
     shown = view
     document.body.dataset.view = view
     document.body.classList.toggle('board', view !== 'dial')
@@ -177,6 +184,7 @@ listen('voice-call-window-state', ({ maximized }) => {
 })
 document.addEventListener('visibilitychange', () => !document.hidden && !directory.teachers() && void directory.loadTeachers())
 window.addEventListener('pagehide', call.leave)
+for (const touch of ['pointerdown', 'keydown']) window.addEventListener(touch, () => cancelLeaving())
 setInterval(() => call.isBusy() && draw(), 1000)
 
 drawWindow()
