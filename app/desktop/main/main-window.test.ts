@@ -31,7 +31,7 @@ test('a locked window comes up again whatever a child tries', () => {
 })
 
 test('the welcome page may put the window away, unless a person has opened it', () => {
-  const { control } = open()
+  const { control, told } = open()
   const ask = control.setWelcomeAutoVisibility
   assert.deepEqual(ask({ mode: 'show', reason: 'auto' }), { success: true, mode: 'show', skipped: 'startup-hidden-policy' })
   assert.equal(control.visibility().visible, false)
@@ -39,6 +39,8 @@ test('the welcome page may put the window away, unless a person has opened it', 
   assert.equal(control.visibility().visible, true)
   ask({ mode: 'Show' })
   assert.equal(control.visibility().visible, false)
+  ask({ mode: 'hide' })
+  assert.deepEqual(told, ['widgets make room', 'widgets open'])
 
   control.showMainWindowAndHideFloating()
   assert.deepEqual(ask({ mode: 'hide' }), { success: true, mode: 'hide', skipped: 'manual-override' })
@@ -88,6 +90,7 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
   })
   control.on('away', () => told.push('widgets open'))
   control.on('forward', () => told.push('widgets closed'))
+  control.on('unasked', () => told.push('widgets make room'))
   control.createMainWindow()
   return { control, clock, told, window: control.current }
 }

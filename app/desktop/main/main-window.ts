@@ -33,6 +33,8 @@ export type MainWindowEvents = {
   away: () => void
   /** Somebody brought it up. */
   forward: () => void
+  /** It came up by itself, for a break; `away` follows when that is over. */
+  unasked: () => void
   /** A floating entry opened one of its tools. */
   entryUsed: () => void
   /** Somebody showed it or put it away, or something did so on a person's behalf. */
@@ -238,12 +240,15 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       if (!shown) return { success: false as const, reason: 'main-window-unavailable' }
       if (asked.mode !== 'show') {
         if (manualLock) return { success: true as const, mode: 'hide', skipped: 'manual-override' }
+        const wasUp = shown.isVisible()
         shown.hide()
+        if (wasUp) events.tell('away')
         return { success: true as const, mode: 'hide' }
       }
       if (asked.reason === 'auto' && !shown.isVisible() && !shouldShowWelcomeOnStartupSync())
         return { success: true as const, mode: 'show', skipped: 'startup-hidden-policy' }
       raise(shown)
+      events.tell('unasked')
       if (asked.switchToWelcome !== false) announcer.pushToWindow(shown, 'switch-dashboard-tab', 'welcome')
       return { success: true as const, mode: 'show' }
     },

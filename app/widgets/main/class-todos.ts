@@ -44,6 +44,8 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     place: { right: 432, top: 224 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
+    // It would not come back, and perhaps nobody has read it.
+    staysBesideMainWindow: 'unasked',
     onLoaded: send,
     onShown: readAloud,
     onClosed() {

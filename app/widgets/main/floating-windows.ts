@@ -22,8 +22,8 @@ export interface FloatingWidget {
   mode: () => FloatingDisplayMode
   /** True while something else of its feature takes its place. Call `refresh` when that changes. */
   givesWay?: () => boolean
-  /** Stays when the main window comes up. */
-  staysBesideMainWindow?: boolean
+  /** Stays when the main window comes up; `unasked` only when nobody has asked for that. */
+  staysBesideMainWindow?: boolean | 'unasked'
   /** Sends its page the first data, after each load. */
   onLoaded?: (window: BrowserWindow) => void
   /** It has come into sight: for the first time, or again after slides. */
@@ -207,7 +207,10 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     refreshAll: () => widgets.forEach(refresh),
     closeAll: () => widgets.forEach(close),
     /** For the main window, which comes up. */
-    makeRoom: () => widgets.filter(({ staysBesideMainWindow }) => !staysBesideMainWindow).forEach(close),
+    makeRoom({ unasked = false } = {}) {
+      const stays = ({ staysBesideMainWindow: stays }: Widget) => (stays === 'unasked' ? unasked : stays)
+      for (const widget of widgets) if (!stays(widget)) close(widget)
+    },
     /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
     suppress(reason: 'slides' | 'mainWindow', on: boolean) {
       if (on) reasons.add(reason)

@@ -84,6 +84,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     floatingWindows.makeRoom()
     broadcast.closeDailySafetyDisplay()
   })
+  mainWindow.on('unasked', () => floatingWindows.makeRoom({ unasked: true }))
   connection.onLogin('left', floatingWindows.closeAll)
   classData.on('changed', (modules) => modules.includes('periods') && floatingWindows.refreshAll())
   core.quit.stopAtQuit(every(clock, 30_000, floatingWindows.refreshAll))

@@ -43,6 +43,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     core.announcer.pushToWindow(board.current(), 'leave-board-aside', aside)
   }
   mainWindow.on('forward', () => putAside(true))
+  mainWindow.on('unasked', () => putAside(true))
   mainWindow.on('away', () => putAside(false))
 
   return {
