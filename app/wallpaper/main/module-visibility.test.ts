@@ -6,12 +6,14 @@ import { createWallpaperVisibility, type VisibilityAct } from './module-visibili
 function open(modules: Record<string, boolean> = {}) {
   let saved = normalizeWelcomeQuoteSettings({ dynamicDesktop: { modules } })
   let changes = 0
+  const disk = { isFull: false }
   let logOut = () => {}
   const visibility = createWallpaperVisibility({
     connection: { onLogin: (_name: string, listener: () => void) => void (logOut = listener) },
     displaySettings: {
       getWelcomeQuoteSettingsSync: () => saved,
       persistWelcomeQuoteSettingsSync(edited: Partial<WelcomeQuoteSettings>) {
+        if (disk.isFull) throw new Error('ENOSPC')
         saved = normalizeWelcomeQuoteSettings({ ...saved, ...edited })
         return saved
       },
@@ -24,7 +26,14 @@ function open(modules: Record<string, boolean> = {}) {
       .filter(({ enabled }) => enabled)
       .map(({ id }) => id)
   const all = shown()
-  return { ...visibility, shown, missing: () => all.filter((id) => !shown().includes(id)), changes: () => changes, logOut: () => logOut() }
+  return {
+    ...visibility,
+    shown,
+    missing: () => all.filter((id) => !shown().includes(id)),
+    changes: () => changes,
+    disk,
+    logOut: () => logOut(),
+  }
 }
 
 test('what a teacher hides is away until the next login, and the settings stay as they are', () => {
@@ -52,12 +61,15 @@ test('what a teacher hides is away until the next login, and the settings stay a
   assert.deepEqual(missing(), [])
 })
 
-test('how large the seats are is kept', () => {
-  const { control, preferences } = open({ quote: true })
+test('how large the seats are is kept, or people hear that it is not', () => {
+  const { control, preferences, disk } = open({ quote: true })
   control({ action: 'hide', id: 'quote' })
   control({ action: 'seat-view-mode', mode: 'class' })
   control({ action: 'restore', id: 'quote' })
   assert.deepEqual([preferences().seatViewMode, preferences().modules.quote], ['class', true])
+  disk.isFull = true
+  assert.equal(control({ action: 'seat-view-mode', mode: 'teacher' }).success, false)
+  assert.equal(preferences().seatViewMode, 'class')
 })
 
 test('nonsense is refused and changes nothing', () => {
