@@ -36,13 +36,17 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await press('关闭')
   await room.gone('voice-call')
   await room.screen.clock.install()
+  room.school.broadcasts.send({ displayMode: 'fullscreen', content: '请看大屏幕' })
+  await (await room.page('fullscreen')).getByText('请看大屏幕').waitFor()
   await desk.getByRole('button', { name: '打电话' }).click()
   await desk.getByLabel('请谁接听').selectOption('苏睿')
   await desk.getByRole('button', { name: '呼叫教室' }).click()
   const ringing = await room.page('voice-call')
   await ringing.getByText('请 苏睿 接听').waitFor()
   await ringing.getByRole('heading', { name: '李文静' }).waitFor()
-  await ringing.locator(READY).getByRole('button', { name: '接听' }).click()
+  // A press, and not a click that would find its button below the message too.
+  const { x, y } = (await ringing.locator(READY).getByRole('button', { name: '接听' }).boundingBox()) ?? { x: 0, y: 0 }
+  await room.screen.mouse.click(x + 20, y + 20)
   await ringing.getByText(TALKED).waitFor()
   await desk.getByText('通话中', { exact: false }).last().waitFor()
   await desk.getByRole('button', { name: '挂断' }).click()

@@ -99,8 +99,9 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (task.preview || isDone) return
       if (window.isMinimized()) window.restore()
       if (!window.isVisible()) confirmation.show(window)
-      // What a teacher sends goes before.
-      if (!stage.now().some(({ kind, state }) => kind === 'broadcast' && state === 'shown')) hold(window, { retries: [] })
+      // What a teacher sends goes before, and so does a call.
+      const goesBefore = stage.now().some(({ kind, state }) => ['broadcast', 'call', 'reward'].includes(kind) && state === 'shown')
+      if (!goesBefore) hold(window, { retries: [] })
     },
     restore: (task) => task,
     missed(kept, { date }) {

@@ -5,6 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
+import { createTopmost } from '../../desktop/main/topmost'
 import { fitContentWindowOptions } from '../../desktop/main/window-bounds'
 import { fields, rows, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
@@ -39,11 +40,12 @@ export interface VoiceCallNeeds {
 
 /** The classroom's phone: a window that opens when the class wants to call a teacher, or a teacher calls the class. */
 export function createVoiceWindow(
-  { channels, senders, announcer, openPage, quickActions, stage }: Core,
+  { clock, channels, senders, announcer, openPage, quickActions, stage }: Core,
   { connection, classData }: VoiceCallNeeds,
 ) {
   const events = createEvents<VoiceCallEvents>('voice-call')
   const phone = createFeatureWindow(create)
+  const hold = createTopmost(clock)
   const isPhone = fromTopFrame(phone.current)
   /** Came before the page listened. */
   let pending: VoiceCallFrame[] = []
@@ -106,6 +108,7 @@ export function createVoiceWindow(
     if (!call || call.callId !== callId) return
     const ended = call
     call = undefined
+    phone.current()?.setAlwaysOnTop(false)
     events.tell('ended', ended, { isMissed: ended.isIncoming && !ended.isAccepted && !isDeclined })
   }
 
@@ -128,7 +131,8 @@ export function createVoiceWindow(
     const opens = action === 'invite' && isIncoming
     if (!opens && !phone.current()) return
     pending = [...pending, frame].slice(-MOST_PENDING)
-    if (opens) phone.open()
+    // It rings for half a minute, whatever fills the screen.
+    if (opens) hold(phone.open().window, { focus: true })
     deliver()
   }
 

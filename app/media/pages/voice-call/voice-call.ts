@@ -13,7 +13,7 @@ import { createDirectory } from './directory'
 import { ring } from './ringing'
 
 /** A phone that came for a teacher's call lies there that long after it, untouched. */
-const UNTOUCHED_MS = 60_000
+const UNTOUCHED_MS = 20_000
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
 type View = 'dial' | 'incoming' | 'connected'
