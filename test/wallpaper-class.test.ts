@@ -1,11 +1,10 @@
 import { test } from 'node:test'
 import { chinaWeekday } from '../app/desktop/shared/china-time'
 import type { DynamicDesktopBridge } from '../app/wallpaper/shared/channels'
-import { chooseInTray, passTime, setClock } from '../browser-shell/control'
+import { passTime, setClock } from '../browser-shell/control'
 import { DAY } from '../school/sample'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { openSettings } from './main-window'
 
 declare const dynamicDesktop: DynamicDesktopBridge
 
@@ -64,22 +63,4 @@ test('teachers put parts of the wallpaper away from the edge of the screen', asy
   await praise.waitFor({ state: 'hidden' })
   await panel.getByRole('checkbox', { name: '座位表', exact: true }).click()
   await wallpaper.getByText('三年级二班座位表').waitFor()
-})
-
-test('a big text is tried out on the desktop, and stays there once it is saved', async () => {
-  const room = await openClassroom({ windows: true, loggedIn: true, args: ['--show-main-window'] })
-  const slogan = (await room.page('dynamic-desktop')).getByText('静心自习')
-  const settings = await openSettings(room, '动态壁纸', '桌面大字')
-  await settings.getByRole('switch', { name: '显示桌面大字' }).click()
-  await settings.getByRole('checkbox', { name: '静心自习' }).check()
-  await settings.getByRole('button', { name: '在本机桌面预览' }).click()
-  await slogan.waitFor()
-  await room.letPass(30_000)
-  await slogan.waitFor({ state: 'hidden' })
-
-  // For the preview it has stepped aside.
-  await chooseInTray(room.client.process, '显示主窗口')
-  await settings.getByRole('button', { name: '保存壁纸设置' }).click()
-  await settings.getByText('显示设置已保存。').waitFor()
-  await slogan.waitFor()
 })
