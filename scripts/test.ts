@@ -3,7 +3,6 @@ import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
-import { launchSharedBrowsers } from '../test/screen-browser'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
 import type { Report } from './test-files.mjs'
@@ -14,8 +13,6 @@ const NOON = 4.5 * 3_600_000
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 const SIDE_BY_SIDE = Math.max(1, availableParallelism() - 1)
 const FILES_TO_TRY_AGAIN = 5
-/** A browser has a single hand for all that is done in it. */
-const [CORES_PER_BROWSER, FILES_PER_BROWSER] = [3, 5]
 
 /**
  * Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. With `--full` the long
@@ -33,21 +30,15 @@ export async function run(args: string[]) {
   }
 
   rmSync('dist/test-failures', { recursive: true, force: true })
-  const [browsers, tests] = await Promise.all([
-    launchSharedBrowsers(Math.ceil(Math.min(availableParallelism() / CORES_PER_BROWSER, files.length / FILES_PER_BROWSER))),
-    buildTests(files),
-    buildClient({ sample: true }),
-  ])
+  const [tests] = await Promise.all([buildTests(files), buildClient({ sample: true })])
   const checks = patterns.length
     ? []
     : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
   const passed = await runTests(tests, {
     CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
-    ...browsers.environment,
     ...(patterns.length ? {} : { PATIENCE_MS: '120000' }),
     FULL_TESTS: args.includes('--full') ? 'yes' : '',
   })
-  await browsers.close()
 
   const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
   for (const complaint of complaints) console.error(complaint)
@@ -72,7 +63,7 @@ async function runTests(files: string[], environment: Record<string, string>) {
   if (failed.length === 0) return true
   if (failed.length > FILES_TO_TRY_AGAIN) return false
   console.log(`\nOnce more, one after another: ${failed.map((file) => relative('dist/tests', file)).join(', ')}\n`)
-  const again = await runFiles(failed, 1, { ...environment, SCREEN_BROWSERS: undefined })
+  const again = await runFiles(failed, 1, environment)
   if (again.failed.length > 0) return false
   console.log('\n⚠ Passed only when run again, alone. The first time it was:')
   for (const { name, text } of failures) console.log(`\n⚠ ${name}\n${text.replace(/^/gm, '  ')}`)
@@ -80,7 +71,7 @@ async function runTests(files: string[], environment: Record<string, string>) {
 }
 
 /** In a process group of its own, so that nothing a broken test started outlives the run. */
-async function runFiles(files: string[], sideBySide: number, environment: Record<string, string | undefined>): Promise<Report> {
+async function runFiles(files: string[], sideBySide: number, environment: Record<string, string>): Promise<Report> {
   const tests = spawn(process.execPath, ['--enable-source-maps', 'scripts/test-files.mjs', String(sideBySide), ...files], {
     env: { ...process.env, ...environment },
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],

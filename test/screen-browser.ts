@@ -1,5 +1,3 @@
-import { once } from 'node:events'
-import { type AddressInfo, createServer } from 'node:net'
 import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { findChromium } from '../scripts/chromium.mjs'
@@ -38,7 +36,8 @@ export const deviceOptions = ({ camera, microphone }: Devices) => [
   ...(microphone ? [`--use-file-for-fake-audio-capture=${resolve(microphone)}`] : []),
 ]
 
-const launch = (devices: Devices, port?: number) =>
+/** The browser that shows classrooms' screens. */
+export const openScreenBrowser = (devices: Devices = {}) =>
   chromium.launch({
     executablePath: findChromium(),
     args: [
@@ -46,32 +45,6 @@ const launch = (devices: Devices, port?: number) =>
       '--autoplay-policy=no-user-gesture-required',
       ...deviceOptions(devices),
       '--auto-accept-this-tab-capture',
-      ...(port ? [`--remote-debugging-port=${port}`] : []),
     ],
     env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },
   })
-
-/** Browsers for many test files, which find them by `SCREEN_BROWSERS`: a browser has one hand for all its windows. */
-export async function launchSharedBrowsers(count: number) {
-  const ports = await Promise.all([...Array(count)].map(freePort))
-  const browsers = await Promise.all(ports.map((port) => launch({}, port)))
-  return {
-    environment: { SCREEN_BROWSERS: ports.join(' ') },
-    close: () => Promise.all(browsers.map((browser) => browser.close())),
-  }
-}
-
-/** The browser that shows classrooms' screens: a shared one where there is one, unless it needs devices of its own. */
-export function openScreenBrowser(devices: Devices = {}) {
-  const shared = devices.camera || devices.microphone ? [] : (process.env.SCREEN_BROWSERS?.split(' ') ?? [])
-  return shared.length ? chromium.connectOverCDP(`http://127.0.0.1:${shared[process.pid % shared.length]}`) : launch(devices)
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  await once(server, 'close')
-  return port
-}
