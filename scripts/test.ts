@@ -20,25 +20,27 @@ const FILES_TO_TRY_AGAIN = 5
  */
 export async function run(args: string[]) {
   const patterns = args.filter((arg) => arg !== '--full')
+  const isWholeSuite = patterns.length === 0
   const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
-    .filter((path) => path.endsWith('.test.ts') && (patterns.length === 0 || patterns.some((pattern) => path.includes(pattern))))
+    .filter((path) => path.endsWith('.test.ts') && (isWholeSuite || patterns.some((pattern) => path.includes(pattern))))
     .sort((one, other) => lengthOf(other) - lengthOf(one))
   if (files.length === 0) {
-    console.error(`There is no test file${patterns.length ? ` like ${patterns.join(' or ')}` : ''}.`)
+    console.error(`There is no test file${isWholeSuite ? '' : ` like ${patterns.join(' or ')}`}.`)
     process.exit(1)
   }
 
   rmSync('dist/test-failures', { recursive: true, force: true })
   const [tests] = await Promise.all([buildTests(files), buildClient({ sample: true })])
-  const checks = patterns.length
-    ? []
-    : [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
-  const passed = await runTests(tests, {
+  const checks = isWholeSuite
+    ? [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
+    : []
+  const environment = {
     CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
-    ...(patterns.length ? {} : { PATIENCE_MS: '120000' }),
+    ...(isWholeSuite ? { PATIENCE_MS: '120000' } : {}),
     FULL_TESTS: args.includes('--full') ? 'yes' : '',
-  })
+  }
+  const passed = await runTests(tests, environment, isWholeSuite)
 
   const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
   for (const complaint of complaints) console.error(complaint)
@@ -55,13 +57,13 @@ function toWednesdayNoon(now: number) {
 }
 
 /**
- * Whether all passed. What fails is run once more, alone, unless it is much: a machine that is busy with all files at
- * once may make one miss its time, but whoever works here shall know which.
+ * Whether all passed. When a few files of the whole suite fail, they are run once more, alone: a machine that is busy with
+ * all of them may make one miss its time. Which one that was is told, since its test should not depend on that.
  */
-async function runTests(files: string[], environment: Record<string, string>) {
+async function runTests(files: string[], environment: Record<string, string>, isWholeSuite: boolean) {
   const { failed, failures } = await runFiles(files, SIDE_BY_SIDE, environment)
   if (failed.length === 0) return true
-  if (failed.length > FILES_TO_TRY_AGAIN) return false
+  if (!isWholeSuite || failed.length > FILES_TO_TRY_AGAIN) return false
   console.log(`\nOnce more, one after another: ${failed.map((file) => relative('dist/tests', file)).join(', ')}\n`)
   const again = await runFiles(failed, 1, environment)
   if (again.failed.length > 0) return false

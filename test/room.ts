@@ -120,9 +120,12 @@ export async function prepareRoom(
     /** The page of a window, by its file's name: `banner`. Hidden windows count. */
     async page(name: string): Promise<Frame> {
       const window = windowOf(name)
-      await whileRunning(window.waitFor({ state: 'attached' }))
-      const frame = await (await window.elementHandle())?.contentFrame()
-      if (!frame) throw new Error(`The window ${name} closed at once.`)
+      let frame: Frame | null | undefined
+      // One that closes just now gives way to the next.
+      while (!frame) {
+        await whileRunning(window.waitFor({ state: 'attached' }))
+        frame = await (await window.elementHandle())?.contentFrame()
+      }
       await whileRunning(frame.waitForLoadState())
       return frame
     },

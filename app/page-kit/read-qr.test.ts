@@ -50,8 +50,8 @@ test('a code is read however it lies before the camera', () => {
 test('a picture without a code has no text, and does not keep the page waiting', () => {
   const noise = photograph('-')
   for (let place = 0; place < noise.data.length; place++) if (place % 4 < 3) noise.data[place] = (place * 7919) % 251
-  const start = performance.now()
+  const start = process.cpuUsage()
   assert.equal(readQr(noise), undefined)
-  assert.ok(performance.now() - start < 2000)
+  assert.ok(process.cpuUsage(start).user < 2e6)
   assert.equal(readQr(photograph('-', { size: 1 })), undefined)
 })

@@ -337,9 +337,9 @@ test('reading does not grow with the class', async (context) => {
   }))
   answers['/students'] = { body: { success: true, data } }
   await store.ensure(['students'])
-  const start = performance.now()
+  const start = process.cpuUsage()
   for (let count = 0; count < 1000; count++) assert.equal(rows(store.read('students').data).length, 5000)
-  assert.ok(performance.now() - start < 1000, 'a millisecond each is too long')
+  assert.ok(process.cpuUsage(start).user < 1e6, 'a millisecond each is too long')
 })
 
 type Answer = FakeAnswer | ((request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>)

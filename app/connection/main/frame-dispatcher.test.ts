@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { Agent } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { test } from 'node:test'
 import { WebSocketServer } from 'ws'
 import { createFakeConnection } from '../../../test/fake-connection'
@@ -63,17 +62,21 @@ test('a burst of frames arrives whole and in order while everything else goes on
   const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
   const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
   const seen: unknown[] = []
+  let [atOnce, mostAtOnce] = [0, 0]
   frames.handle('class.data.updated', ({ number }) => {
     seen.push(number)
+    atOnce++
+    mostAtOnce = Math.max(mostAtOnce, atOnce)
+    // Others have their turn.
+    if (atOnce === 1) setImmediate(() => (atOnce = 0))
     // As long as a feature may take for one.
     const end = performance.now() + 0.5
     while (performance.now() < end);
   })
   const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
-  const blocked = monitorEventLoopDelay({ resolution: 1 })
   const closed = new Promise<number>((resolve, reject) => {
     createSocketOpener({ secureAgent: new Agent() })(`ws://127.0.0.1:${(school.address() as AddressInfo).port}/ws`, {
-      opened: () => blocked.enable(),
+      opened() {},
       said: (text) => void frames.handleGatewayPayload(JSON.parse(text), identity),
       failed: reject,
       closed: resolve,
@@ -84,8 +87,6 @@ test('a burst of frames arrives whole and in order while everything else goes on
   classroom.close(1012)
 
   assert.equal(await closed, 1012, 'the end comes after all that was said')
-  blocked.disable()
   assert.deepEqual(seen, [...Array(1000).keys()])
-  // All at once would take half a second; a busy machine alone makes some pauses.
-  assert.ok(blocked.max / 1e6 < 250, `blocked for ${blocked.max / 1e6} ms`)
+  assert.ok(mostAtOnce < 100, `${mostAtOnce} at once`)
 })

@@ -21,7 +21,7 @@ test('a name from outside becomes one plain file name', () => {
   for (const [given, safe] of Object.entries(names)) assert.equal(safeFileName(given, 'win32'), safe, given)
   assert.equal(safeFileName(`${'长'.repeat(300)}.pdf`, 'linux'), `${'长'.repeat(78)}.pdf`)
 
-  const start = performance.now()
+  const start = process.cpuUsage()
   safeFileName(`${'.'.repeat(100_000)}pdf`, 'linux')
-  assert.ok(performance.now() - start < 1000, 'no name keeps the client busy')
+  assert.ok(process.cpuUsage(start).user < 1e6, 'no name keeps the client busy')
 })
