@@ -17,9 +17,12 @@ before(async () => {
   await room.school.connected()
 })
 
-/** What the school was asked to say aloud. */
-const spoken = () =>
-  room.school.received.requests.filter(({ path }) => path.endsWith('/tts/ensure')).map(({ body }) => JSON.stringify(body))
+/** The school is asked to say this aloud. */
+const isSpoken = (words: string) =>
+  room.school.waitFor(
+    () => room.school.received.requests.some(({ path, body }) => path.endsWith('/tts/ensure') && JSON.stringify(body).includes(words)),
+    `${words} to be spoken`,
+  )
 
 async function setTime(page: Frame, label: string, time: string) {
   const [hour = '', minute = ''] = time.split(':')
@@ -41,10 +44,11 @@ test('a text is written, heard, and played at its minute; rewritten, it plays as
   await page.getByRole('button', { name: '创建并启用' }).click()
   await page.getByText('请填写广播名称').waitFor()
   await page.getByRole('button', { name: /^眼保健操/ }).click()
-  await page.getByRole('textbox', { name: '播报内容' }).fill('请坐正，开始做眼保健操。')
+  // Long enough to be stopped.
+  await page.getByRole('textbox', { name: '播报内容' }).fill('请坐正，开始做眼保健操。'.repeat(10))
   await page.getByRole('button', { name: '试听' }).click()
+  await isSpoken('请坐正')
   await page.getByRole('button', { name: '停止' }).click()
-  assert.match(spoken().join(), /请坐正/)
   await page.getByRole('radio', { name: '每天' }).click()
   await setTime(page, '播放时间', '13:07')
   await page.getByRole('button', { name: '创建并启用' }).click()
@@ -130,8 +134,8 @@ test('the texts about safety are chosen, heard, and played from then on', async 
   await page.getByText('请至少勾选一条每日安全内容').waitFor()
   await page.getByRole('searchbox', { name: '搜索内容' }).fill('六不')
   await page.getByRole('button', { name: '试听：防溺水牢记六不' }).click()
+  await isSpoken('无大人带领不去')
   await page.getByRole('button', { name: '停止：防溺水牢记六不' }).click()
-  assert.match(spoken().at(-1) ?? '', /无大人带领不去/)
   await page.getByRole('checkbox', { name: '防溺水牢记六不' }).check()
   await setTime(page, '播放时间', '13:34')
   await page.getByRole('button', { name: '保存并启用' }).click()
