@@ -18,6 +18,7 @@ export function showLook(desktop: HTMLElement, settings: Look): void {
   desktop.dataset.theme = theme
   desktop.dataset.surface = backgroundMode
   desktop.toggleAttribute('data-light-surface', chosen?.light === true)
+  desktop.toggleAttribute('data-dark-ink', ink !== undefined && !surfacePalette(ink).light)
 
   const colours = {
     '--surface': chosen?.surface,

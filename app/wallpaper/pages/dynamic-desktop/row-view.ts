@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { nameWidth } from '../../../page-kit/name-width'
 import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
@@ -27,7 +28,8 @@ const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
       ${showDate ? html`<b class="heading">${dayOf(date)} ${title}</b>` : html`<b class="side-title">${title}</b>`}
       <div class="names">${chips(content.split('、').map((name) => ({ name })))}</div>
     </div>`,
-  duty: ({ title, content }) => html`<div class="row"><b class="content">${content}</b><span class="note">${title}</span></div>`,
+  duty: ({ title, content }) =>
+    html`<div class="row" style=${roomFor(content, title)}><b class="content">${named(content)}</b><span class="note">${title}</span></div>`,
   ranking,
   schoolRanking: ranking,
   courses: ({ title, content, state }) => html`
@@ -47,8 +49,8 @@ const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
 
 function ranking({ rank, content, className, points }: Row) {
   return html`
-    <div class="row" data-rank=${rank ?? nothing}>
-      <i>${rank}</i><b class="content">${content}</b>${optional('note', className)}<span class="points">${points}分</span>
+    <div class="row" data-rank=${rank ?? nothing} style=${roomFor(content, `${points}分`, 1.5)}>
+      <i>${rank}</i><b class="content">${named(content)}</b>${optional('note', className)}<span class="points">${points}分</span>
     </div>`
 }
 
@@ -61,9 +63,18 @@ function plain({ title, content, note, source, image }: Row, module: ListId): Te
     </div>`
 }
 
+/** A long name breaks at its joint. */
+const named = (names: string) => names.split(/(?<=·)/).map((part, index) => (index ? html`<wbr>${part}` : part))
+
+/** How wide a row must be so that no name in it is broken, in units of its font size: it gets smaller in a narrow card. */
+function roomFor(names: string, note = '', rank = 0): string {
+  const widest = Math.max(...names.split(/(?<=[·、])/).map(nameWidth))
+  return `--room: ${(rank + widest + 0.5 + 0.81 * Math.min(5, nameWidth(note))).toFixed(2)}`
+}
+
 const chips = (people: readonly { name: string; duration?: string }[]) => people.map(chip)
 export const chip = ({ name, duration }: { name: string; duration?: string }) =>
-  html`<span class="name">${name}${duration ? html`<small>${duration}</small>` : nothing}</span>`
+  html`<span class="name">${named(name)}${duration ? html`<small>${duration}</small>` : nothing}</span>`
 
 /** `09/01` */
 export const dayOf = (date = '') => date.slice(5).replace('-', '/')

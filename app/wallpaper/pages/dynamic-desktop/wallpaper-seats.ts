@@ -12,7 +12,8 @@ const ROW_LABELS = 48
 const AISLE = 8
 
 let drawn = ''
-let chart: { record: SeatChart; aisles: number; weight: number } | undefined
+type Chart = { record: SeatChart; aisles: number; weight: number }
+let chart: Chart | undefined
 
 export function show(snapshot: DynamicDesktopSnapshot): void {
   const { classId, className, data, authenticated, preferences } = snapshot
@@ -57,10 +58,10 @@ function drawGrid(record: SeatChart) {
   const at = (row: number, col: number) => `grid-area: ${row} / ${(column.get(col) ?? 0) + 1}`
   return html`
     <div class="grid" style="grid-template: repeat(${rows}, minmax(0, 1fr)) / calc(${ROW_LABELS} * var(--unit)) ${columns.join(' ')}">
-      ${[...numbers].map(([row, number]) => html`<span class="row-label" style="grid-area: ${row} / 1">第${number}排</span>`)}
+      ${[...numbers].map(([row, number]) => html`<span class="row-label" data-row=${row} style="grid-area: ${row} / 1">第${number}排</span>`)}
       ${seats.map(
         ({ row, col, name, number }) => html`
-          <div class="seat" style=${at(row, col)} data-empty=${name ? nothing : ''} data-long=${nameLines(name)[1] ? '' : nothing}>
+          <div class="seat" data-row=${row} style=${at(row, col)} data-empty=${name ? nothing : ''} data-long=${nameLines(name)[1] ? '' : nothing}>
             <b>${name ? lines(name) : '空位'}</b>${name && number ? html`<small>${number}</small>` : nothing}
           </div>`,
       )}
@@ -90,7 +91,12 @@ export function fit(): void {
   Object.assign(section.style, { top: `${top + (band - height) / 2}px`, height: `${height}px` })
 
   const grid = section.querySelector<HTMLElement>('.grid')
-  if (!chart || !grid) return
+  if (chart && grid) sizeNames(section, grid, chart, isClass)
+  clear(section)
+}
+
+function sizeNames(section: HTMLElement, grid: HTMLElement, chart: Chart, isClass: boolean): void {
+  const scale = unit()
   const { rows, cols } = chart.record
   const { columnGap, rowGap } = getComputedStyle(grid)
   const gaps = (cols + chart.aisles) * Number.parseFloat(columnGap)
@@ -99,6 +105,21 @@ export function fit(): void {
   const limit = Math.min(row / 1.85, width / chart.weight)
   const wanted = Math.min((isClass ? 32 : 22) * scale, limit) * (shown.settings.fontScalePercent / 100)
   section.style.setProperty('--seat', `${Math.max(4, Math.min(limit, wanted))}px`)
+}
+
+/** What a card lies over steps aside as a whole: halves of names would stand between the cards, and shine through them. */
+function clear(section: HTMLElement): void {
+  const cards = [...document.querySelectorAll<HTMLElement>('.module, .big-text')].filter(isSeen).map((card) => card.getBoundingClientRect())
+  const isCovered = (part: Element) => {
+    const { left, right, top, bottom } = part.getBoundingClientRect()
+    return cards.some((card) => card.left < right && card.right > left && card.top < bottom && card.bottom > top)
+  }
+  const parts = [...section.querySelectorAll<HTMLElement>('h2, p, .seat, .fixture, .podium')]
+  const covered = new Set<Element>(parts.filter(isCovered))
+  const rowsLeft = new Set(parts.filter((part) => !covered.has(part)).map(({ dataset }) => dataset.row))
+  for (const part of parts) part.classList.toggle('covered', covered.has(part))
+  for (const label of section.querySelectorAll<HTMLElement>('.row-label'))
+    label.classList.toggle('covered', !rowsLeft.has(label.dataset.row))
 }
 
 /** `offsetParent` says nothing of what is fixed to the window. */
