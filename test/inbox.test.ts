@@ -99,8 +99,13 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await page.locator('dialog').waitFor({ state: 'detached' })
   await open()
 
-  await card('语音消息').getByRole('button', { name: '播放' }).click()
+  const listen = card('语音消息').getByRole('button', { name: '播放' })
+  await listen.click()
   await page.getByText(/0:01 \/ 0:0/).waitFor()
+  await openHomePage(room)
+  await listen.waitFor({ state: 'attached' })
+  await open()
+  await listen.click()
   await page.getByRole('button', { name: '停止' }).click()
   assert.deepEqual(
     (await listOpened(room.client.process)).map(({ how, what }) => [how, what.startsWith(room.userData)]),

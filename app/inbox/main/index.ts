@@ -52,6 +52,11 @@ export function createInbox(
     refresh()
   }
 
+  const openable = <Found extends { mediaUrl: string }>(found: Found): Found => ({
+    ...found,
+    mediaUrl: broadcast.fileAddress(found.mediaUrl),
+  })
+
   function read(query: InboxQuery): InboxPage {
     const all = store.messages()
     const found = filterMessages(all, query, clock.now())
@@ -59,7 +64,7 @@ export function createInbox(
     const page = between(query.page, 1, pages)
     const messages = found
       .slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)
-      .map((message) => ({ ...message, mediaUrl: broadcast.fileAddress(message.mediaUrl) }))
+      .map((message) => ({ ...openable(message), morePictures: message.morePictures.map(openable) }))
     return { messages, page, pages, found: found.length, total: all.length, history }
   }
 

@@ -56,6 +56,10 @@ test('senders, words and files are told apart in whatever the school lists', () 
       { type: 'audio', content: '', mediaUrl: '/uploads/a.mp3' },
     ],
     [
+      { id: 1, type: 'image', imageGroup: [{ url: '/a.png' }, { url: '/b.png' }] },
+      { type: 'file', mediaUrl: '/a.png', morePictures: [{ mediaUrl: '/b.png', fileName: 'b.png' }] },
+    ],
+    [
       { id: 1, type: 'file', media_url: 'https://a.test/%E6%98%A5.png?x=1' },
       { type: 'file', fileName: '春.png' },
     ],
@@ -68,7 +72,7 @@ test('senders, words and files are told apart in whatever the school lists', () 
   for (const [row, expected] of cases) {
     const message = read(row)
     for (const [name, value] of Object.entries(expected))
-      assert.equal(message[name as keyof InboxMessageRecord], value, JSON.stringify(row))
+      assert.deepEqual(message[name as keyof InboxMessageRecord], value, JSON.stringify(row))
   }
   // It may hold the code of a locked PC.
   assert.equal(readHistoryRow({ id: 1, type: 'command', content: '{"unlockCode":"123456"}' }), undefined)

@@ -8,7 +8,7 @@ import {
 } from '../../broadcast/shared/broadcast-message'
 import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
 import { shortened } from '../../broadcast/shared/shortened'
-import { fields, first, firstText, number, text } from '../../desktop/shared/read'
+import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 
 /** One broadcast as the inbox keeps it. */
 export interface InboxMessageRecord {
@@ -29,6 +29,8 @@ export interface InboxMessageRecord {
   fileType: string
   /** How many copies the classroom prints by itself. */
   printCopies: number
+  /** Those of a message with several pictures that follow the first one. */
+  morePictures: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>[]
 }
 
 const OF_SCHOOL = 'message:'
@@ -65,7 +67,7 @@ const rootedPath = (content: string) => content.replace(/^"?(\w[^\s:"]*\/[^\s"]+
 export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   const message = shortened(received)
   const { type, title, textDescription, created_at } = message
-  const [picture] = message.imageGroup as [ImageGroupEntry?]
+  const [picture, ...others] = message.imageGroup as [ImageGroupEntry?, ...ImageGroupEntry[]]
   const words = wordsOf(message)
   const { enablePrinting, printCopies } = printOptionsOf(message)
   const mediaUrl = isMedia(type) ? [message.content, message.mediaUrl].find((given) => given && given !== words) || picture?.url || '' : ''
@@ -81,6 +83,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     fileSize: message.fileSize || picture?.fileSize || 0,
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
     printCopies: type === 'file' && enablePrinting ? printCopies : 0,
+    morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameIn(url) })),
   }
 }
 
@@ -121,5 +124,9 @@ export function readStoredMessage(stored: unknown): InboxMessageRecord | undefin
     fileSize: amount('fileSize'),
     fileType: word('fileType'),
     printCopies: amount('printCopies'),
+    morePictures: list(fields(stored).morePictures).map((picture) => ({
+      mediaUrl: firstText(picture, 'mediaUrl'),
+      fileName: firstText(picture, 'fileName'),
+    })),
   }
 }

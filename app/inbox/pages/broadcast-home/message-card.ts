@@ -41,7 +41,7 @@ const isLong = ({ content }: InboxMessageRecord) => content.length > 130 || cont
 const MARKS: Partial<Record<FileKind, string>> = { pdf: 'PDF', spreadsheet: 'XLS', presentation: 'PPT', document: 'DOC', compressed: 'ZIP' }
 
 function drawFile(message: InboxMessageRecord) {
-  const { fileName, fileSize, printCopies } = message
+  const { fileName, fileSize, printCopies, morePictures } = message
   const kind = fileKind(message)
   const copies = printCopies > 1 ? ` (${printCopies}份)` : ''
   return html`
@@ -52,13 +52,14 @@ function drawFile(message: InboxMessageRecord) {
         <p>${fileSizeText(fileSize)}${printCopies ? html`<span class="pill">${icon('print')}自动打印${copies}</span>` : nothing}</p>
       </div>
       <div class="buttons">${fileButtons(message)}</div>
-    </div>`
+    </div>
+    ${morePictures.length ? html`<div class="file more">${morePictures.map((picture) => drawPreview(picture, 'image'))}</div>` : nothing}`
 }
 
 /** Its ending, where that says something. */
 const markOf = (fileName: string) => splitFileName(fileName).extension.slice(1, 5).toUpperCase() || icon('paper')
 
-function drawPreview(message: InboxMessageRecord, kind: 'image' | 'video') {
+function drawPreview(message: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>, kind: 'image' | 'video') {
   const { mediaUrl } = message
   const label = kind === 'image' ? '放大图片' : '播放视频'
   return html`<button class="preview" title=${label} aria-label=${label} @click=${() => showPreview(message, kind)}>

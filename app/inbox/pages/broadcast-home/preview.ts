@@ -12,7 +12,7 @@ document.addEventListener('visibilitychange', () => document.hidden && pauseFilm
 listen('inbox-silenced', pauseFilm)
 
 /** Shows a picture, or plays a film, as large as the page has room for. */
-export function showPreview({ fileName, mediaUrl }: InboxMessageRecord, kind: 'image' | 'video'): void {
+export function showPreview({ fileName, mediaUrl }: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>, kind: 'image' | 'video'): void {
   stopSound()
   const dialog = document.createElement('dialog')
   const title = fileName || (kind === 'image' ? '图片预览' : '视频预览')

@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { listen } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
+import { hearShell } from '../../../page-kit/shell-messages'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 
 /** One for the whole page, so that nobody hears two messages at once. */
@@ -21,6 +22,8 @@ export function followSound(draw: () => void): void {
   audio.onerror = enter('failed')
   audio.ontimeupdate = draw
   listen('inbox-silenced', stopSound)
+  // Nobody could stop it from another tool.
+  hearShell('dashboard-tool-left', stopSound)
 }
 
 function play({ id, mediaUrl }: InboxMessageRecord): void {
