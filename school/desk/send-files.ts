@@ -89,6 +89,8 @@ async function send(classId: number, files: File[]): Promise<void> {
     const channel = connection.createDataChannel('files')
     channel.bufferedAmountLowThreshold = MOST_BUFFERED / 2
     channel.onopen = () => pour(channel).catch((error) => end('failed', (error as Error).message))
+    // The classroom's word that it has everything may come a moment later.
+    channel.onclose = () => setTimeout(end, 3000, 'failed', '教室电脑断开了')
   })
   if (offer) await say('offer', { manifest, options: { subject, afterReceive, conflictPolicy }, offer })
 

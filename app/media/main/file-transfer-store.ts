@@ -86,6 +86,7 @@ export function createFileTransferStore({
   }
   /** Once nothing comes any more, or when the PC was switched off while something came. */
   const removeParts = () => sessions.size || removeNow(partFolder)
+  removeParts()
 
   /** Gone at once, since the client may be ending. */
   async function discard({ part }: FileTransferActiveFile): Promise<void> {
