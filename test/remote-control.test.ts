@@ -74,11 +74,14 @@ test('a planned shutdown outlives a restart, and anybody in the classroom can ca
 
   await room.restart()
   await school.connected()
+  broadcasts.send({ displayMode: 'fullscreen', content: '请看大屏幕' })
+  await (await room.page('fullscreen')).getByText('请看大屏幕').waitFor()
   await room.letPass(5 * MINUTE, () => remoteControl.onDesk(302).isShuttingDown)
   const shell = await room.page('dashboard-shell')
   await shell.getByText('教室电脑即将关机').waitFor()
-  await shell.waitForSelector(READY)
-  await shell.getByRole('button', { name: '取消关机' }).click()
+  // A press, and not a click that would find its button below the message too.
+  const { x, y } = (await shell.locator(READY).getByRole('button', { name: '取消关机' }).boundingBox()) ?? { x: 0, y: 0 }
+  await room.screen.mouse.click(x + 20, y + 20)
   await shell.getByText('远程关机已取消').waitFor()
   await room.letPass(3 * MINUTE)
   assert.deepEqual(programs.told('shutdown.exe'), [])

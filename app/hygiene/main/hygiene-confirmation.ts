@@ -6,6 +6,7 @@ import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
+import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { fields, text } from '../../desktop/shared/read'
@@ -29,6 +30,9 @@ import {
   SESSIONS,
   students,
 } from '../shared/hygiene-confirmation-model'
+
+/** What people send or ask for is seen before the question. */
+const GOES_BEFORE: readonly Appearance['kind'][] = ['broadcast', 'call', 'reward', 'shutdown']
 
 type HygienePopup = Popup<
   HygieneConfirmationTask,
@@ -99,9 +103,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (task.preview || isDone) return
       if (window.isMinimized()) window.restore()
       if (!window.isVisible()) confirmation.show(window)
-      // What a teacher sends goes before, and so does a call.
-      const goesBefore = stage.now().some(({ kind, state }) => ['broadcast', 'call', 'reward'].includes(kind) && state === 'shown')
-      if (!goesBefore) hold(window, { retries: [] })
+      const isOutranked = stage.now().some(({ kind, state }) => GOES_BEFORE.includes(kind) && state === 'shown')
+      if (!isOutranked) hold(window, { retries: [] })
     },
     restore: (task) => task,
     missed(kept, { date }) {

@@ -10,9 +10,20 @@ import { createShutdownCountdown } from './shutdown-countdown'
 /** Teachers shut the PC down from afar, now or at a time of theirs. The class always has two minutes to say no. */
 export function createRemoteShutdown(
   core: Core,
-  { connection, reveal, shutDown }: { connection: Connection; reveal: () => void; shutDown: () => Promise<Outcome> },
+  {
+    connection,
+    reveal,
+    keepInSight,
+    shutDown,
+  }: {
+    connection: Connection
+    reveal: () => void
+    /** Said every second while the class can still say no, and once when it cannot any more. */
+    keepInSight: (isPending: boolean) => void
+    shutDown: () => Promise<Outcome>
+  },
 ) {
-  const { clock, channels, senders, announcer, quit } = core
+  const { clock, channels, senders, announcer, quit, stage } = core
   const getScope = () => text(connection.readAuthData()?.classId)
   const tellSchool = () => connection.sendDesktopDeviceHeartbeat(undefined, { force: true })
   const onChange = () => announcer.pushToPages(senders.page('settings'), 'remote-shutdown-schedule-updated')
@@ -33,7 +44,10 @@ export function createRemoteShutdown(
     getScope,
     isCurrent: scheduler.isCurrent,
     reveal,
-    publish: (state) => announcer.pushToPages(watchers, 'shutdown-confirmation-update', state),
+    publish(state) {
+      keepInSight(state.phase === 'pending')
+      announcer.pushToPages(watchers, 'shutdown-confirmation-update', state)
+    },
     onChange,
     tellSchool: () => void tellSchool(),
     shutDown,
@@ -57,6 +71,7 @@ export function createRemoteShutdown(
     return cancelled
   }
 
+  stage.report(() => (countdown.deadline() === null ? [] : [{ kind: 'shutdown', origin: 'live', state: 'shown' }]))
   connection.reportWithHeartbeat('remoteShutdown', getRemoteShutdownSnapshot)
   connection.onLogin('loggedOut', ({ fromCourseCard }) => {
     countdown.cancelPendingShutdownConfirmation(fromCourseCard ? 'logout' : 'class_changed')
