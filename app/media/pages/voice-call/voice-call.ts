@@ -68,7 +68,7 @@ const endButton = () => html`<button class="button danger" ?disabled=${!call.isB
 
 function drawTeachers() {
   const teachers = directory.teachers()
-  if (!teachers) return html`<p class="empty">正在获取本班教师…</p>`
+  if (!teachers) return html`<p class="empty">${directory.isLoadingTeachers() ? '正在获取本班教师…' : '还没有收到教师名单'}</p>`
   if (!teachers.length) return html`<p class="empty">${icon('person')}<b>本班暂无可联系的老师</b></p>`
   return html`<div class="teachers scroll">${teachers.map(
     ({ id, name }) => html`<button aria-pressed=${id === directory.chosenTeacher()} ?disabled=${call.isBusy()}
