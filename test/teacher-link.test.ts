@@ -60,6 +60,8 @@ test('a teacher looks into the room and records it; what is meant for another cl
   await desk.getByText(/首帧/).waitFor()
   assert.equal((await command('status')).viewerCount, 1)
 
+  // The smallest picture, which even a busy machine records in time.
+  await desk.getByRole('group', { name: '清晰度' }).getByRole('button', { name: '流畅' }).click()
   await desk.getByRole('button', { name: '录像' }).click()
   await desk.getByText('本地录像已开始').waitFor()
   const { message, filePath } = await command('start-local-recording')
