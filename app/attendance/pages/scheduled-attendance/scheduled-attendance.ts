@@ -389,7 +389,7 @@ const drawDone = () => html`
   <main class="done">
     <span class="sign" ?data-failed=${done?.failed}>${icon(done?.failed ? 'warning' : 'check')}</span>
     <h1>${done?.title}</h1>
-    <p>${done?.message}</p>
+    ${done?.message === done?.title ? nothing : html`<p>${done?.message}</p>`}
     ${done?.summary ? html`<p>${done.summary}</p>` : nothing}
     ${drawFailure()}
     <button class="button" ?disabled=${busy} @click=${dismiss}>完成，关闭窗口</button>
