@@ -53,6 +53,9 @@ export function drawText(form: SettingsForm<TextDraft>, ids: string, beside?: Te
     </div>`
 }
 
+/** Long sounds take a while to copy. */
+let isImporting = false
+
 export function drawAudio(form: SettingsForm<AudioDraft>, ids: string): TemplateResult {
   const { mediaItems, scheduleType } = form.values
   return html`
@@ -61,7 +64,7 @@ export function drawAudio(form: SettingsForm<AudioDraft>, ids: string): Template
         ${textEntry(form, 'title', { id: `${ids}Title`, label: '广播名称', placeholder: '例如：英语单词跟读', longest: 80 })}
         <div class="setting">
           <div><b>播放音频</b><p>支持 MP3、WAV、M4A、AAC、OGG，最多 20 个</p></div>
-          <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(() => importFiles(form))}>${icon('plus')}导入音频</button>
+          <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(() => importFiles(form))}>${icon('plus')}${isImporting ? '正在导入…' : '导入音频'}</button>
         </div>
         ${
           mediaItems.length
@@ -108,7 +111,9 @@ export const stopButton = (form: SettingsForm<AudioDraft>) => html`
 
 async function importFiles(form: SettingsForm<AudioDraft>): Promise<Outcome | undefined> {
   if (form.values.mediaItems.length >= MAX_MEDIA_ITEMS) return { success: false, message: `每条规则最多导入 ${MAX_MEDIA_ITEMS} 个音频` }
-  const answer = await ask('import-local-recurring-audio')
+  isImporting = true
+  form.redraw()
+  const answer = await ask('import-local-recurring-audio').finally(() => (isImporting = false))
   if (!answer.success) return answer
   if (answer.canceled) return undefined
   const all = [...form.values.mediaItems, ...answer.items]

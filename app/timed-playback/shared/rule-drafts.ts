@@ -47,6 +47,8 @@ const draftOf = (rule: LocalRecurringRule): Draft => ({
 export const textDraftOf = (rule: LocalRecurringRule): TextDraft => ({
   ...draftOf(rule),
   content: rule.content,
+  // Without a pause between them, nobody would tell one text from the next.
+  repeatIntervalSec: rule.repeatIntervalSec || EMPTY.repeatIntervalSec,
   enableTts: rule.enableTts,
   voiceType: rule.voiceType,
 })

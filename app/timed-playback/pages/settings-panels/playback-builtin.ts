@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
 import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
 import type { BuiltinPresetKey } from '../../shared/builtin-presets'
 import { presets } from '../../shared/local-broadcast-presets'
@@ -40,14 +41,15 @@ const withRules =
 function editPreset(form: Form, key: BuiltinPresetKey): Act {
   if (key === 'dailySafety') return () => edit(form, safetyEditor(form.values.state.systemPresets.dailySafety?.configuration))
   if (key === 'weeklyVoice') {
-    return withRules(form, key, async () => {
+    return withRules(form, key, async (rules) => {
       form.show('playback/tasks')
+      showToast(`列表中有 ${rules.length} 条每周语音提醒，可逐条编辑、试听或删除。`)
       return undefined
     })
   }
   return withRules(form, key, async (rules, notice) => {
     const [rule] = rules
-    const others = { text: '该内设有多个时段，这是第一个；其他时段可在任务列表逐条编辑。' }
+    const others = { text: '已打开系统内设规则；其他时段可在任务管理逐条编辑。' }
     return rule && edit(form, editorOf(rule, notice ?? (rules.length > 1 ? others : undefined)))
   })
 }
