@@ -195,6 +195,11 @@ for (const [what, given, shown, states = {}] of cases) {
   })
 }
 
+test('a school that sends thousands of rows does not keep the page busy with them', () => {
+  const known = { homework: Array(10_000).fill({ description: '练习册', assign_date: TODAY }) }
+  assert.equal(snapshotOf({ known }).data.homework?.length, 200)
+})
+
 test('old data is shown and said to be old; what no module needs is not missed', () => {
   const known = { homework: [{ description: '练习册', assign_date: TODAY }], safety: { content: '慢行' }, todos: [], broadcasts: [] }
   const modules = Object.fromEntries(['courses', 'praise', 'birthdays', 'duty', 'checkins', 'ranking', 'groups'].map((id) => [id, false]))

@@ -55,6 +55,10 @@ export interface DynamicDesktopDataNeeds {
   isSyncConnected: () => boolean
 }
 
+/** More than any class has of anything. The page would draw and measure each row, for minutes where a school sends thousands. */
+const MOST_ROWS = 200
+const withinReason = <Value>(value: Value): Value => (Array.isArray(value) ? (value.slice(0, MOST_ROWS) as Value) : value)
+
 /** Makes what the wallpaper shows of all that the client knows at this moment. It asks nobody and keeps nothing. */
 export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) {
   const { clock, connection, classData, isSyncConnected } = needs
@@ -76,7 +80,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
     const shares = needs.shares()
     const students = rowsOf('students')
     const periods = rowsOf('periods')
-    const courses = todayCourses(rowsOf('courses'), periods, now)
+    const courses = withinReason(todayCourses(rowsOf('courses'), periods, now))
     const [todos, broadcasts] = [rowsOf('todos'), rowsOf('broadcasts')]
     const attendance = projectAttendance(recordOf('attendanceToday'), { now, periods })
     const { leaves, absences } = away(attendance)
@@ -87,7 +91,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
 
     /** What belongs to a module, while it is on. */
     const on = <Value>(module: keyof DynamicDesktopSettings['modules'], value: () => Value, otherwise: Value) =>
-      modules[module] ? value() : otherwise
+      modules[module] ? withinReason(value()) : otherwise
     return {
       seats: on('seats', () => project(recordOf('seatLayout'), students), null),
       headerNotifications: needs.getHeaderNotifications({ todos, broadcasts }),
