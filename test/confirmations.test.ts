@@ -94,7 +94,7 @@ test('what is marked without the school outlasts a restart and reaches it later,
 })
 
 test('who cleans is shown until somebody says it is done, and a missing pupil is corrected in the records', async () => {
-  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   const { school, client } = room
   school.duty.change(chinaWeekday(Date.now()), '饮水机', '丁诺')
   await school.connected()
@@ -105,6 +105,15 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   await popup.locator(READY).getByRole('switch', { name: '丁诺未打扫' }).check()
   await popup.getByLabel('未打扫备注').fill('去医务室了')
   await popup.evaluate(() => window.close())
+
+  // Whoever unlocks the client needs its keypad.
+  school.remoteControl.lock('123456')
+  await room.page('app-lock')
+  await room.gone('hygiene-confirmation')
+  school.remoteControl.unlock()
+  await room.gone('app-lock')
+  popup = await room.page('hygiene-confirmation')
+  await popup.getByText('未打扫 1人').waitFor()
 
   await sendPowerEvent(client.process, 'lock-screen')
   await room.gone('hygiene-confirmation')
