@@ -46,6 +46,15 @@ test('the PC is shut down after two minutes that everybody can see', async () =>
   assert.equal(last()?.message, '拒绝访问')
 })
 
+test('a PC that stays on all the same can be used again', async () => {
+  const { clock, countdown, last } = open()
+  countdown.scheduleShutdownConfirmation()
+  await clock.advance(120_000)
+  assert.equal(last()?.phase, 'executing')
+  await clock.advance(180_000)
+  assert.equal(last()?.phase, 'error')
+})
+
 test('nothing shuts a PC down that somebody wants to keep, or that has changed hands', async () => {
   const cases: [what: string, change: (opened: ReturnType<typeof open>) => void, reason: string][] = [
     ['a child has pressed cancel', ({ countdown }) => countdown.cancelPendingShutdownConfirmation(), 'cancelled_by_user'],

@@ -5,6 +5,8 @@ import type { CancelReason, RemoteShutdownPlan, ShutdownConfirmationPayload } fr
 export const SHUTDOWN_CONFIRMATION_DURATION_MS = 120_000
 /** A PC that was busy or asleep for longer is not shut down any more: somebody may use it by now. */
 const LATEST_MS = 30_000
+/** A PC that still runs by then was kept on by one of its programs, or by somebody who has to save something. */
+const LONGEST_SHUTDOWN_MS = 180_000
 /** Timers and the clock do not agree to the millisecond. */
 const EARLIEST_MS = -1000
 
@@ -76,7 +78,8 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
     end()
     enter('executing', '倒计时已结束，正在执行关机操作…')
     const done = await needs.shutDown()
-    if (!done.success) enter('error', done.message)
+    if (!done.success) return enter('error', done.message)
+    clock.after(LONGEST_SHUTDOWN_MS, () => state.phase === 'executing' && enter('error', '电脑没有关机，请保存文件后手动关机。'))
   }
 
   return {
