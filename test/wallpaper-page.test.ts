@@ -37,6 +37,7 @@ test('on every screen all cards are whole, beside the icons, and read from the l
   const days: [string, DynamicDesktopSnapshot][] = [
     ['a full day', richDay(AT)],
     ['half of the class is ill', richDay(AT, { fontScalePercent: 120 }, { leaves: away })],
+    ['large type', richDay(AT, { fontScalePercent: 130, modules: { ranking: false, schoolRanking: true, countdown: true } })],
     ['a question', richDay(AT, { modules: { countdown: true, missingHomework: true } }, { questions: question })],
     ['a slogan', richDay(AT, { schoolStage: 'primary', modules: { bigText: true }, bigText: { presets: ['入班即静'] } })],
     ['a quiet day', richDay(AT, {}, { notices: [], homework: [], ranking: [], groups: [], praise: [], teacherMessage: [] })],
@@ -75,6 +76,11 @@ function findFaults(): string[] {
       })
       if (isCut || (part.id === 'safetyText' && part.scrollHeight > part.clientHeight + 1)) faults.push(`${card.dataset.module} is cut off`)
     }
+  for (const name of document.querySelectorAll<HTMLElement>(':is([data-module="duty"], [data-module$="anking"]) .content')) {
+    const { textContent: text = '', offsetHeight } = name
+    const lines = offsetHeight / Number.parseFloat(getComputedStyle(name).fontSize) / 1.35
+    if (text && text.length < 5 && lines > 1.5) faults.push(`${text} is broken`)
+  }
   for (const text of [
     '#clock',
     '[data-state="active"] .content',
@@ -164,12 +170,14 @@ test('in a lesson the wallpaper leaves the question alone, with its formulas, or
 })
 
 test('cards go where the teacher has put them, and back', async () => {
-  const page = await open(richDay(AT))
+  // With little to say, all is written larger.
+  const quiet = { notices: [], homework: [], groups: [], praise: [] }
+  const page = await open(richDay(AT, {}, quiet))
   const places = () =>
     page.locator('.module:visible').evaluateAll((cards) => cards.map((card) => JSON.stringify([card.id, card.getBoundingClientRect()])))
   const before = await places()
   const items = { duty: { x: 0, y: 0.5, w: 0.25, h: 0.5, fontScalePercent: 150 }, weather: { x: 0.5, y: 0, w: 0.2, h: 0.2 } }
-  await showDay(page, richDay(AT, { layoutMode: 'custom', customLayout: { version: 4, items } }))
+  await showDay(page, richDay(AT, { layoutMode: 'custom', customLayout: { version: 4, items } }, quiet))
   const duty = await page.locator('[data-module="duty"]').boundingBox()
   assert.deepEqual(
     [duty?.x, duty?.y, duty?.width].map((part) => Math.round(part ?? 0)),
@@ -182,7 +190,7 @@ test('cards go where the teacher has put them, and back', async () => {
       .evaluate((name) => getComputedStyle(name).fontSize),
     '31.5px',
   )
-  await showDay(page, richDay(AT))
+  await showDay(page, richDay(AT, {}, quiet))
   assert.deepEqual(await places(), before)
   await page.close()
 })

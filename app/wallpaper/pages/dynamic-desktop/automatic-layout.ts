@@ -347,7 +347,9 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
         allocateInformation()
         alignEnds()
       } else {
-        wide.state = ''
+        // Where the teacher places the cards, the type is as large as the settings say.
+        for (const id of lists.lists.keys()) if (id !== 'questions') lists.grow(id, 1)
+        wide = { ...wide, state: '', content: '' }
         allocateQuestions()
         moveUp(0)
       }

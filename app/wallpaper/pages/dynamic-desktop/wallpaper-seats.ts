@@ -77,17 +77,24 @@ const LONG_NAME = 0.72
 const lines = (name: string) => nameLines(name).map((line, index) => (index ? html`<br>${line}` : line))
 const widthOf = (name: string) => Math.max(...nameLines(name).map(nameWidth)) * (nameLines(name)[1] ? LONG_NAME : 1)
 
-/** Into the free band between header and safety line. */
+/** The least height at which a whole class can be read. */
+const LEAST = 240
+
+/** Into the free band between header and safety line; below the cards, where there is room for all of it. */
 export function fit(): void {
   const section = element('wallpaperSeats')
   if (!isShown(section)) return
   const scale = unit()
   const [header, safety] = [element('header'), element('safety')]
-  const top = Math.max(16 * scale, isSeen(header) ? header.getBoundingClientRect().bottom + 18 * scale : 0)
   const bottom = isSeen(safety) ? safety.getBoundingClientRect().top : innerHeight - 16 * scale
+  const { left, right } = section.getBoundingClientRect()
+  const above = cardsIn(element('dashboard')).filter((card) => card.left < right && card.right > left)
+  const below = Math.max(0, ...above.map((card) => card.bottom)) + 18 * scale
+  const isBelow = above.length > 0 && bottom - below >= (LEAST + 18) * scale
+  const top = isBelow ? below : Math.max(16 * scale, isSeen(header) ? header.getBoundingClientRect().bottom + 18 * scale : 0)
   const band = Math.max(0, bottom - top - 18 * scale)
   const isClass = section.dataset.view === 'class'
-  const height = isClass ? band : Math.min(440 * scale, 0.6 * band)
+  const height = isClass ? band : Math.min(440 * scale, isBelow ? band : 0.6 * band)
   Object.assign(section.style, { top: `${top + (band - height) / 2}px`, height: `${height}px` })
 
   const grid = section.querySelector<HTMLElement>('.grid')
@@ -109,7 +116,7 @@ function sizeNames(section: HTMLElement, grid: HTMLElement, chart: Chart, isClas
 
 /** What a card lies over steps aside as a whole: halves of names would stand between the cards, and shine through them. */
 function clear(section: HTMLElement): void {
-  const cards = [...document.querySelectorAll<HTMLElement>('.module, .big-text')].filter(isSeen).map((card) => card.getBoundingClientRect())
+  const cards = cardsIn(document)
   const isCovered = (part: Element) => {
     const { left, right, top, bottom } = part.getBoundingClientRect()
     return cards.some((card) => card.left < right && card.right > left && card.top < bottom && card.bottom > top)
@@ -121,6 +128,9 @@ function clear(section: HTMLElement): void {
   for (const label of section.querySelectorAll<HTMLElement>('.row-label'))
     label.classList.toggle('covered', !rowsLeft.has(label.dataset.row))
 }
+
+const cardsIn = (region: ParentNode) =>
+  [...region.querySelectorAll<HTMLElement>('.module, .big-text')].filter(isSeen).map((card) => card.getBoundingClientRect())
 
 /** `offsetParent` says nothing of what is fixed to the window. */
 const isShown = (section: HTMLElement) => section.getClientRects().length > 0
