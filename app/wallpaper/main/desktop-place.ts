@@ -67,8 +67,9 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
     if (again) clock.after(ATTACH_AGAIN_MS, () => void position())
     again = false
     if (isQuiting() || window() !== target) return false
-    if (!result.ok) target.hide()
-    else if (!target.isVisible()) target.showInactive()
+    // Windows' script has shown the window already, so it counts as visible; but until it is shown from here, nothing is drawn in it.
+    if (result.ok) target.showInactive()
+    else target.hide()
     placed?.(result)
     return result.ok
   }
