@@ -145,6 +145,22 @@ test('notices turn their pages, and homework takes their place after the last on
   await page.close()
 })
 
+test('small cards for which there is no room take turns, whatever else changes meanwhile', async () => {
+  const modules = { cadres: true, quote: true, missingHomework: true }
+  const page = await open(richDay(AT, { modules }))
+  const cards = () =>
+    page.locator('#supplementalGrid > :visible').evaluateAll((all) => all.map((card) => (card as HTMLElement).dataset.module))
+  const first = await cards()
+  assert.ok(!first.includes('quote'))
+  await showDay(page, richDay(AT, { modules }, { weather: '晴 30°C' }))
+  assert.deepEqual(await cards(), first)
+  // Those that turn pages are read to their end first.
+  for (let passed = 0; passed < 15 && !(await cards()).includes('quote'); passed++) await passTime(page, MINUTE)
+  const second = await cards()
+  assert.ok(second.includes('quote') && second.includes('duty') && !second.includes('praise'), String(second))
+  await page.close()
+})
+
 test('at midnight nothing of yesterday stands there for today', async () => {
   const page = await open(richDay(AT), { at: chinaMoment('2026-09-02', '23:59') })
   await page.getByText('讲台黑板').waitFor()

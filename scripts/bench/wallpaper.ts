@@ -14,6 +14,7 @@ const LESSONS = 40
 /** What the class's notice board costs, which is there all day behind everything else. */
 export async function noticeBoard(browser: Browser): Promise<Row[]> {
   const blank = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+  await blank.evaluate(() => void setInterval(() => Object.assign(globalThis, { at: Date.now() }), 1000))
   const nothing = await busyMs(MINUTE)
   await blank.close()
 
@@ -25,7 +26,7 @@ export async function noticeBoard(browser: Browser): Promise<Row[]> {
   const turns = await turnPages(page)
   await page.close()
   return [
-    { name: 'An idle wallpaper, of each minute', client: idle, floor: nothing, unit: 'ms', against: 'an empty page' },
+    { name: 'An idle wallpaper, of each minute', client: idle, floor: nothing, unit: 'ms', against: 'an empty page with a clock' },
     { name: 'A changed lesson until it is painted there', client: median(lesson), floor: median(frame), unit: 'ms', against: 'one frame' },
     {
       name: 'A page turned there by a PC six times slower',

@@ -24,6 +24,8 @@ const HEIGHT_LIMITS: Partial<Record<ListId, number>> = {
   missingHomework: 0.45,
 }
 
+const PRIMARY = ['notices', 'homework'] as const
+
 /** The room of a small card, in pixels of a screen 1920 wide. */
 const COMPACT_HEIGHT = 180
 const COMPACT_WIDTH = 203
@@ -52,22 +54,12 @@ function give(element: HTMLElement, wanted: number, most: number): boolean {
 const gapOf = (region: HTMLElement) => Number.parseFloat(getComputedStyle(region).rowGap) || 0
 
 export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
-  const [sheet, dashboard, information, contentGrid] = ['sheet', 'dashboard', 'information', 'contentGrid'].map(element) as [
-    HTMLElement,
-    HTMLElement,
-    HTMLElement,
-    HTMLElement,
-  ]
-  const [primary, secondary, grid, rail] = ['primaryColumn', 'secondaryColumn', 'supplementalGrid', 'rightRail'].map(element) as [
-    HTMLElement,
-    HTMLElement,
-    HTMLElement,
-    HTMLElement,
-    HTMLElement,
-  ]
+  const [sheet, dashboard] = [element('sheet'), element('dashboard')]
+  const [information, contentGrid, primary] = [element('information'), element('contentGrid'), element('primaryColumn')]
+  const [secondary, grid, rail] = [element('secondaryColumn'), element('supplementalGrid'), element('rightRail')]
 
   const slots = {
-    primary: createSlot<ListId>(['notices', 'homework'], lists),
+    primary: createSlot<ListId>(PRIMARY, lists),
     ranking: createSlot<ListId>(['ranking', 'schoolRanking'], lists),
   }
   const compact = { page: 0, pages: 1, rotating: [] as Compact[], identity: '', startedAt: 0, nextAt: 0 }
@@ -82,16 +74,24 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
   const heightLimit = (id: ListId) => (isCustom() ? element('customLayoutCanvas') : dashboard).clientHeight * (HEIGHT_LIMITS[id] ?? 0.4)
   const rotationMs = () => shown.settings.rotationSeconds * 1000
 
+  function choosePrimary(): void {
+    slots.primary.select()
+    if (isCustom()) return
+    for (const id of PRIMARY) cardOf(id).hidden = id !== slots.primary.mode || !shown.layout.visible[id]
+  }
+
   /** Which regions there are, as the settings and the class's data want it. */
   function showRegions(): void {
     const { visible, side } = shown.layout
-    slots.primary.select()
+    choosePrimary()
     slots.ranking.select()
-    primary.hidden = !(visible.homework || visible.notices)
+    // Whether it has to give way to a question, its height tells.
+    const hasPrimary = visible.homework || visible.notices
+    if (!hasPrimary) primary.hidden = true
     grid.hidden = !(side.length || visible.ranking || visible.schoolRanking || visible.missingHomework)
     if (grid.hidden) compact.pages = 1
     secondary.hidden = grid.hidden && !visible.questions
-    contentGrid.hidden = primary.hidden && secondary.hidden
+    contentGrid.hidden = !hasPrimary && secondary.hidden
     rail.hidden = !(visible.courses || visible.leaves)
   }
 
@@ -113,7 +113,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
   }
 
   function allocatePrimary(): boolean {
-    slots.primary.select()
+    choosePrimary()
     const { visible, content } = shown.layout
     const room = contentGrid.clientHeight
     const gaveWay = Boolean(shown.snapshot?.data.questions) && visible.questions && room < 520 * unit()
@@ -230,15 +230,16 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
 
   /** Every lesson is as large as the one that is on, where all names have room beside that. Before some go out of view, they close ranks. */
   function chooseLessonSize(room: number, most: number): void {
-    const state = JSON.stringify([lists.revision(rail), room, most, shown.settings])
-    if (state === lessonsFor) return
-    lessonsFor = state
     const { dataset } = bodyOf('courses')
-    const fits = (form: 'large' | 'small' | 'tight', height: number) => {
+    const items = lists.lists.get('courses')?.items ?? []
+    const state = JSON.stringify([items.length, items.some(({ state }) => state === 'active'), room, most, shown.settings])
+    const stillFits = () => wantedHeight('courses') <= (dataset.form === 'large' ? room : most)
+    if (state === lessonsFor && stillFits()) return
+    lessonsFor = state
+    for (const form of ['large', 'small', 'tight']) {
       dataset.form = form
-      return wantedHeight('courses') <= height
+      if (stillFits()) return
     }
-    if (!fits('large', room) && !fits('small', most)) fits('tight', most)
   }
 
   /** Lessons that take several pages are spread evenly over them. */
@@ -386,14 +387,13 @@ function createSlot<Id extends ListId>(modules: readonly [Id, ...Id[]], { lists,
   const slot = {
     mode: modules[0],
     select(): void {
-      const { snapshot, settings, layout } = shown
+      const { snapshot, settings } = shown
       const next = JSON.stringify([snapshot?.classId, snapshot?.date, settings.rotationSeconds, available()])
       if (next !== identity) {
         identity = next
         slot.mode = available()[0] ?? modules[0]
         nextAt = Date.now() + settings.rotationSeconds * 1000
       }
-      if (!isCustom()) for (const id of modules) cardOf(id).hidden = id !== slot.mode || !layout.visible[id]
     },
     /** True when the next one has taken the place. */
     rotate(now: number): boolean {

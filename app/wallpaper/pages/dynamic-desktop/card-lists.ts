@@ -94,15 +94,16 @@ export function createCardLists() {
     list.drawn = list.empty
   }
 
-  /** The same rows again leave the page, and its time, as they are. */
-  function fillList(id: ListId, items: readonly Row[]): void {
+  /** False when these are the same rows as before: they leave the page, and its time, as it is. */
+  function fillList(id: ListId, items: readonly Row[]): boolean {
     const empty = shown.layout.emptyMessages[id] ?? ''
     const signature = JSON.stringify([items, empty])
-    if (lists.get(id)?.signature === signature) return
+    if (lists.get(id)?.signature === signature) return false
     const start = { index: 0, fresh: true, nextAt: 0, duration: 0, cycleFinishedAt: 0, key: '' }
     revisions += 1
     lists.set(id, { revision: revisions, items, empty, signature, ...start })
     if (id === 'homework') setText(element('homeworkCount'), items.length ? `${items.length}项` : '')
+    return true
   }
 
   const within = (region: HTMLElement) => [...lists.keys()].filter((id) => region.contains(bodyOf(id)))
@@ -126,7 +127,10 @@ export function createCardLists() {
   function mark(id: ListId, text: string, title = ''): void {
     const marker = document.getElementById(`${id}Page`)
     if (!marker) return
-    setText(marker, text)
+    if (marker.textContent !== text) {
+      marker.textContent = text
+      cardOf(id).toggleAttribute('data-paged', text !== '')
+    }
     if (marker.title !== title) marker.title = title
   }
 
@@ -200,7 +204,9 @@ export function createCardLists() {
     const room = body.clientHeight + 1
 
     const whole = list.items.map((row) => withoutLongTitle(id, row))
-    const heights = put(id, whole, undefined).map(heightOf)
+    // Mostly they were measured just before, for the card's height.
+    const isMeasured = list.natural?.key === naturalKey(id) && whole.every((row, index) => row === list.items[index])
+    const heights = isMeasured ? (list.natural?.rows ?? []) : put(id, whole, undefined).map(heightOf)
     const pieces = whole.flatMap((row, index) => {
       const height = heights[index] ?? 0
       if (height <= room) return [{ row, height }]
@@ -404,14 +410,17 @@ export function createCardLists() {
     }
   }
 
+  function naturalKey(id: ListId): string {
+    const body = bodyOf(id)
+    return [body.clientWidth, fontScale(id), pageMode(shown.settings, id), acrossOf(body), body.dataset.form].join(':')
+  }
+
   /** How high a card's content is with nothing cut off. */
   function natural(id: ListId): Natural {
     const list = lists.get(id)
     if (!list) return { height: 0, rows: [], least: 0 }
-    const body = bodyOf(id)
-    const mode = pageMode(shown.settings, id)
-    const key = `${body.clientWidth}:${fontScale(id)}:${mode}:${acrossOf(body)}:${body.dataset.form}`
-    if (list.natural?.key !== key) list.natural = { key, ...measure(id, list, mode) }
+    const key = naturalKey(id)
+    if (list.natural?.key !== key) list.natural = { key, ...measure(id, list, pageMode(shown.settings, id)) }
     return list.natural
   }
 

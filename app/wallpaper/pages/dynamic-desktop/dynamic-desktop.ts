@@ -78,7 +78,6 @@ function take(snapshot: DynamicDesktopSnapshot): void {
 function render(snapshot: DynamicDesktopSnapshot): void {
   const now = Date.now()
   const { data, authenticated, classId, className, schoolName, unavailable = [] } = snapshot
-  shown.snapshot = snapshot
   applyPreferences(snapshot)
   seats.show(snapshot)
   name('className', authenticated ? className?.trim() || (classId ? `班级 ${classId}` : '') : '')
@@ -118,32 +117,39 @@ function showSync(text: string): void {
 
 function applyPreferences(snapshot: DynamicDesktopSnapshot): void {
   const settings = normalizeSettings(snapshot.preferences)
-  const hasNewType = settings.fontScalePercent !== shown.settings.fontScalePercent || settings.schoolStage !== shown.settings.schoolStage
+  const hasNewLook = JSON.stringify(settings) !== JSON.stringify(shown.settings)
   shown.settings = settings
   shown.layout = desktopLayout(snapshot)
-  const { dataset, style } = document.documentElement
-  dataset.stage = settings.schoolStage
-  showLook(document.body, settings)
-  document.body.classList.toggle('own-ink', settings.textColorMode === 'custom')
-  style.setProperty('--font-scale', `${settings.fontScalePercent / 100}`)
-  if (hasNewType) lists.forget()
-  style.setProperty('--icon-gutter', `${settings.iconGutter}vw`)
+  // Else the browser would work out the whole page's styles anew with each change of the class's day.
+  if (hasNewLook || !shown.snapshot) applyLook()
+  shown.snapshot = snapshot
 
-  const { visible, content } = shown.layout
+  const { visible } = shown.layout
   for (const card of document.querySelectorAll<HTMLElement>('[data-module]')) {
     const id = card.dataset.module as ModuleId
-    card.hidden = !visible[id]
-    card.classList.toggle('without-content', !content[id])
+    // Which of the small cards have their turn, the layout knows.
+    if (!visible[id] || !card.closest('#supplementalGrid, #primaryColumn')) card.hidden = !visible[id]
   }
   layout.showRegions()
   placeCards(settings, visible)
   bigText.hidden = !visible.bigText
-  showBigText(bigText, bigTextCopy, settings.bigText)
 
   const background = `${settings.theme}:${snapshot.backgroundRevision}`
   if (background === backgroundOf) return
   backgroundOf = background
   void showBackground(settings.theme, bridge?.background)
+}
+
+function applyLook(): void {
+  const { settings } = shown
+  const { dataset, style } = document.documentElement
+  dataset.stage = settings.schoolStage
+  showLook(document.body, settings)
+  document.body.classList.toggle('own-ink', settings.textColorMode === 'custom')
+  style.setProperty('--font-scale', `${settings.fontScalePercent / 100}`)
+  style.setProperty('--icon-gutter', `${settings.iconGutter}vw`)
+  showBigText(bigText, bigTextCopy, settings.bigText)
+  lists.forget()
 }
 
 /** In lessons the wallpaper may step back. True when that changed. */
@@ -189,10 +195,10 @@ function followMinute(now: number): void {
   setText(element('clock'), chinaClock(now))
   const { snapshot } = shown
   if (snapshot) {
-    lists.fillList('courses', courseRows(snapshot, now))
+    const isOther = lists.fillList('courses', courseRows(snapshot, now))
     renderCountdown(now)
-    applyDisplay(now)
-    layout.queueLayout()
+    // Most minutes only the clock moves.
+    if (applyDisplay(now) || isOther) layout.queueLayout()
   }
   const isNewDay = day !== '' && day !== today
   day = today

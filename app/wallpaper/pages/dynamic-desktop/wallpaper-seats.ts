@@ -83,7 +83,7 @@ const LEAST = 240
 /** Into the free band between header and safety line; below the cards, where there is room for all of it. */
 export function fit(): void {
   const section = element('wallpaperSeats')
-  if (!isShown(section)) return
+  if (section.hidden || shown.display !== 'full') return
   const scale = unit()
   const [header, safety] = [element('header'), element('safety')]
   const bottom = isSeen(safety) ? safety.getBoundingClientRect().top : innerHeight - 16 * scale
@@ -131,6 +131,3 @@ function clear(section: HTMLElement): void {
 
 const cardsIn = (region: ParentNode) =>
   [...region.querySelectorAll<HTMLElement>('.module, .big-text')].filter(isSeen).map((card) => card.getBoundingClientRect())
-
-/** `offsetParent` says nothing of what is fixed to the window. */
-const isShown = (section: HTMLElement) => section.getClientRects().length > 0
