@@ -129,12 +129,13 @@ test('a change is shown once it is known, and what was known stays when the clie
   await page.close()
 })
 
-test('notices turn their pages, and homework takes their place after the last one', async () => {
+test('notices turn their pages, though the clock was set back, and homework takes their place after the last one', async () => {
   const notices = richDay(AT).data.notices?.slice(0, 4)
   const page = await open(richDay(AT, {}, { notices }))
   const shown = () => texts(page, ':is([data-module="notices"], [data-module="homework"]):not([hidden]) .content')
   const first = await shown()
   assert.equal(first.length, 3)
+  await passTime(page, -60 * MINUTE)
   await passTime(page, 2 * MINUTE)
   await showDay(page, richDay(AT, {}, { notices, weather: '晴 30°C' }))
   assert.deepEqual(await shown(), first, 'another change leaves the page and its time')

@@ -6,6 +6,7 @@ import type { ListId } from '../../shared/module-rows'
 import { bodyOf, type CardLists, cardOf } from './card-lists'
 import { isSeen, setHeight, unit } from './measure'
 import { isCustom, shown } from './shown'
+import { steadyTime } from './steady-time'
 
 // Where the cards stand beside the desktop icons, and how high each of them is.
 
@@ -150,7 +151,7 @@ export function createAutomaticLayout(lists: CardLists, fitTexts: () => void) {
     const sameEntry = selected.map((id) => (id === ranking ? 'ranking' : id))
     const identity = JSON.stringify([classId, date, sameEntry, capacity])
     if (identity !== compact.identity) {
-      const now = Date.now()
+      const now = steadyTime()
       Object.assign(compact, { identity, page: 0, startedAt: now, nextAt: now + rotationMs() })
     }
     const { chosen, ...turns } = chooseCards<Compact>(selected, [ranking, 'duty', 'missingHomework'], capacity, compact.page)
@@ -392,7 +393,7 @@ function createSlot<Id extends ListId>(modules: readonly [Id, ...Id[]], { lists,
       if (next !== identity) {
         identity = next
         slot.mode = available()[0] ?? modules[0]
-        nextAt = Date.now() + settings.rotationSeconds * 1000
+        nextAt = steadyTime() + settings.rotationSeconds * 1000
       }
     },
     /** True when the next one has taken the place. */

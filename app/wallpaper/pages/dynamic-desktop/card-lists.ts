@@ -5,6 +5,7 @@ import type { ListId, Row } from '../../shared/module-rows'
 import { largestThatFits, overflows, setHeight, setText } from './measure'
 import { dayOf, showRow } from './row-view'
 import { isCustom, shown } from './shown'
+import { steadyTime } from './steady-time'
 
 // What a card cannot show at once it shows page by page. Where the pages end is found by drawing and measuring, which
 // costs most of what this page does: it is done again only when a list, its room or its type has changed.
@@ -179,7 +180,7 @@ export function createCardLists() {
   function startTimer(list: CardList, duration: number): void {
     if (list.fresh || duration !== list.duration) {
       list.fresh = false
-      list.nextAt = Date.now() + duration
+      list.nextAt = steadyTime() + duration
     }
     list.duration = duration
   }

@@ -18,6 +18,7 @@ import { renderHeader, renderServerStatus } from './header'
 import { setText, unit } from './measure'
 import { adoptTips, renderSafety, turnTips } from './safety-bar'
 import { shown } from './shown'
+import { steadyTime } from './steady-time'
 import { sync as placeCards } from './wallpaper-custom-layout-runtime'
 import * as seats from './wallpaper-seats'
 
@@ -177,9 +178,10 @@ function tick(): void {
   if (isDue('attendanceRefreshAt')) refreshAnew()
   if (shown.display === 'hidden') return
   if (isDue('teacherMessageRefreshAt')) refreshAnew()
-  lists.turnPages(now, layout.queueLayout)
-  layout.rotate(now)
-  turnTips(now)
+  const steady = steadyTime()
+  lists.turnPages(steady, layout.queueLayout)
+  layout.rotate(steady)
+  turnTips(steady)
 }
 
 /** What comes is drawn even if it is the same as before. */

@@ -5,6 +5,7 @@ import type { GatewayLight } from '../../shared/channels'
 import { academicWeek, activity, createPresenter, type HeaderItem, notices } from '../../shared/wallpaper-header-model'
 import { isSeen, setText, unit } from './measure'
 import { isCustom, shown } from './shown'
+import { steadyTime } from './steady-time'
 
 // The strip with the time: what is going on, and for ten seconds at a time what waits for the class.
 
@@ -29,7 +30,7 @@ export function renderHeader(at = Date.now(), anew = false): void {
     known = { snapshot, minute, items: today ? notices(today, at) : [], regular: today && activity(today, at)[0] }
     renderDay(at)
   }
-  const alert = presenter.select(known.items, at, headerNotifications?.scope || snapshot?.classId || '')
+  const alert = presenter.select(known.items, steadyTime(), headerNotifications?.scope || snapshot?.classId || '')
   const next = JSON.stringify(alert ?? known.regular)
   if (isKnown && !anew && next === presented) return
   presented = next

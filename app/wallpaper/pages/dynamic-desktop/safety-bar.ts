@@ -4,6 +4,7 @@ import type { ResolvedSafetyTip } from '../../../welcome/shared/welcome-quotes'
 import type { DynamicDesktopSnapshot } from '../../shared/snapshot'
 import { largestThatFits, overflows, setText, unit } from './measure'
 import { isCustom, shown } from './shown'
+import { steadyTime } from './steady-time'
 
 // The day's advice along the lower edge, one page of it at a time.
 
@@ -35,7 +36,7 @@ export function adoptTips({ data, classId, date }: DynamicDesktopSnapshot): void
   tips = next
   index = 0
   page = 0
-  nextAt = Date.now() + TURN_MS
+  nextAt = steadyTime() + TURN_MS
 }
 
 export function turnTips(now: number): void {
