@@ -20,7 +20,8 @@ export async function noticeBoard(browser: Browser): Promise<Row[]> {
 
   const page = await openWallpaper(browser, richDay(Date.now()))
   await page.locator('#coursesBody .row').first().waitFor()
-  await wait(3000)
+  // The browser tidies up for a while after a page has come.
+  await wait(20_000)
   const idle = await busyMs(MINUTE)
   const { lesson, frame } = await changeLessons(page)
   const turns = await turnPages(page)
