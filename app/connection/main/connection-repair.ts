@@ -1,4 +1,4 @@
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, pause } from '../../desktop/main/clock'
 import { firstText, text } from '../../desktop/shared/read'
 import type { ConnectionRepairResult } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
@@ -40,7 +40,7 @@ export function createConnectionRepair({
       const { authenticated, registration } = getStatus()
       if (authenticated) return { success: true, authenticated, message: '连接修复成功，已通过服务器身份验证。' }
       if (registration.requiresLogin) return { success: false, requiresLogin: true, message: registration.message }
-      await new Promise<void>((resolve) => void clock.after(LOOK_EVERY_MS, resolve))
+      await pause(clock, LOOK_EVERY_MS)
     }
     return {
       success: false,

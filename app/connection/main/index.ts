@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { join } from 'node:path'
 import { app, dialog, powerMonitor, powerSaveBlocker, screen } from 'electron'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
@@ -76,9 +77,8 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
       setImmediate(gateway.followRoute)
     },
   })
-  const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
   const reach: ReachSchool = server.failoverEnabled
-    ? createServiceTransport({ routes, isRealtimeHealthy, wait })
+    ? createServiceTransport({ routes, isRealtimeHealthy, wait: (ms) => pause(clock, ms) })
     : ({ url, timeoutMs }, send) => send(url, timeoutMs)
   const http: Http = (request) => reach(request, (url, timeoutMs) => anyHttp({ ...request, url, timeoutMs }))
 

@@ -16,6 +16,19 @@ export const systemClock: Clock = {
   },
 }
 
+/** Resolves after `ms`, or once `signal` says that nobody waits any more. */
+export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      cancel()
+      signal?.removeEventListener('abort', end)
+      resolve()
+    }
+    const cancel = clock.after(ms, end)
+    signal?.addEventListener('abort', end)
+  })
+}
+
 /** Runs every `ms` until undone; the next wait starts when the run begins. */
 export function every(clock: Clock, ms: number, run: () => void): () => void {
   let cancel = clock.after(ms, tick)

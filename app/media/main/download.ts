@@ -8,7 +8,7 @@ import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, pause } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
 import type { FileDownloadProgress } from '../shared/channels'
 import { markFromOutside } from './outside-mark'
@@ -46,7 +46,6 @@ export function createDownloadFile({
   secureAgent: Agent
   platform: NodeJS.Platform
 }): DownloadFile {
-  const wait = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
   const underWay = new Set<string>()
 
   /** A PC that was switched off in the middle of a download has kept half a file. */
@@ -83,7 +82,7 @@ export function createDownloadFile({
       // The school's server means its root by a relative location, not the folder of the address before.
       url = httpAddress(new URL(moved, url.origin).href)
       report({ status: 'redirecting', message: `重定向到 ${url.href}` })
-      await wait(100)
+      await pause(clock, 100)
     }
   }
 
@@ -137,7 +136,7 @@ export function createDownloadFile({
       } catch (error) {
         if (!(error instanceof DownloadFailure) || retry === RETRIES) throw error
         console.warn(`[download] attempt ${retry + 1} of ${RETRIES + 1}:`, error.message)
-        await wait(1000 * (retry + 1))
+        await pause(clock, 1000 * (retry + 1))
       }
     }
   }

@@ -1,4 +1,4 @@
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, pause } from '../../desktop/main/clock'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 
@@ -46,7 +46,7 @@ export function createTaskbarController({ clock, apply, wasHidden, keepHidden, r
 
   async function carryOut(visible: boolean, isNewest: () => boolean): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS && isNewest(); attempt++) {
-      if (attempt > 1) await new Promise<void>((resolve) => void clock.after(retryMs, resolve))
+      if (attempt > 1) await pause(clock, retryMs)
       if (!isNewest()) return false
       const done = await apply(visible).catch((error) => {
         console.warn('[app-lock] taskbar:', error)

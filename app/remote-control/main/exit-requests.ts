@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, pause } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import type { ExitRequestType } from '../../desktop/main/supervision'
 import { fields, first, firstText, isFields } from '../../desktop/shared/read'
@@ -33,17 +33,6 @@ export function createExitRequests({ clock, settings, connection: { request, rea
     requireForLogout: settings.get(requireForLogout),
     emailNotify: settings.get(emailNotify),
   })
-
-  const wait = (ms: number, signal: AbortSignal) =>
-    new Promise<void>((resolve) => {
-      const end = () => {
-        cancel()
-        signal.removeEventListener('abort', end)
-        resolve()
-      }
-      const cancel = clock.after(ms, end)
-      signal.addEventListener('abort', end)
-    })
 
   return {
     /** The school's rules for this class; those that were known last when it cannot be asked. */
@@ -112,7 +101,7 @@ export function createExitRequests({ clock, settings, connection: { request, rea
     async pollDeviceExitApprovalResult(requestId: string, signal: AbortSignal): Promise<ExitDecision> {
       const end = clock.now() + POLL_LIMIT_MS
       while (clock.now() < end) {
-        await wait(POLL_INTERVAL_MS, signal)
+        await pause(clock, POLL_INTERVAL_MS, signal)
         if (signal.aborted) return { status: 'cancelled' }
         const answer = await request({ path: `/devices/exit-requests/${encodeURIComponent(requestId)}`, timeoutMs: 10_000, signal })
         if (signal.aborted) return { status: 'cancelled' }

@@ -1,5 +1,5 @@
 import type { Broadcast } from '../../broadcast/main'
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, pause } from '../../desktop/main/clock'
 import type { Speech } from '../../speech/main'
 import type { LocalRecurringRule } from '../shared/local-recurring-rule'
 import { isUsableFile } from './media-files'
@@ -22,17 +22,6 @@ export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioN
     session = new AbortController()
   }
 
-  const wait = (ms: number, { signal }: AbortController) =>
-    new Promise<void>((resolve) => {
-      const end = () => {
-        cancel()
-        signal.removeEventListener('abort', end)
-        resolve()
-      }
-      const cancel = clock.after(ms, end)
-      signal.addEventListener('abort', end)
-    })
-
   const play = (address: string, volume: number, { signal }: AbortController) => speech.playSound(address, volume, signal)
 
   async function run(rule: LocalRecurringRule, show: () => void, current: AbortController): Promise<void> {
@@ -40,14 +29,14 @@ export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioN
     const givesUpAt = clock.now() + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS
     while (!ended() && broadcast.visibleImmediateBroadcastExists()) {
       if (clock.now() >= givesUpAt) return
-      await wait(LOCAL_RECURRING_PRIORITY_RETRY_MS, current)
+      await pause(clock, LOCAL_RECURRING_PRIORITY_RETRY_MS, current.signal)
     }
     const files = (rule.mediaItems ?? []).filter(({ localMediaUrl }) => isUsableFile(localMediaUrl))
     if (!files.length || ended()) return
     show()
     const plays = Array.from({ length: rule.repeatCount ?? 1 }, () => files).flat()
     for (const [index, { localMediaUrl }] of plays.entries()) {
-      if (index && rule.repeatIntervalSec) await wait(rule.repeatIntervalSec * 1000, current)
+      if (index && rule.repeatIntervalSec) await pause(clock, rule.repeatIntervalSec * 1000, current.signal)
       if (ended() || broadcast.visibleImmediateBroadcastExists()) return
       if (!(await play(localMediaUrl, rule.audioVolume ?? 100, current))) return
     }

@@ -1,5 +1,6 @@
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
@@ -114,10 +115,9 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
   }
 
   async function speak(item: ClassTodoItem, isWanted: () => boolean): Promise<void> {
-    const pause = () => new Promise<void>((resolve) => clock.after(PAUSE_MS, resolve))
-    await pause()
+    await pause(clock, PAUSE_MS)
     // Two voices at once are not understood.
-    while (isWanted() && stage.now().some(({ kind }) => ['speech', 'sound', 'call'].includes(kind))) await pause()
+    while (isWanted() && stage.now().some(({ kind }) => ['speech', 'sound', 'call'].includes(kind))) await pause(clock, PAUSE_MS)
     if (!isWanted()) return
     speaking = true
     try {
