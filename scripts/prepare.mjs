@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { findChromium } from './chromium.mjs'
+import { findChromium, findHeadlessChromium } from './chromium.mjs'
 
 const commands = ['start', 'client', 'electron', 'test', 'bench', 'picture']
 const [command = ''] = process.argv.splice(2, 1)
@@ -57,21 +57,24 @@ function packagesIn(lockFile) {
 }
 
 function prepareBrowser() {
+  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0
   const missing = []
   if (!findChromium()) missing.push({ what: 'Chromium (or set CHROMIUM to its program)', packages: ['chromium'] })
   if (process.platform === 'linux' && !spawnSync('fc-list', [':lang=zh']).stdout?.length) {
     missing.push({ what: 'a Chinese font', packages: ['fonts-noto-cjk', 'fontconfig'] })
   }
-  if (missing.length === 0) return
-
   const packages = missing.flatMap((thing) => thing.packages)
-  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0
+  // Tests are faster with it and do without, so nobody is asked for it.
+  const wantsHeadless = command !== 'start' && !process.env.CHROMIUM && !findHeadlessChromium()?.includes('headless')
+  if (wantsHeadless && mayInstall) packages.push('chromium-headless-shell')
+  if (packages.length === 0) return
+
   process.env.DEBIAN_FRONTEND = 'noninteractive'
   const installed =
     mayInstall &&
     install('the list of Debian packages', 'apt-get', ['update', '-qq']) &&
     install(packages.join(', '), 'apt-get', ['install', '-qq', '--no-install-recommends', ...packages])
-  if (installed && findChromium()) return
+  if (missing.length === 0 || (installed && findChromium())) return
 
   const advice = `Please install ${missing.map(({ what }) => what).join(' and ')}; on Debian: sudo apt-get install ${packages.join(' ')}`
   // The screen can be opened in any browser by its address, so a start goes on.

@@ -10,7 +10,7 @@ import { createTestFolder } from './test-folder'
 test('a camera is fixed for one use, whose page opens no other one and reads codes with it', async (context) => {
   const camera = join(createTestFolder(context), 'sheet.y4m')
   writeFileSync(camera, filmOf(sheetWithCode('{"code":"作业-0042"}')))
-  const room = await openClassroom({ camera, loggedIn: true, args: ['--show-main-window'] })
+  const room = await openClassroom({ camera, keepIds: true, loggedIn: true, args: ['--show-main-window'] })
   const settings = await openSettings(room, '通用设置', '摄像头')
   await settings.getByRole('button', { name: '识别摄像头名称' }).click()
   await settings.getByText('已找到 1 个摄像头。').waitFor()

@@ -54,6 +54,7 @@ export async function prepareRoom(
 ) {
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
+  await context.grantPermissions(['camera', 'microphone', 'clipboard-read', 'clipboard-write'])
   // The compiler wraps named functions in this, those too that a test sends into a page.
   await context.addInitScript({ content: 'globalThis.__name = (named) => named' })
   const home = mkdtempSync(join(tmpdir(), 'classroom-'))

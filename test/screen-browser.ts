@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
-import { findChromium } from '../scripts/chromium.mjs'
+import { findChromium, findHeadlessChromium } from '../scripts/chromium.mjs'
 
 // Replaces the list that playwright gives, so what matters of that stands here too.
 const unwanted = [
@@ -26,10 +26,12 @@ const unwanted = [
 export interface Devices {
   camera?: string
   microphone?: string
+  /** Every page knows the cameras by the same ids, as on a classroom PC. Only the whole Chromium can do that. */
+  keepIds?: boolean
 }
 
 /** Without a film or a sound of its own, the browser shows and plays something of its own. */
-export const deviceOptions = ({ camera, microphone }: Devices) => [
+export const deviceOptions = ({ camera, microphone }: Pick<Devices, 'camera' | 'microphone'>) => [
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
   ...(camera ? [`--use-file-for-fake-video-capture=${resolve(camera)}`] : []),
@@ -39,7 +41,7 @@ export const deviceOptions = ({ camera, microphone }: Devices) => [
 /** The browser that shows classrooms' screens. */
 export const openScreenBrowser = (devices: Devices = {}) =>
   chromium.launch({
-    executablePath: findChromium(),
+    executablePath: devices.keepIds ? findChromium() : findHeadlessChromium(),
     args: [
       `--disable-features=${unwanted.join()}`,
       '--autoplay-policy=no-user-gesture-required',

@@ -6,7 +6,7 @@ import { openClassTool } from './main-window'
 import type { Room } from './room'
 
 async function openRoom(args: string[] = []) {
-  const room = await openClassroom({ loggedIn: true, args })
+  const room = await openClassroom({ keepIds: true, loggedIn: true, args })
   await room.screen.context().addInitScript(hurry)
   return room
 }
