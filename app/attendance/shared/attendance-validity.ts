@@ -127,7 +127,7 @@ const recordDay = (row: unknown, snapshotDate: unknown) => dayKey(first(row, 'at
 /** From the first to the last lesson that a record counts. */
 function lessonsOf(row: unknown, periods: readonly unknown[]): { start: number; end: number } | undefined {
   const lessons = periods
-    .filter((period) => isLesson(fields(period)))
+    .filter(isLesson)
     .flatMap((period) => {
       const start = minutes(first(period, 'start_time', 'startTime', 'start'))
       const end = minutes(first(period, 'end_time', 'endTime', 'end'))

@@ -37,7 +37,7 @@ export function leavePeriods(periods: unknown): LeavePeriod[] {
     const endTime = firstText(row, 'end_time', 'endTime').slice(0, 5)
     const start = timeMinutes(startTime)
     const key = `${startTime}-${endTime}`
-    if (start === undefined || !(Number(timeMinutes(endTime)) > start) || !isLesson(fields(row)) || lessons.has(key)) continue
+    if (start === undefined || !(Number(timeMinutes(endTime)) > start) || !isLesson(row) || lessons.has(key)) continue
     lessons.set(key, { label: firstText(row, 'period_name', 'name', 'periodName', 'label') || '课时', startTime, endTime })
   }
   return [...lessons.values()].sort((one, other) => Number(timeMinutes(one.startTime)) - Number(timeMinutes(other.startTime)))

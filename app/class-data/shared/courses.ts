@@ -7,7 +7,7 @@ export type TodayCourse = { period: string; subject: string; start: string; end:
 export function todayCourses(courseRows: unknown, periodRows: unknown, at: number): TodayCourse[] {
   const weekday = chinaWeekday(at)
   const courses = list(courseRows).filter((row) => isFields(row) && number(first(row, 'day_of_week', 'dayOfWeek')) === weekday)
-  const periods = list(periodRows).filter((row) => isFields(row) && isLesson(row))
+  const periods = list(periodRows).filter(isLesson)
   // Courses that take turns by the week share a period: the first of them stands.
   const byPeriod = new Map([...courses].reverse().map((course) => [nameKey(course), course]))
   const courseOf = (period: unknown) => byPeriod.get(nameKey(period))
@@ -43,9 +43,9 @@ export function courseState<Row extends { start: string; end: string }>(
 /** Whether a lesson is on by the school's bells. Its first and its last minute belong to it. */
 export function isLessonTime(periodRows: unknown, at: number): boolean {
   const now = chinaMinutes(at)
-  const time = (row: Fields, ...names: string[]) => minutes(firstText(row, ...names)) ?? Number.NaN
+  const time = (row: unknown, ...names: string[]) => minutes(firstText(row, ...names)) ?? Number.NaN
   return list(periodRows).some(
-    (row) => isFields(row) && isLesson(row) && time(row, 'start_time', 'startTime') <= now && now <= time(row, 'end_time', 'endTime'),
+    (row) => isLesson(row) && time(row, 'start_time', 'startTime') <= now && now <= time(row, 'end_time', 'endTime'),
   )
 }
 
@@ -78,10 +78,13 @@ export function courseGridLayout(width: number, height: number, count: number): 
   return best
 }
 
-/** Whether a row of the school's bells is a lesson, not a break. */
-export function isLesson(period: Fields): boolean {
-  return ['', 'class'].includes(firstText(period, 'period_type', 'periodType'))
-}
+/** Whether a row of the school's bells is a lesson, not a break or a meal. One that does not say counts as a lesson. */
+export const isLesson = (period: unknown): period is Fields => isFields(period) && ['', 'class'].includes(periodType(period))
+
+/** The same for the week's timetable and the turns of the main window, which go only by bells that the school calls lessons. */
+export const isDeclaredLesson = (period: unknown): period is Fields => periodType(period) === 'class'
+
+const periodType = (period: unknown) => firstText(period, 'period_type', 'periodType').toLowerCase()
 
 function periodName(row: unknown): string {
   return firstText(row, 'period_name', 'periodName')

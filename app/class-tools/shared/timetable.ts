@@ -1,6 +1,6 @@
-import { periodNameKey } from '../../class-data/shared/courses'
+import { isDeclaredLesson, periodNameKey } from '../../class-data/shared/courses'
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
-import { type Fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { type Fields, first, firstText, isFields, list, number } from '../../desktop/shared/read'
 
 /** What a class has in one period of one weekday. */
 export type TimetableCell = {
@@ -23,13 +23,12 @@ export function buildWeeklyRows(courses: unknown, periods: unknown): WeeklyTimet
     slots.set(slot, [...(slots.get(slot) ?? []), course])
   }
   return list(periods)
-    .filter(isFields)
-    .filter((period) => period.period_type === 'class')
+    .filter(isDeclaredLesson)
     .sort((one, other) => sortOrder(one) - sortOrder(other))
     .map((period) => ({
       periodName: periodName(period),
-      startTime: text(period.start_time),
-      endTime: text(period.end_time),
+      startTime: firstText(period, 'start_time', 'startTime'),
+      endTime: firstText(period, 'end_time', 'endTime'),
       days: [1, 2, 3, 4, 5, 6, 7].map((weekday) => cell(slots.get(`${weekday} ${periodNameKey(periodName(period))}`) ?? [])),
     }))
 }
@@ -74,4 +73,4 @@ function getCourseWeekLabel(course: Fields): string {
 }
 
 const periodName = (row: Fields) => firstText(row, 'period_name', 'periodName')
-const sortOrder = (period: Fields) => number(period.sort_order) || 0
+const sortOrder = (period: Fields) => number(first(period, 'sort_order', 'sortOrder')) || 0

@@ -1,6 +1,6 @@
 import { isLesson, periodNameKey } from '../../class-data/shared/courses'
 import { minutes } from '../../desktop/shared/china-time'
-import { fields, first, firstText, number } from '../../desktop/shared/read'
+import { first, firstText, number } from '../../desktop/shared/read'
 
 /** A lesson's time in the school's bells, in minutes since midnight. */
 export type ClassPeriod = { name: string; start: number; end: number }
@@ -13,7 +13,6 @@ export const SCHOOL_DAYS = [1, 2, 3, 4, 5]
 /** The lessons among the school's bells, in the order of the day. */
 export function classPeriods(schoolRows: readonly unknown[]): ClassPeriod[] {
   return schoolRows
-    .map(fields)
     .filter(isLesson)
     .flatMap((row) => {
       const name = firstText(row, 'periodName', 'period_name')

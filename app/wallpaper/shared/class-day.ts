@@ -1,6 +1,6 @@
 import { isLesson } from '../../class-data/shared/courses'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
-import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { earliest, hasExpired } from './notices'
 import type { WallpaperAbsence, WallpaperData } from './snapshot'
 
@@ -14,7 +14,7 @@ const nameOf = (row: unknown) => firstText(row, 'student_name', 'studentName', '
 export function classPeriods(rows: unknown): WallpaperData['classPeriods'] {
   const clock = (row: unknown, ...names: string[]) => firstText(row, ...names).slice(0, 5)
   return list(rows)
-    .filter((row): row is Fields => isFields(row) && isLesson(row))
+    .filter(isLesson)
     .map((row) => ({ start: clock(row, 'start_time', 'startTime'), end: clock(row, 'end_time', 'endTime') }))
     .filter(({ start, end }) => (minutes(end) ?? 0) > (minutes(start) ?? Number.POSITIVE_INFINITY))
 }

@@ -1,5 +1,6 @@
+import { isDeclaredLesson } from '../../class-data/shared/courses'
 import { minutes } from '../../desktop/shared/china-time'
-import { first, firstText, isFields, list, number } from '../../desktop/shared/read'
+import { first, firstText, list, number } from '../../desktop/shared/read'
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 
 /** One lesson of the school's bells, in minutes since midnight. */
@@ -12,7 +13,7 @@ const HIDE_BEFORE = 1
 /** The lessons of a day by the bells; breaks, meals and what cannot be read are none. */
 export function classPeriods(rows: unknown): WelcomeClassPeriod[] {
   return list(rows)
-    .filter((row) => isFields(row) && row.period_type === 'class')
+    .filter(isDeclaredLesson)
     .map((row) => ({
       start: minutes(firstText(row, 'start_time', 'startTime')) ?? Number.NaN,
       end: minutes(firstText(row, 'end_time', 'endTime')) ?? Number.NaN,
