@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { Agent } from 'node:https'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -141,8 +141,14 @@ export async function prepareRoom(
     },
     /** Ends the client as a shutdown of the PC does; its files and its pages' storage stay. */
     stop: () => client.stop(),
-    async restart() {
+    /** `settings` take the place of those with the same names on its PC. */
+    async restart(settings?: object) {
+      // A running client would write its own over them.
       await client.stop()
+      if (settings) {
+        const file = join(userData, 'settings.json')
+        writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...settings }))
+      }
       client = start()
       await show()
     },

@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import { listWindows, passTime, setClock } from '../browser-shell/control'
@@ -35,17 +33,7 @@ test('the home page shows the class its day and follows what the teacher changes
 
 test('the main window comes up in the breaks by itself and steps back for the lessons', async () => {
   const room = await openClassroom({ loggedIn: true })
-  await room.stop()
-  const file = join(room.userData, 'settings.json')
-  writeFileSync(
-    file,
-    JSON.stringify({
-      ...JSON.parse(readFileSync(file, 'utf8')),
-      mainWindowManualExpandOnlyEnabled: false,
-      desktopStartup: { startMinimized: false },
-    }),
-  )
-  await room.restart()
+  await room.restart({ mainWindowManualExpandOnlyEnabled: false, desktopStartup: { startMinimized: false } })
   await room.school.connected()
   await openHomePage(room)
 
