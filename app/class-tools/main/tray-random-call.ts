@@ -5,7 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { BUTTON_OK } from '../../desktop/main/runtime-identity'
 import { fromTopFrame } from '../../desktop/main/senders'
-import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
+import { applyStandardFloatingLevel, FLOATING_WINDOW } from '../../desktop/main/topmost'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
@@ -32,18 +32,7 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
     const window = openPage({
       page: 'tray-random-call',
       bridge: 'tray-random-call',
-      options: {
-        ...popupBounds(screen.getDisplayNearestPoint(screen.getCursorScreenPoint())),
-        show: false,
-        frame: false,
-        transparent: true,
-        alwaysOnTop: true,
-        skipTaskbar: true,
-        resizable: false,
-        // Without a place in the taskbar it would not come back.
-        minimizable: false,
-        maximizable: false,
-      },
+      options: { ...FLOATING_WINDOW, ...popupBounds(screen.getDisplayNearestPoint(screen.getCursorScreenPoint())) },
       onLoaded: (loaded) => announcer.pushToWindow(loaded, 'tray-random-call-roster', roster),
     })
     applyStandardFloatingLevel(window)

@@ -26,6 +26,21 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost {
   }
 }
 
+/** How a small window floats: its page draws all that is seen of it, and whoever opens it shows it. */
+export const FLOATING_WINDOW = {
+  show: false,
+  frame: false,
+  transparent: true,
+  hasShadow: false,
+  alwaysOnTop: true,
+  skipTaskbar: true,
+  // The system's own handles do not work on a window one sees through.
+  resizable: false,
+  // Without a place in the taskbar it would not come back.
+  minimizable: false,
+  maximizable: false,
+} as const
+
 /** Where the floating widgets stand: above ordinary windows, below what people sent, and on one virtual desktop only. */
 export function applyStandardFloatingLevel(window: BrowserWindow, { focus = false } = {}): void {
   if (window.isDestroyed()) return

@@ -2,7 +2,7 @@ import type { BrowserWindow } from 'electron'
 import type { Sender } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
-import { createTopmost } from '../../desktop/main/topmost'
+import { createTopmost, FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
 import type { EdgeShortcutsState } from '../shared/channels'
 import type { Box, Placement } from '../shared/geometry'
@@ -36,17 +36,9 @@ export function createEdgeWindows({
       bridge: 'edge-shortcuts',
       query: { kind: half.kind, letter: displayName.slice(0, 1) },
       options: {
+        ...FLOATING_WINDOW,
         ...bounds,
-        show: false,
-        frame: false,
-        transparent: true,
-        hasShadow: false,
-        alwaysOnTop: true,
-        skipTaskbar: true,
-        resizable: false,
         movable: false,
-        minimizable: false,
-        maximizable: false,
         fullscreenable: false,
         // Keys go on to the slides, and back to them when the panel closes.
         focusable: half.kind === 'panel',

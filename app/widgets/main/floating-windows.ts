@@ -1,6 +1,6 @@
 import type { BrowserWindow, Display, Rectangle, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
-import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
+import { applyStandardFloatingLevel, FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
 import { between, fields, number } from '../../desktop/shared/read'
 import { messageScale } from '../../desktop/shared/screen-scale'
@@ -93,19 +93,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const window = core.openPage({
       page,
       onLoaded,
-      options: {
-        ...bounds,
-        show: false,
-        frame: false,
-        transparent: true,
-        hasShadow: false,
-        alwaysOnTop: true,
-        skipTaskbar: true,
-        // Its page has handles: the system's own do not work on a window one sees through.
-        resizable: false,
-        minimizable: false,
-        maximizable: false,
-      },
+      options: { ...FLOATING_WINDOW, ...bounds },
     })
     Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined })
     applyStandardFloatingLevel(window)
