@@ -210,7 +210,7 @@ const drawSessions = () =>
 const drawLoading = () => html`<main class="empty"><span class="spinner"></span>正在读取班级考勤…</main>`
 
 const drawChoice = () => html`
-  <header class="title-bar"><h1>手动考勤</h1>${drawSessions()}${closeButton()}</header>
+  <header class="title-bar handle"><h1>手动考勤</h1>${drawSessions()}${closeButton()}</header>
   <main class="choice">
     ${drawFailure()}
     <div class="empty">
@@ -225,7 +225,7 @@ function drawPrompt() {
   const away = roster().filter((student) => statusOf(student) !== 'present').length
   const now = Date.now()
   return html`
-    <header class="title-bar">
+    <header class="title-bar handle">
       <h1>${heading()}</h1>
       <p>${className()} · 应到${roster().length}人</p>
       ${drawPreviewMark()} ${closeButton('关闭考勤窗口，本次不自动登记')}
@@ -275,7 +275,7 @@ function drawEditor() {
   const names = chosen().map(labelOf).join('、')
   const rests = Boolean(busy) || !selected.size
   return html`
-    <header class="title-bar">
+    <header class="title-bar handle">
       <div class="title">
         <h1>${heading()}</h1>
         <p>${className()} · ${task?.date}</p>
