@@ -12,6 +12,8 @@ export type ListId = Exclude<CanvasModuleId, 'clock' | 'weather' | 'countdown' |
 /** One entry of a card, as it is drawn. */
 export type Row = {
   content: string
+  /** Stands for a whole list: it says that there is nothing. */
+  isNothing?: boolean
   title?: string
   note?: string
   source?: string

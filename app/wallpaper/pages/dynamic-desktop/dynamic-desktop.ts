@@ -31,11 +31,7 @@ declare const BRAND_LINE: string
 
 const [bigText, bigTextCopy] = [element('wallpaperBigText'), element('wallpaperBigTextCopy')]
 const lists = createCardLists()
-const layout = createAutomaticLayout(lists, () => {
-  renderSafety()
-  fitBigText(bigText, bigTextCopy, Math.round(shown.settings.bigText.fontSize * unit()))
-  seats.fit()
-})
+const layout = createAutomaticLayout(lists)
 
 let isRefreshing = false
 let isPending = false
@@ -45,6 +41,14 @@ let signature = ''
 let backgroundOf = ''
 let minute = 0
 let day = ''
+
+/** The cards have the room that the texts above and below them leave. */
+function layOut(): void {
+  renderSafety()
+  fitBigText(bigText, bigTextCopy, Math.round(shown.settings.bigText.fontSize * unit()))
+  layout.queueLayout()
+  seats.fit()
+}
 
 async function refresh(): Promise<void> {
   if (hasStopped || !bridge || document.hidden) return
@@ -101,7 +105,7 @@ function render(snapshot: DynamicDesktopSnapshot): void {
   lists.fillList('courses', courseRows(snapshot, now))
   applyDisplay(now)
   renderHeader(now)
-  layout.queueLayout()
+  layOut()
 }
 
 function name(id: string, text: string): void {
@@ -179,9 +183,8 @@ function tick(): void {
   if (shown.display === 'hidden') return
   if (isDue('teacherMessageRefreshAt')) refreshAnew()
   const steady = steadyTime()
-  lists.turnPages(steady, layout.queueLayout)
-  layout.rotate(steady)
-  turnTips(steady)
+  const haveTurned = [lists.turnPages(steady), layout.rotate(steady), turnTips(steady)]
+  if (haveTurned.some(Boolean)) layOut()
 }
 
 /** What comes is drawn even if it is the same as before. */
@@ -200,7 +203,7 @@ function followMinute(now: number): void {
     const isOther = lists.fillList('courses', courseRows(snapshot, now))
     renderCountdown(now)
     // Most minutes only the clock moves.
-    if (applyDisplay(now) || isOther) layout.queueLayout()
+    if (applyDisplay(now) || isOther) layOut()
   }
   const isNewDay = day !== '' && day !== today
   day = today
@@ -248,13 +251,18 @@ void refresh()
 const ticking = setInterval(tick, 1000)
 const headerSize = new ResizeObserver(oncePerFrame(() => renderHeader(Date.now(), true)))
 headerSize.observe(element('header'))
-const layOut = oncePerFrame(layout.queueLayout)
-const regionSizes = new ResizeObserver(layOut)
-for (const region of layout.regions) regionSizes.observe(region)
-addEventListener('resize', layOut)
+const cardsSize = new ResizeObserver(oncePerFrame(layOut))
+cardsSize.observe(element('dashboard'))
+addEventListener(
+  'resize',
+  oncePerFrame(() => {
+    lists.forget()
+    layOut()
+  }),
+)
 document.addEventListener('desktop-question-math-ready', () => {
   lists.forget(['questions'])
-  layout.queueLayout()
+  layOut()
 })
 document.addEventListener('visibilitychange', () => {
   tick()
@@ -264,6 +272,6 @@ addEventListener('pagehide', () => {
   hasStopped = true
   clearInterval(ticking)
   headerSize.disconnect()
-  regionSizes.disconnect()
+  cardsSize.disconnect()
   for (const end of ends) end()
 })

@@ -8,11 +8,25 @@ const SUBJECTS = ['语文', '数学', '英语', '物理', '化学', '生物', '�
 
 export const showRow = (row: Row, module: ListId): HTMLElement => {
   const place = document.createDocumentFragment()
-  render(templates[module]?.(row) ?? plain(row, module), place)
+  render(row.isNothing ? html`<p class="nothing">${row.content}</p>` : (templates[module]?.(row) ?? plain(row, module)), place)
   const view = place.firstElementChild as HTMLElement
   const question = module === 'questions' && view.querySelector('.content')
   if (question) renderDesktopQuestionText(question, row.content)
   return view
+}
+
+/** A row is drawn once, however often it is measured and shown. */
+let views = new WeakMap<Row, HTMLElement>()
+
+export function viewOf(row: Row, module: ListId): HTMLElement {
+  const view = views.get(row) ?? showRow(row, module)
+  views.set(row, view)
+  return view
+}
+
+/** Formulas can be drawn now. */
+export function forgetViews(): void {
+  views = new WeakMap()
 }
 
 const optional = (name: string, value: string | undefined) => (value ? html`<span class=${name}>${value}</span>` : nothing)

@@ -39,10 +39,12 @@ export function adoptTips({ data, classId, date }: DynamicDesktopSnapshot): void
   nextAt = steadyTime() + TURN_MS
 }
 
-export function turnTips(now: number): void {
-  if (!nextAt || now < nextAt || shown.display === 'question') return
+/** True when there is another one: it may be higher. */
+export function turnTips(now: number): boolean {
+  if (!nextAt || now < nextAt || shown.display === 'question') return false
   renderSafety(true)
   nextAt = now + TURN_MS
+  return true
 }
 
 export function renderSafety(advance = false): void {
