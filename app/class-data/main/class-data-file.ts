@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { createBackgroundFile } from '../../desktop/main/background-file'
 import type { Clock } from '../../desktop/main/clock'
-import { readJson, writeWhole } from '../../desktop/main/files'
+import { readJson } from '../../desktop/main/files'
+import { jsonPieces } from '../../desktop/main/json-in-turns'
 import type { Settings } from '../../desktop/main/settings'
 import { fields } from '../../desktop/shared/read'
 import type { StoredClassData } from './client-class-data'
@@ -16,16 +18,17 @@ const OLD_PLACE = 'clientClassData'
  * It has a file of its own, since the settings are written whole at each change of a setting.
  */
 export function createClassDataFile({ path, clock, settings }: { path: string; clock: Clock; settings: Settings }) {
-  let unwritten: { key: string; data: StoredClassData } | null = null
-  let cancel = () => {}
+  let kept: Record<string, StoredClassData> = {}
+  let cancel: (() => void) | null = null
+  let isClosed = false
+  const file = createBackgroundFile(path, () => jsonPieces(kept), 0o600)
 
-  function flush(): void {
-    cancel()
-    if (!unwritten) return
-    const { key, data } = unwritten
-    unwritten = null
+  async function write(): Promise<void> {
+    cancel = null
+    const isWritten = await file.save()
+    if (isClosed) return
     try {
-      writeWhole(path, JSON.stringify({ [key]: data }), 0o600)
+      if (!isWritten) throw new Error('The disk has refused it')
       settings.unsetSync(OLD_PLACE)
     } catch (error) {
       console.warn('[client-class-data] local persistence unavailable; memory data retained', error)
@@ -35,14 +38,20 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
   return {
     /** `earlier` is the identity by which earlier versions knew the login. */
     load(identity: string, earlier: string): unknown {
-      const kept = readJson(path)
-      return kept === undefined ? fields(settings.getSync(OLD_PLACE))[keyOf(earlier)] : fields(kept)[keyOf(identity)]
+      const stored = readJson(path)
+      return stored === undefined ? fields(settings.getSync(OLD_PLACE))[keyOf(earlier)] : fields(stored)[keyOf(identity)]
     },
     save(identity: string, data: StoredClassData): void {
-      if (!unwritten) cancel = clock.after(WRITE_AFTER_MS, flush)
-      unwritten = { key: keyOf(identity), data }
+      kept = { [keyOf(identity)]: data }
+      cancel ??= clock.after(WRITE_AFTER_MS, () => void write())
     },
-    flush,
+    /** At quitting: what is not written yet is written at once. */
+    close(): void {
+      isClosed = true
+      cancel?.()
+      if (cancel) void file.save()
+      file.close()
+    },
   }
 }
 

@@ -83,7 +83,7 @@ export function createClassData(core: Core, { connection, displaySettings, start
 
   core.quit.stopAtQuit(() => {
     stopCalendar()
-    file.flush()
+    file.close()
   })
   return { ...store, ...cache, on: events.on, requestClassDataSync }
 }

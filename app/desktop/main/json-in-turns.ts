@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isFields } from '../shared/read'
 import { inTurns } from './turns'
 
 const PIECE_BYTES = 2 ** 16
@@ -27,6 +28,34 @@ export async function parseInTurns(text: Buffer, pieceBytes = PIECE_BYTES): Prom
   return JSON.parse([...outline, text.toString('utf8', ends.at(-1))].join(''), (_key, value) =>
     Array.isArray(value) ? value.flatMap((item) => values.get(item) ?? [item]) : value,
   )
+}
+
+/** What `JSON.stringify` makes of plain data, in pieces: of a long list some rows at a time. */
+export function* jsonPieces(value: unknown, pieceLength = PIECE_BYTES): Generator<string> {
+  let piece = ''
+  for (const part of partsOf(value)) {
+    piece += part
+    if (piece.length < pieceLength) continue
+    yield piece
+    piece = ''
+  }
+  yield piece
+}
+
+function* partsOf(value: unknown): Generator<string> {
+  if (Array.isArray(value)) {
+    yield '['
+    for (const [index, row] of value.entries()) yield (index ? ',' : '') + JSON.stringify(row)
+    yield ']'
+  } else if (isFields(value)) {
+    const present = Object.entries(value).filter(([, part]) => part !== undefined)
+    yield '{'
+    for (const [index, [name, part]] of present.entries()) {
+      yield `${index ? ',' : ''}${JSON.stringify(name)}:`
+      yield* partsOf(part)
+    }
+    yield '}'
+  } else yield JSON.stringify(value)
 }
 
 /** Rows that follow each other in a list: the records that are in no other list. */
