@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import { createClassFiles, readMovedJson } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
-import { readJson, writeWhole } from '../../desktop/main/files'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { fields, list, number, rows, text } from '../../desktop/shared/read'
 import {
@@ -41,20 +41,10 @@ export function createHomeworkMissingHistoryStore({
   connection: Pick<Connection, 'classId' | 'storageKey'>
   classData: Pick<ClassData, 'read'>
 }) {
-  const histories = new Map<string, History>()
+  const { own, close } = createClassFiles({ folder: join(userData, 'missing-homework'), connection, open })
 
-  function own(): History | undefined {
-    const classId = text(connection.classId())
-    if (!classId) return undefined
-    const key = connection.storageKey(classId)
-    const known = histories.get(key) ?? open(classId, key)
-    histories.set(key, known)
-    return known
-  }
-
-  function open(classId: string, key: string): History {
-    const path = join(userData, 'missing-homework', `${key}.json`)
-    const stored = fields(readJson(path) ?? moveFromSettings(`v2.homeworkMissingHistory.${key}`, path))
+  function open(path: string, classId: string, key: string): History {
+    const stored = fields(readMovedJson(path, settings, `v2.homeworkMissingHistory.${key}`))
     const isOwn = text(stored.classId) === classId
     const history: History = {
       classId,
@@ -78,19 +68,6 @@ export function createHomeworkMissingHistoryStore({
     for (const record of owed) {
       if (!known.has(keyOf(record)) && !known.has(pupilKeyOf(record))) put(history, { ...record, status: 'overdue' })
     }
-  }
-
-  /** Where earlier versions kept it. The settings are written whole at each change: a year of homework has no place there. */
-  function moveFromSettings(place: string, path: string): unknown {
-    const stored = settings.getSync(place)
-    if (stored === undefined) return undefined
-    try {
-      writeWhole(path, JSON.stringify(stored))
-      settings.unsetSync(place)
-    } catch (error) {
-      console.warn('[homework-missing-history] stays in the settings for now:', error)
-    }
-    return stored
   }
 
   const read = ({ classId }: History, found: readonly unknown[]) =>
@@ -163,9 +140,7 @@ export function createHomeworkMissingHistoryStore({
     /** All that counts still. */
     records: (): MissingHomework[] => [...(own()?.records.values() ?? [])].filter(({ status }) => status !== 'deleted'),
 
-    close(): void {
-      for (const { file } of histories.values()) file.close()
-    },
+    close,
   }
 }
 

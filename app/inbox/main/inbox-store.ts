@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import { createClassFiles } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { parseTime } from '../../desktop/shared/china-time'
@@ -28,16 +29,7 @@ export function createInboxStore({
   userData,
   connection,
 }: Pick<Core, 'userData'> & { connection: Pick<Connection, 'classId' | 'storageKey'> }) {
-  const classes = new Map<string, ClassInbox>()
-
-  function own(): ClassInbox | undefined {
-    const classId = text(connection.classId())
-    if (!classId) return undefined
-    const key = connection.storageKey(classId)
-    const inbox = classes.get(key) ?? open(join(userData, 'inbox', `${key}.json`))
-    classes.set(key, inbox)
-    return inbox
-  }
+  const { own, close } = createClassFiles({ folder: join(userData, 'inbox'), connection, open })
 
   function open(path: string): ClassInbox {
     const stored = fields(readJson(path))
@@ -102,9 +94,7 @@ export function createInboxStore({
       return gone.length
     },
 
-    close(): void {
-      for (const { file } of classes.values()) file.close()
-    },
+    close,
   }
 }
 

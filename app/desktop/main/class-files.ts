@@ -1,0 +1,55 @@
+import { join } from 'node:path'
+import { text } from '../shared/read'
+import type { BackgroundFile } from './background-file'
+import { readJson, writeWhole } from './files'
+import type { Settings } from './settings'
+
+/**
+ * What this PC keeps of each class, in a file of its own. Each finds its own again, at whatever server of the school, and
+ * after any other class was logged in.
+ */
+export function createClassFiles<Kept extends { file: BackgroundFile }>({
+  folder,
+  connection,
+  open,
+}: {
+  folder: string
+  /** Knows who is logged in, and gives each class of each school a key of its own. */
+  connection: { classId(): unknown; storageKey(classId: string): string }
+  open: (path: string, classId: string, key: string) => Kept
+}) {
+  const opened = new Map<string, Kept>()
+  return {
+    /** Of the class that is logged in; always the same object while it is. */
+    own(): Kept | undefined {
+      const classId = text(connection.classId())
+      if (!classId) return undefined
+      const key = connection.storageKey(classId)
+      const kept = opened.get(key) ?? open(join(folder, `${key}.json`), classId, key)
+      opened.set(key, kept)
+      return kept
+    },
+    /** At quitting, once nothing changes any more. */
+    close(): void {
+      for (const { file } of opened.values()) file.close()
+    },
+  }
+}
+
+/**
+ * The file's value. What earlier versions kept in the settings instead moves there: the settings are written whole at each
+ * change, and have no place for what a class does all day.
+ */
+export function readMovedJson(path: string, settings: Settings, place: string): unknown {
+  const known = readJson(path)
+  if (known !== undefined) return known
+  const earlier = settings.getSync(place)
+  if (earlier === undefined) return undefined
+  try {
+    writeWhole(path, JSON.stringify(earlier), 0o600)
+    settings.unsetSync(place)
+  } catch (error) {
+    console.warn(`[files] ${place} stays in the settings for now:`, error)
+  }
+  return earlier
+}
