@@ -170,12 +170,19 @@ export function createAutomaticLayout(lists: CardLists) {
     return { ids, turns: { identity, ...turns } }
   }
 
-  function arrangeSmallCards(height: number, size: TypeSize): SmallCards {
+  /** The columns for which the small cards have room, and how wide a card is that spans some of them. */
+  function smallColumns() {
     const { width, gap, unit } = space
     const columns = Math.max(1, Math.floor((width + gap + 0.5) / (COMPACT_WIDTH * unit + gap)))
+    return { columns, widthOf: (span: number) => (span * (width + gap)) / columns - gap }
+  }
+
+  function arrangeSmallCards(height: number, size: TypeSize): SmallCards {
+    const { gap, unit } = space
+    const { columns, widthOf } = smallColumns()
     const free = height - questionReserve(height, size)
     const { ids, turns } = chooseSmallCards(columns, Math.max(0, free))
-    const shape = (span: number, across = 1): Shape => ({ width: (span * (width + gap)) / columns - gap, growth: size.type, across })
+    const shape = (span: number, across = 1): Shape => ({ width: widthOf(span), growth: size.type, across })
     const wanted = (id: Compact, wide: Shape) => lists.natural(id, wide).height
     const places = placeCards(
       ids.map((id) => wanted(id, shape(1))),
@@ -223,6 +230,18 @@ export function createAutomaticLayout(lists: CardLists) {
     }
     chosen = { content, size: column.size }
     return column
+  }
+
+  /** All in which the wide column may have to be tried when something in it takes its turn. */
+  function shapesToCome(): { id: ListId; shape: Shape }[] {
+    if (isCustom() || shown.display !== 'full') return []
+    const ids = [...lists.lists.keys()].filter((id) => shown.layout.visible[id] && information.contains(cardOf(id)))
+    return [PLAIN, ...SIZES].flatMap(({ type, notices }) =>
+      ids.map((id) => {
+        const width = grid.contains(cardOf(id)) ? smallColumns().widthOf(1) : space.width
+        return { id, shape: { width, growth: id === 'notices' ? notices : type } }
+      }),
+    )
   }
 
   /** The lessons and the names below them. All lessons stay in view as long as each group keeps a line of names. */
@@ -373,7 +392,7 @@ export function createAutomaticLayout(lists: CardLists) {
     return true
   }
 
-  return { showRegions, queueLayout, rotate }
+  return { showRegions, queueLayout, rotate, shapesToCome }
 }
 
 /** Modules of which one shows at a time. */

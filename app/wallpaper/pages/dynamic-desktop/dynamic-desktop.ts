@@ -41,6 +41,7 @@ let signature = ''
 let backgroundOf = ''
 let minute = 0
 let day = ''
+let preparing = 0
 
 /** The cards have the room that the texts above and below them leave. */
 function layOut(): void {
@@ -48,6 +49,15 @@ function layOut(): void {
   fitBigText(bigText, bigTextCopy, Math.round(shown.settings.bigText.fontSize * unit()))
   layout.queueLayout()
   seats.fit()
+  cancelIdleCallback(preparing)
+  preparing = requestIdleCallback(prepareTurns)
+}
+
+/** Measures cards while nothing else is to do, a few at a time: what takes its turn then stands there at once. */
+function prepareTurns(): void {
+  const from = performance.now()
+  const isReady = layout.shapesToCome().every(({ id, shape }) => lists.natural(id, shape) && performance.now() - from < 2)
+  if (!isReady) preparing = requestIdleCallback(prepareTurns)
 }
 
 async function refresh(): Promise<void> {
