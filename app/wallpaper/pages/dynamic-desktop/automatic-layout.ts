@@ -88,6 +88,8 @@ export function createAutomaticLayout(lists: CardLists) {
   const compact = { page: 0, pages: 1, rotating: [] as readonly Compact[], identity: '', startedAt: 0, nextAt: 0 }
   /** What all cards share. */
   let space = { width: 0, height: 0, gap: 0, unit: 1 }
+  /** All that the space has had; the advice below it takes one line or two. */
+  const heights = new Set<number>()
   /** The size of the wide column, and what it was chosen for. */
   let chosen = { content: '', size: PLAIN }
 
@@ -232,16 +234,22 @@ export function createAutomaticLayout(lists: CardLists) {
     return column
   }
 
-  /** All in which the wide column may have to be tried when something in it takes its turn. */
-  function shapesToCome(): { id: ListId; shape: Shape }[] {
-    if (isCustom() || shown.display !== 'full') return []
+  /** Measures one after another what the next turns may need: other sizes of type, and the room that other advice leaves. */
+  function* measureAhead(): Generator<void> {
+    if (isCustom() || shown.display !== 'full') return
     const ids = [...lists.lists.keys()].filter((id) => shown.layout.visible[id] && information.contains(cardOf(id)))
-    return [PLAIN, ...SIZES].flatMap(({ type, notices }) =>
-      ids.map((id) => {
+    for (const { type, notices } of [PLAIN, ...SIZES])
+      for (const id of ids) {
         const width = grid.contains(cardOf(id)) ? smallColumns().widthOf(1) : space.width
-        return { id, shape: { width, growth: id === 'notices' ? notices : type } }
-      }),
-    )
+        yield void lists.natural(id, { width, growth: id === 'notices' ? notices : type })
+      }
+    for (const height of heights) {
+      const now = { space, chosen }
+      space = { ...space, height }
+      chooseColumn()
+      ;({ space, chosen } = now)
+      yield
+    }
   }
 
   /** The lessons and the names below them. All lessons stay in view as long as each group keeps a line of names. */
@@ -312,7 +320,9 @@ export function createAutomaticLayout(lists: CardLists) {
   function cardsInColumns(): Card[] {
     const { width } = information.getBoundingClientRect()
     const { height } = dashboard.getBoundingClientRect()
+    if (width !== space.width) heights.clear()
     space = { width, height, gap: gapOf(information), unit: unit() }
+    heights.add(height)
     const isAlone = shown.display === 'question'
     const column = isAlone ? aloneInColumn(questionAlone(width, height)) : chooseColumn()
     const rail = isAlone ? [] : arrangeRail()
@@ -392,7 +402,7 @@ export function createAutomaticLayout(lists: CardLists) {
     return true
   }
 
-  return { showRegions, queueLayout, rotate, shapesToCome }
+  return { showRegions, queueLayout, rotate, measureAhead }
 }
 
 /** Modules of which one shows at a time. */

@@ -50,14 +50,14 @@ function layOut(): void {
   layout.queueLayout()
   seats.fit()
   cancelIdleCallback(preparing)
-  preparing = requestIdleCallback(prepareTurns)
+  preparing = requestIdleCallback(() => prepareTurns(layout.measureAhead()))
 }
 
-/** Measures cards while nothing else is to do, a few at a time: what takes its turn then stands there at once. */
-function prepareTurns(): void {
+/** Measures while nothing else is to do, a little at a time: what takes its turn then stands there at once. */
+function prepareTurns(steps: Iterator<void>): void {
   const from = performance.now()
-  const isReady = layout.shapesToCome().every(({ id, shape }) => lists.natural(id, shape) && performance.now() - from < 2)
-  if (!isReady) preparing = requestIdleCallback(prepareTurns)
+  while (performance.now() - from < 2) if (steps.next().done) return
+  preparing = requestIdleCallback(() => prepareTurns(steps))
 }
 
 async function refresh(): Promise<void> {
