@@ -3,6 +3,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { BUTTON_OK } from '../../desktop/main/runtime-identity'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { applyStandardFloatingLevel, FLOATING_WINDOW } from '../../desktop/main/topmost'
@@ -26,7 +27,6 @@ export interface TrayRandomCallNeeds {
 export function createTrayRandomCall({ core, connection, classData, screen, dialog }: TrayRandomCallNeeds) {
   const { openPage, channels, announcer } = core
   let roster: TrayRandomCallRoster
-  let opening: Promise<Outcome> | null = null
 
   const popup = createFeatureWindow(() => {
     const window = openPage({
@@ -86,12 +86,7 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
 
   return {
     /** Opens the popup or brings it forward. A second call meanwhile waits for the same popup. */
-    showTrayRandomCallPopup(): Promise<Outcome> {
-      opening ??= open().finally(() => {
-        opening = null
-      })
-      return opening
-    },
+    showTrayRandomCallPopup: oneAtATime(open),
     close: popup.close,
   }
 }

@@ -1,4 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { text } from '../../desktop/shared/read'
 import type { ConnectionDiagnosticReport, DiagnosticCheck, EndpointDiagnostic } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
@@ -31,7 +32,6 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
   const endpoints = needs.endpoints.filter(
     ({ apiOrigin, webSocketUrl }) => apiOrigin.startsWith('https:') && webSocketUrl.startsWith('wss:'),
   )
-  let running: Promise<ConnectionDiagnosticReport> | null = null
   let last: ConnectionDiagnosticReport | null = null
 
   const within = <Value>(ms: number, awaited: Promise<Value>) =>
@@ -108,22 +108,18 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     return { ...about, dns: { ok: true, message: '域名解析成功' }, https, websocket, elapsedMs: clock.now() - began }
   }
 
-  async function report(): Promise<ConnectionDiagnosticReport> {
+  const report = oneAtATime(async (): Promise<ConnectionDiagnosticReport> => {
     const routes = await Promise.all(endpoints.map(diagnose))
     const { connected, authenticated, serviceRoute, registration } = getStatus()
     const status = { connected, authenticated, endpointId: serviceRoute.endpointId, registration }
     last = { success: true, completedAt: clock.now(), status, routes }
     return last
-  }
+  })
 
   return {
     async run(): Promise<ConnectionDiagnosticReport> {
       const age = last ? clock.now() - last.completedAt : REPORT_LASTS_MS
-      if (!running && last && age >= 0 && age < REPORT_LASTS_MS) return last
-      running ??= report().finally(() => {
-        running = null
-      })
-      return running
+      return last && age >= 0 && age < REPORT_LASTS_MS ? last : report()
     },
     /** What was found out is no longer so. */
     invalidate() {

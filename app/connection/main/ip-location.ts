@@ -1,4 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { DeviceAnswer, IpLocation } from '../shared/device-channels'
 import { isAccepted } from '../shared/envelope'
@@ -17,7 +18,6 @@ export interface IpLocationNeeds {
 /** Asks public services where the school is connected to the internet. They are rate-limited, so all askers share one answer. */
 export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
   let known: { at: number; answer: DeviceAnswer<IpLocation> } | undefined
-  let running: Promise<DeviceAnswer<IpLocation>> | undefined
 
   async function ask(url: string, read: 'bytes' | 'json'): Promise<HttpReply> {
     if (!url) throw new Error('no such service is set')
@@ -26,7 +26,7 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
     return reply
   }
 
-  async function lookUp(): Promise<DeviceAnswer<IpLocation>> {
+  const lookUp = oneAtATime(async (): Promise<DeviceAnswer<IpLocation>> => {
     try {
       const reply = await ask(outside.ipLocation, 'bytes')
       if (reply.status === 200) return found(fromPrimary(reply.body as Uint8Array))
@@ -42,7 +42,7 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
       console.warn('[geo] ip lookup failed:', formatIpLocationError(error))
       return { success: false, error: (error as Error).message || '未知错误' }
     }
-  }
+  })
 
   function found(data: IpLocation): DeviceAnswer<IpLocation> {
     const answer = { success: true as const, data }
@@ -54,10 +54,7 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
     const age = known ? clock.now() - known.at : Number.NaN
     // A clock that was set back makes the answer no younger.
     if (known && age >= 0 && age < REMEMBERED_MS) return known.answer
-    running ??= lookUp().finally(() => {
-      running = undefined
-    })
-    return running
+    return lookUp()
   }
 }
 

@@ -1,3 +1,4 @@
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { fields, text } from '../../desktop/shared/read'
 import type { ServiceRouteSnapshot } from '../shared/gateway'
 import { splitUrl } from './service-address'
@@ -48,7 +49,6 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
   let active = primary
   let epoch = 0
   let revision = 0
-  let choosing: Promise<ServiceEndpoint | null> | null = null
 
   const rowOf = (url: string) => {
     const address = splitUrl(url)
@@ -81,7 +81,7 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
     }
   }
 
-  async function search(): Promise<ServiceEndpoint | null> {
+  const search = oneAtATime(async (): Promise<ServiceEndpoint | null> => {
     for (const row of [active, ...rows.filter((other) => other !== active)]) {
       if (isResting(row)) continue
       const proof = await prove(row)
@@ -96,7 +96,7 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
       return row.endpoint
     }
     return null
-  }
+  })
 
   function select(row: Row, proof: ServiceHealthProof) {
     const previous = active
@@ -130,11 +130,7 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
     },
     /** The server to use now, null when none serves. Forced after a failure. */
     choose(force: boolean): Promise<ServiceEndpoint | null> {
-      if (!force && !active.failures) return Promise.resolve(active.endpoint)
-      choosing ??= search().finally(() => {
-        choosing = null
-      })
-      return choosing
+      return force || active.failures ? search() : Promise.resolve(active.endpoint)
     },
     /** Lets all servers be asked again at once, since a person wants to know. */
     endRests() {

@@ -1,3 +1,4 @@
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { between, firstText } from '../../desktop/shared/read'
@@ -70,20 +71,15 @@ export function createWindowsTTS({
   runCommand: RunCommand
 }): SpeechEngine<'male' | 'female'> {
   const { say, silence, isCurrentlySpeaking } = createCurrentSpeech()
-  let ending: Promise<void> | null = null
 
   /** No speech begins before it is done, so whoever asks meanwhile may wait for the same end. */
-  function endSpeechServers(): Promise<void> {
-    ending ??= execPowerShellEncoded(runCommand, END_SPEECH_SERVERS, { timeoutMs: LIST_TIMEOUT_MS })
-      .then(
-        () => {},
-        (error) => console.warn('[TTS] speech servers not ended:', error),
-      )
-      .finally(() => {
-        ending = null
-      })
-    return ending
-  }
+  const endSpeechServers = oneAtATime(async () => {
+    try {
+      await execPowerShellEncoded(runCommand, END_SPEECH_SERVERS, { timeoutMs: LIST_TIMEOUT_MS })
+    } catch (error) {
+      console.warn('[TTS] speech servers not ended:', error)
+    }
+  })
 
   async function run(script: string, text: string, signal: AbortSignal) {
     const { code, output, errors } = await execPowerShellEncoded(runCommand, script, {
