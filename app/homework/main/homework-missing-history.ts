@@ -4,6 +4,7 @@ import type { Connection } from '../../connection/main/connection'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import { createClassFiles, readMovedJson } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
+import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { fields, list, number, rows, text } from '../../desktop/shared/read'
 import {
@@ -52,7 +53,7 @@ export function createHomeworkMissingHistoryStore({
       lastSyncedAt: (isOwn && number(stored.lastSyncedAt)) || 0,
       file: createBackgroundFile(path, () => {
         const { lastSyncedAt, records } = history
-        return JSON.stringify({ classId, lastSyncedAt, records: [...records.values()] })
+        return jsonPieces({ classId, lastSyncedAt, records: [...records.values()] })
       }),
     }
     for (const record of read(history, isOwn ? list(stored.records) : [])) put(history, record)

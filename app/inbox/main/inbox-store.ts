@@ -4,6 +4,7 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import { createClassFiles } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
+import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, text } from '../../desktop/shared/read'
 import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-message'
@@ -12,7 +13,7 @@ import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-mess
 const MOST_MESSAGES = 5000
 /** The school goes on listing what was deleted here. */
 const MOST_DELETED = 5000
-const PIECE = 100
+const _PIECE = 100
 
 interface ClassInbox {
   /** In the order in which they came. */
@@ -37,7 +38,7 @@ export function createInboxStore({
     const inbox: ClassInbox = {
       messages: new Map(messages.map((message) => [message.id, message])),
       deleted: new Set(list(stored.deleted).map(text)),
-      file: createBackgroundFile(path, () => contentOf(inbox), 0o600),
+      file: createBackgroundFile(path, () => jsonPieces({ deleted: [...inbox.deleted], messages: [...inbox.messages.values()] }), 0o600),
     }
     return inbox
   }
@@ -101,14 +102,3 @@ export function createInboxStore({
 /** The school's list says less of some messages than they said themselves. */
 const filled = (message: InboxMessageRecord) =>
   Object.fromEntries(Object.entries(message).filter(([, value]) => value !== '' && value !== 0))
-
-/** In pieces, so that thousands of messages keep nobody waiting. */
-function* contentOf({ messages, deleted }: ClassInbox): Iterable<string> {
-  yield `{"deleted":${JSON.stringify([...deleted])},"messages":[`
-  const all = [...messages.values()]
-  for (let at = 0; at < all.length; at += PIECE) {
-    const piece = all.slice(at, at + PIECE).map((message) => JSON.stringify(message))
-    yield `${at ? ',' : ''}\n${piece.join(',\n')}`
-  }
-  yield ']}'
-}
