@@ -13,7 +13,6 @@ import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-mess
 const MOST_MESSAGES = 5000
 /** The school goes on listing what was deleted here. */
 const MOST_DELETED = 5000
-const _PIECE = 100
 
 interface ClassInbox {
   /** In the order in which they came. */
