@@ -1,14 +1,19 @@
 import { createHash } from 'node:crypto'
+import { statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
-import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
 import type { Settings } from '../../desktop/main/settings'
 import { fields } from '../../desktop/shared/read'
 import type { StoredClassData } from './client-class-data'
 
 /** A reconnection changes a dozen modules at once: they are written together. */
 const WRITE_AFTER_MS = 1000
+
+/** What takes longer to read than a few dropped frames. */
+const LONG_BYTES = 4_000_000
 
 /** The setting in which earlier versions kept it: all that an updated client has when the school is down. */
 const OLD_PLACE = 'clientClassData'
@@ -36,8 +41,12 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
   }
 
   return {
-    /** `earlier` is the identity by which earlier versions knew the login. */
+    /**
+     * `earlier` is the identity by which earlier versions knew the login. What is long is only promised, and read while
+     * everything else goes on.
+     */
     load(identity: string, earlier: string): unknown {
+      if (isLong(path)) return readLong(path).then((stored) => fields(stored)[keyOf(identity)])
       const stored = readJson(path)
       return stored === undefined ? fields(settings.getSync(OLD_PLACE))[keyOf(earlier)] : fields(stored)[keyOf(identity)]
     },
@@ -52,6 +61,23 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
       if (cancel) void file.save()
       file.close()
     },
+  }
+}
+
+function isLong(path: string): boolean {
+  try {
+    return statSync(path).size > LONG_BYTES
+  } catch {
+    return false
+  }
+}
+
+async function readLong(path: string): Promise<unknown> {
+  try {
+    return await parseInTurns(await readFile(path))
+  } catch (error) {
+    console.warn('[client-class-data] what was kept cannot be read:', error)
+    return undefined
   }
 }
 

@@ -314,6 +314,25 @@ test('after a restart without the server the class still has its data, marked as
   }
 })
 
+test('a class of whom very much is kept has it a little later, under what the school has said meanwhile', async (context) => {
+  const { store, restart, answers, changed, stored } = open(context)
+  const body = (note: string) => ({ success: true, data: [{ note }] })
+  const long = body('长'.repeat(2_000_000))
+  answers['/homework'] = { body: long }
+  answers['/class-cadres'] = { body: body('old') }
+  await store.ensure(['homework', 'cadres'])
+  await stored()
+
+  answers['/homework'] = new HttpError('connect ECONNREFUSED', 'ECONNREFUSED')
+  answers['/class-cadres'] = { body: body('new') }
+  const next = await restart()
+  assert.equal(next.read('homework').data, null)
+  await next.ensure(['homework', 'cadres'])
+  assert.deepEqual(next.read('homework').data, long)
+  assert.deepEqual(next.read('cadres').data, body('new'))
+  assert.ok(changed().includes('homework'))
+})
+
 test('an updated client finds what the last version kept of this login, once', async (context) => {
   const { store, restart, settingsStore, clock, stored } = open(context)
   const identity = createHash('sha256').update('http://school.test:80|7|spring').digest('hex')

@@ -44,6 +44,8 @@ interface Bound {
   classId: string
   auth: AuthData
   entries: Map<ClassDataModule, Entry>
+  /** From then on, what the disk holds of it is among the entries. */
+  restored: Promise<void>
   reads: Map<ClassDataModule, { done: Promise<boolean>; pushes: Fields[] }>
   /** What somebody asked for: kept fresh from then on. */
   interests: Set<ClassDataModule>
@@ -61,7 +63,7 @@ export interface ClientClassDataNeeds {
   clock: Clock
   connection: Pick<Connection, 'request' | 'server' | 'readAuthData'>
   getSettings: () => WelcomeQuoteSettings
-  /** What the disk holds of this login; it may be damaged. */
+  /** What the disk holds of this login, or the promise of it where that is much. It may be damaged. */
   load: (identity: string, earlier: string) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
@@ -93,21 +95,46 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     if (bound?.identity === identity) bound.auth = auth
     else {
       const earlier = `${connection.server.getDesktopServerBaseUrl()}|${classId}|${token}`
-      const entries = restore(load(identity, earlier), classId)
-      bound = { identity, classId, auth, entries, reads: new Map(), interests: new Set(), connected: false, seatSnapshotSeen: false }
+      const [entries, reads, interests] = [new Map(), new Map(), new Set<ClassDataModule>()]
+      const own: Bound = {
+        identity,
+        classId,
+        auth,
+        entries,
+        restored: Promise.resolve(),
+        reads,
+        interests,
+        connected: false,
+        seatSnapshotSeen: false,
+      }
+      bound = own
+      const stored = load(identity, earlier)
+      if (stored instanceof Promise) own.restored = stored.then((late) => restoreLate(own, late))
+      else restore(own, stored)
     }
     return bound
+  }
+
+  function restoreLate(own: Bound, stored: unknown): void {
+    const modules = restore(own, stored)
+    if (bound !== own || !modules.length) return
+    persist(own)
+    notify(modules)
   }
 
   const entryOf = (own: Bound, module: ClassDataModule) => own.entries.get(module) ?? MISSING
 
   function put(own: Bound, module: ClassDataModule, change: Partial<Entry>): void {
     own.entries.set(module, { ...entryOf(own, module), ...change })
+    persist(own)
+    notify([module])
+  }
+
+  function persist(own: Bound): void {
     const entries = [...own.entries].map(([key, { data, at, snapshotVersion, seatUpdatedAt }]) => {
       return [key, { data, at, snapshotVersion, seatUpdatedAt }]
     })
     save(own.identity, { classId: own.classId, entries: Object.fromEntries(entries) })
-    notify([module])
   }
 
   /** Data that the school has just given or confirmed. */
@@ -143,6 +170,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
       return request(route)
     }
     const answer = await fetchModule(module, { classId: own.classId, now: clock.now(), ask }).catch((error: Error) => error)
+    await own.restored
     own.reads.delete(module)
     if (bind() !== own) return false
     const old = entryOf(own, module)
@@ -319,22 +347,23 @@ export function createClientClassDataService({ clock, connection, getSettings, l
 
 export type ClientClassData = ReturnType<typeof createClientClassDataService>
 
-/** What the disk holds is shown until the school has spoken. */
-function restore(stored: unknown, classId: string): Map<ClassDataModule, Entry> {
-  const entries = new Map<ClassDataModule, Entry>()
-  if (text(fields(stored).classId) !== classId) return entries
-  for (const [module, value] of Object.entries(fields(fields(stored).entries))) {
+/** What the disk holds is shown until the school has spoken. Says which modules that are. */
+function restore({ classId, entries }: Bound, stored: unknown): ClassDataModule[] {
+  if (text(fields(stored).classId) !== classId) return []
+  return Object.entries(fields(fields(stored).entries)).flatMap(([module, value]) => {
     const { data, at, snapshotVersion, seatUpdatedAt } = fields(value)
-    if (!isFields(data) || !(isFetchedModule(module) || isPassiveModule(module) || isDayModule(module))) continue
+    if (!isFields(data) || !(isFetchedModule(module) || isPassiveModule(module) || isDayModule(module))) return []
+    const entry = entries.get(module) ?? MISSING
+    if (entry.at !== undefined) return []
     entries.set(module, {
-      ...MISSING,
+      ...entry,
       data,
       ...(typeof at === 'number' && { at }),
       ...(typeof snapshotVersion === 'number' && { snapshotVersion }),
       ...(typeof seatUpdatedAt === 'number' && { seatUpdatedAt }),
     })
-  }
-  return entries
+    return [module]
+  })
 }
 
 function includes<Item extends string>(items: readonly Item[], item: string): item is Item {
