@@ -1,18 +1,12 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { TtsSpeakResult } from '../shared/channels'
 import { genderOf, type TtsVoiceKey } from '../shared/voices'
-import type { CloudSpeech, CloudTtsAsset } from './cloud-speech'
+import type { CloudSpeech, CloudSpeechRequest, CloudTtsAsset } from './cloud-speech'
 import { type SpeechEngine, SpeechStopped } from './speech-engine'
 import type { PlaySound } from './speech-player'
 
-export interface SpeechRequest {
+export interface SpeechRequest extends CloudSpeechRequest {
   requestId: string
-  text: string
-  voice: TtsVoiceKey
-  rate: number
-  volume: number
-  /** Absolute, or empty. */
-  audioUrl: string
   /** 0: none. */
   deadlineAt: number
   /** For a reminder of this PC, which plays whether or not the school can be reached. */
