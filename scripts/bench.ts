@@ -6,6 +6,7 @@ import { firstPicture } from './bench/first-picture'
 import { frames } from './bench/frames'
 import { homePage } from './bench/home-page'
 import { login } from './bench/login'
+import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
 import { reminders } from './bench/reminders'
 import { request } from './bench/request'
@@ -34,6 +35,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   homePage,
   request,
   reminders,
+  longClassData,
   firstPicture,
   frames,
   noticeBoard,
