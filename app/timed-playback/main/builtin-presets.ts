@@ -2,6 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Channels } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
 import type { Senders } from '../../desktop/main/senders'
+import { orThrow } from '../../desktop/shared/outcome'
 import { type Fields, fields, first, list, number, text } from '../../desktop/shared/read'
 import { type BuiltinPreset, buildLocalBuiltinPresetRules, LOCAL_BUILTIN_PRESETS } from '../shared/builtin-presets'
 import { buildConfiguredDailySafetyRules, needsTimetable } from '../shared/daily-safety-plan'
@@ -84,8 +85,7 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
     if (isRefreshing || !LOCAL_BUILTIN_PRESETS.some(isWanted)) return
     isRefreshing = true
     try {
-      const timetable = await fetchTimetable()
-      if (!timetable.success) throw new Error(timetable.message)
+      const timetable = orThrow(await fetchTimetable())
       for (const preset of LOCAL_BUILTIN_PRESETS) {
         // Each change waits for the disk: meanwhile a preset may have been switched off, or the class have gone.
         if (scheduler.classId() !== classId || !isWanted(preset)) continue

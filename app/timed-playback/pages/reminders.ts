@@ -1,4 +1,4 @@
-import type { Outcome } from '../../desktop/shared/outcome'
+import { type Outcome, orThrow } from '../../desktop/shared/outcome'
 import { ask, listen } from '../../page-kit/channels'
 import type { LocalRecurringStateView } from '../shared/local-recurring-rule'
 
@@ -7,11 +7,7 @@ export type Reminders = { state: LocalRecurringStateView }
 
 const shown: ((changes: Reminders) => void)[] = []
 
-export async function loadState(): Promise<LocalRecurringStateView> {
-  const answer = await ask('get-local-recurring-runtime-state')
-  if (!answer.success) throw new Error(answer.message)
-  return answer.state
-}
+export const loadState = async (): Promise<LocalRecurringStateView> => orThrow(await ask('get-local-recurring-runtime-state')).state
 
 /** Keeps a card up with what changes elsewhere: one question serves all cards. */
 export const followState = (take: (changes: Reminders) => void) => void shown.push(take)

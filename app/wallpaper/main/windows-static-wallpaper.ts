@@ -7,6 +7,7 @@ import { isAccepted } from '../../connection/shared/envelope'
 import type { Core } from '../../desktop/main/core'
 import { writeWhole } from '../../desktop/main/files'
 import type { RunCommand } from '../../desktop/main/run-command'
+import { orThrow } from '../../desktop/shared/outcome'
 import { MAX_BYTES } from '../../desktop/shared/pictures'
 import { firstText, text } from '../../desktop/shared/read'
 import type { DisplaySettings } from './display-settings'
@@ -53,13 +54,12 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     const address = connection.currentAddress(server.resolveServerUrl(mediaUrl || content))
     const given = await download(wallpaperUrl(address, server.getDesktopServerBaseUrl()))
     // Drawn anew, so that nothing but a picture gets to Windows.
-    const picture = await pictures.convert(given, { type: 'image/jpeg', quality: QUALITY })
-    if (!picture.success) throw new Error(picture.message)
-    if (!picture.bytes.length || picture.bytes.length > MAX_BYTES) throw new Error('图片解码后过大，请压缩后重试')
+    const { bytes } = orThrow(await pictures.convert(given, { type: 'image/jpeg', quality: QUALITY }))
+    if (!bytes.length || bytes.length > MAX_BYTES) throw new Error('图片解码后过大，请压缩后重试')
 
     // Never deleted: Windows may show it again at its next start.
-    const file = join(userData, 'desktop-wallpapers', `wallpaper-${createHash('sha256').update(picture.bytes).digest('hex')}.jpg`)
-    keep(() => writeWhole(file, picture.bytes))
+    const file = join(userData, 'desktop-wallpapers', `wallpaper-${createHash('sha256').update(bytes).digest('hex')}.jpg`)
+    keep(() => writeWhole(file, bytes))
     assertSameLogin()
     await applyWindowsWallpaper(file, { platform, runCommand })
     keep(() => {

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { planSeats } from '../../../class-data/shared/seat-plan'
 import { chinaDateTime, chinaWeekday, clockOf, WEEKDAYS } from '../../../desktop/shared/china-time'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { fields, number } from '../../../desktop/shared/read'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { element } from '../../../page-kit/element'
@@ -398,13 +398,10 @@ const drawDone = () => html`
 // The start
 
 async function start() {
-  const known = await attendanceConfirmation.context()
-  if (!known.success) throw new Error(known.message)
-  take(known)
+  take(orThrow(await attendanceConfirmation.context()))
   draw()
   // A hidden window draws no frames, so that there is none to wait for.
-  const ready = await attendanceConfirmation.ready()
-  if (!ready.success) throw new Error(ready.message)
+  const ready = orThrow(await attendanceConfirmation.ready())
   take(ready)
   if (!ready.session) await selectSession(ready.suggestedSession)
   draw()

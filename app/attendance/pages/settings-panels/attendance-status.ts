@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { orThrow } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { ask } from '../../../page-kit/channels'
 import { pendingCommits } from '../../../page-kit/pending-commits'
@@ -17,11 +18,7 @@ export default {
   tabs: ['attendance/records', 'runtime/pending'],
   title: '考勤运行状态',
   note: '区分人工确认、超时默认与本地待同步。',
-  async load() {
-    const overview = await ask('attendance-confirmation-settings-get')
-    if (!overview.success) throw new Error(overview.message)
-    return overview
-  },
+  load: async () => orThrow(await ask('attendance-confirmation-settings-get')),
   draw: (form) => {
     const { pending, lastResult } = form.values
     const rows = pending.map(({ payload: { id, attendanceDate, sessionType }, ...state }) => ({

@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { dailyPlan } from '../../../page-kit/daily-plan'
 import { choice, row } from '../../../page-kit/settings-fields'
@@ -100,11 +100,7 @@ export default {
   id: 'scheduledAttendanceTab',
   tabs: ['attendance/plans', 'attendance/behavior'],
   title: '定时确认考勤',
-  async load() {
-    const overview = await ask('attendance-confirmation-settings-get')
-    if (!overview.success) throw new Error(overview.message)
-    return toForm(overview.config)
-  },
+  load: async () => toForm(orThrow(await ask('attendance-confirmation-settings-get')).config),
   async save(edited, { values }) {
     // What cannot be followed is told before the school is asked.
     normalizeConfig(values)

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { fields } from '../../../desktop/shared/read'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
 import { ask, textForPeople } from '../../../page-kit/channels'
@@ -52,9 +52,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
   /** What is on view is what is stored. */
   async function persistCustomPhrases(phrases: readonly string[], done: string, failed: string): Promise<boolean> {
     try {
-      const stored = await ask('save-contact-teacher-custom-phrases', phrases)
-      if (!stored.success) throw new Error(stored.message)
-      custom = stored.data
+      custom = orThrow(await ask('save-contact-teacher-custom-phrases', phrases)).data
       say(done, 'success')
       return true
     } catch (error) {

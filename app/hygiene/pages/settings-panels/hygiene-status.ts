@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { pendingCommits } from '../../../page-kit/pending-commits'
 import type { SettingsPanel } from '../../../page-kit/settings-panel'
@@ -20,11 +21,7 @@ export default {
   tabs: ['attendance/records', 'runtime/pending'],
   title: '卫生打扫状态',
   note: '未点击“确定打扫完毕”，始终保留未完成状态。',
-  async load() {
-    const overview = await ask('hygiene-confirmation-settings-get')
-    if (!overview.success) throw new Error(overview.message)
-    return overview
-  },
+  load: async () => orThrow(await ask('hygiene-confirmation-settings-get')),
   draw: (form) => {
     const { pending, lastIncomplete, lastError } = form.values
     const rows = pending.map(({ payload: { id, dutyDate, sessionType }, ...state }) => ({

@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { dailyPlan } from '../../../page-kit/daily-plan'
 import type { SettingsPanel } from '../../../page-kit/settings-panel'
@@ -22,9 +22,8 @@ export default {
   title: '卫生打扫确认',
   note: '到时持续置顶显示今日值日生，累计分钟与秒；主动确认后停止计时。重启、锁屏和断网不会自动记为完成。',
   async load() {
-    const overview = await ask('hygiene-confirmation-settings-get')
-    if (!overview.success) throw new Error(overview.message)
-    return { plans: overview.plans }
+    const { plans } = orThrow(await ask('hygiene-confirmation-settings-get'))
+    return { plans }
   },
   async save(edited, { values }) {
     // What cannot be followed is told before the school is asked.
