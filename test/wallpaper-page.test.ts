@@ -162,6 +162,16 @@ test('small cards for which there is no room take turns, whatever else changes m
   await page.close()
 })
 
+test('every small card has its turn, though each page of the notices leaves them another room', async () => {
+  const notice = (length: number) => ({ kind: 'notice', title: '班级通知', content: '春'.repeat(length), source: '班级通知' }) as const
+  const notices = [notice(80), notice(80), notice(80), notice(6)]
+  const page = await open(richDay(AT, { modules: { cadres: true, quote: true, missingHomework: true } }, { notices }))
+  const card = page.locator('[data-module="quote"]')
+  for (let passed = 0; passed < 15 && !(await card.isVisible()); passed++) await passTime(page, MINUTE + SECOND)
+  assert.ok(await card.isVisible())
+  await page.close()
+})
+
 test('at midnight nothing of yesterday stands there for today', async () => {
   const page = await open(richDay(AT), { at: chinaMoment('2026-09-02', '23:59') })
   await page.getByText('讲台黑板').waitFor()

@@ -4,14 +4,15 @@ import { chooseCards, placeCards, shareHeight } from './compact-cards'
 
 test('cards without room take turns around the pinned ones', () => {
   const cards = ['ranking', 'duty', 'praise', 'checkins', 'reading', 'groups']
-  const chosen = (capacity: number, page: number) => {
-    const { chosen, pages } = chooseCards(cards, ['ranking', 'duty'], capacity, page)
-    return `${chosen} of ${pages}`
+  const chosen = (capacity: number, first: number) => {
+    const { chosen, next } = chooseCards(cards, ['ranking', 'duty'], capacity, first)
+    return `${chosen}, then ${next}`
   }
-  assert.equal(chosen(6, 3), `${cards} of 1`)
-  assert.equal(chosen(4, 0), 'ranking,duty,praise,checkins of 2')
-  assert.equal(chosen(4, 3), 'ranking,duty,reading,groups of 2')
-  assert.equal(chosen(1, 1), 'duty of 6')
+  assert.equal(chosen(6, 3), `${cards}, then 3`)
+  assert.equal(chosen(4, 0), 'ranking,duty,praise,checkins, then 2')
+  assert.equal(chosen(4, 2), 'ranking,duty,reading,groups, then 0')
+  assert.equal(chosen(5, 3), 'ranking,duty,groups, then 0')
+  assert.equal(chosen(1, 1), 'duty, then 2')
 })
 
 test('the tallest cards come first, at the right, and a short row is widened until it is full', () => {

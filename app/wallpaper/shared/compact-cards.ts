@@ -1,14 +1,17 @@
 // How the small cards share their corner of the wallpaper. Plain functions of plain data.
 
-/** What shows when not all have room: the pinned ones stay, the others take turns. */
-export function chooseCards<Id>(cards: readonly Id[], pins: readonly Id[], capacity: number, page: number) {
-  if (cards.length <= capacity) return { chosen: [...cards], rotating: [] as Id[], pages: 1, page: 0 }
+/**
+ * What shows when not all have room: the pinned ones stay, the others take turns. `first` is the one of these whose turn it
+ * is, and `next` the one that follows when they have been read.
+ */
+export function chooseCards<Id>(cards: readonly Id[], pins: readonly Id[], capacity: number, first: number) {
+  if (cards.length <= capacity) return { chosen: [...cards], rotating: [] as Id[], next: first }
   const pinned = pins.filter((id) => cards.includes(id)).slice(0, capacity - 1)
   const others = cards.filter((id) => !pinned.includes(id))
   const slots = Math.max(1, capacity - pinned.length)
-  const pages = Math.ceil(others.length / slots)
-  const rotating = others.slice((page % pages) * slots, ((page % pages) + 1) * slots)
-  return { chosen: [...pinned, ...rotating], rotating, pages, page: page % pages }
+  const start = Math.floor((first % others.length) / slots) * slots
+  const rotating = others.slice(start, start + slots)
+  return { chosen: [...pinned, ...rotating], rotating, next: (start + rotating.length) % others.length }
 }
 
 export type CardPlace = { row: number; column: number; span: number }

@@ -65,16 +65,6 @@ export function createCardLists() {
     return true
   }
 
-  function mark(id: ListId, text: string, title = ''): void {
-    const marker = document.getElementById(`${id}Page`)
-    if (!marker) return
-    if (marker.textContent !== text) {
-      marker.textContent = text
-      cardOf(id).toggleAttribute('data-paged', text !== '')
-    }
-    if (marker.title !== title) marker.title = title
-  }
-
   /** What a card shows in a room: the page whose turn it is, or all at once. */
   function findPage(id: ListId, list: CardList, room: Room) {
     const whole = list.mode === 'single' && !isEmpty(list) ? arrangeWhole(id, list, room) : undefined
@@ -101,37 +91,36 @@ export function createCardLists() {
 
   function draw(id: ListId, list: CardList, room: Room, { whole, pages, index, page }: ReturnType<typeof findPage>): void {
     const body = bodyOf(id)
-    reshape(cardOf(id), body, room)
     const views = page.map(({ row }) => viewOf(row, id))
+    reshape(cardOf(id), body, room)
     const isGrid = whole !== undefined && id === 'courses'
     body.toggleAttribute('data-grid', isGrid)
-    if (whole && !isGrid) {
-      list.view ??= Object.assign(document.createElement('div'), { className: 'whole' })
-      setStyle(list.view, '--columns', whole.columns)
-      setStyle(list.view, 'zoom', whole.size)
-      put(list.view, views)
-      put(body, [list.view])
-    } else put(body, views)
-    if (isGrid) {
-      setStyle(body, '--columns', whole.columns)
-      setStyle(body, '--cell', `${whole.size}px`)
+    if (whole && !isGrid) list.view ??= Object.assign(document.createElement('div'), { className: 'whole' })
+    const place = whole && !isGrid && list.view ? list.view : body
+    if (whole) {
+      setStyle(place, '--columns', whole.columns)
+      if (isGrid) setStyle(place, '--cell', `${whole.size}px`)
+      else setStyle(place, 'zoom', whole.size)
     }
-    if (id === 'leaves')
-      page.forEach(({ height }, row) => {
-        setStyle(views[row] as HTMLElement, 'height', whole ? 'auto' : `${height}px`)
-      })
+    put(place, views)
+    if (place !== body) put(body, [place])
+    if (id === 'leaves') for (const [row, view] of views.entries()) setStyle(view, 'height', whole ? 'auto' : `${page[row]?.height}px`)
 
     const [first] = page
     if (id === 'missingHomework') setText(element('missingHomeworkDate'), first?.row.showDate ? '' : dayOf(first?.row.date))
-    const count = pages.length
-    const number = `${(index % count) + 1}/${count}`
-    const title = list.mode === 'single' && !whole && !isEmpty(list) ? '当前卡片空间不足，已自动换页' : ''
-    mark(id, count < 2 ? '' : SHORT_MARKERS.includes(id) ? number : `${number}页 · 自动换页`, title)
+    const number = `${(index % pages.length) + 1}/${pages.length}`
+    const text = SHORT_MARKERS.includes(id) ? number : `${number}页 · 自动换页`
+    const hasNoRoom = list.mode === 'single' && !whole && !isEmpty(list)
+    mark(id, pages.length < 2 ? '' : text, hasNoRoom ? '当前卡片空间不足，已自动换页' : '')
+    startTimer(list, dwell(id, page), pages.length)
+    Object.assign(list, { pages, index })
+  }
 
-    const duration = dwell(id, page)
+  /** Another draft of the same page leaves its time as it is. */
+  function startTimer(list: CardList, duration: number, count: number): void {
     const isNew = list.fresh || duration !== list.duration || (count > 1 && list.pages?.length === 1)
     if (isNew) list.nextAt = steadyTime() + duration
-    Object.assign(list, { pages, index, duration, fresh: false })
+    Object.assign(list, { duration, fresh: false })
   }
 
   /** How long a page stays: as long as a class needs to read it. */
@@ -182,15 +171,11 @@ export function createCardLists() {
       forgetViews()
       for (const id of ids) {
         const list = lists.get(id)
+        if (!list) continue
         const mode = pageMode(shown.settings, id)
+        if (mode !== list.mode) Object.assign(list, { mode, pages: undefined, index: 0, fresh: true })
         revisions += 1
-        if (list)
-          Object.assign(list, {
-            revision: revisions,
-            known: new Map(),
-            mode,
-            ...(mode !== list.mode && { pages: undefined, index: 0, fresh: true }),
-          })
+        Object.assign(list, { revision: revisions, known: new Map() })
       }
     },
     /** A card that comes back begins at its first page. */
@@ -199,6 +184,16 @@ export function createCardLists() {
       if (list) Object.assign(list, { index: 0, fresh: true, cycleFinishedAt: 0 })
     },
   }
+}
+
+function mark(id: ListId, text: string, title = ''): void {
+  const marker = document.getElementById(`${id}Page`)
+  if (!marker) return
+  if (marker.textContent !== text) {
+    marker.textContent = text
+    cardOf(id).toggleAttribute('data-paged', text !== '')
+  }
+  if (marker.title !== title) marker.title = title
 }
 
 /** The browser need not lay out again what stands there already. */

@@ -1,0 +1,48 @@
+import type { ListId } from '../../shared/module-rows'
+import type { Shape } from './card-copy'
+import type { CardLists } from './card-lists'
+import { stacked } from './card-pages'
+import { shown } from './shown'
+import { COMPACT, heightLimit, type Space } from './wide-column'
+
+// How the lessons stand at the right, and the names of those who are away below them.
+
+type RailCard = { id: ListId; height: number; shape: Shape }
+
+/** All lessons stay in view as long as each group keeps a line of names. */
+export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
+  const { courses, leaves } = shown.layout.visible
+  const { height, gap } = space
+  const width = COMPACT.width * space.unit
+  const names = lists.natural('leaves', { width })
+  const wanted = leaves ? names.height : 0
+  const below = (most: number): RailCard[] => (leaves ? [{ id: 'leaves', height: Math.min(wanted, most), shape: { width } }] : [])
+  if (!courses) return below(heightLimit('leaves', space))
+
+  const budget = height - (leaves ? gap : 0)
+  const least = leaves ? names.frame + stacked(names.least, names.gap) : 0
+  const shape = chooseLessons(lists, width, budget - wanted, budget - least)
+  const preferred = Math.max(least, Math.min(wanted, 0.45 * height))
+  const room = budget - Math.max(least, Math.min(preferred, budget - lists.natural('courses', shape).height))
+  const lessons = heightOfLessons(lists, shape, leaves ? Math.min(room, heightLimit('courses', space)) : room)
+  return [{ id: 'courses', height: lessons, shape }, ...below(budget - lessons)]
+}
+
+/** Every lesson is as large as the one that is on, where all names have room beside that. Before some go out of view, they close ranks. */
+function chooseLessons(lists: CardLists, width: number, room: number, most: number): Shape {
+  const fits = (shape: Shape) => lists.natural('courses', shape).height <= (shape.form === 'large' ? room : most)
+  const shapes = (['large', 'small'] as const).map((form) => ({ width, form }))
+  return shapes.find(fits) ?? { width, form: 'tight' }
+}
+
+/** Lessons that take several pages are spread evenly over them. */
+function heightOfLessons(lists: CardLists, shape: Shape, most: number): number {
+  const { height, frame, rows, gap } = lists.natural('courses', shape)
+  if (height <= most) return height
+  const row = Math.min(...rows)
+  // The lesson that is on stands larger than the others, on whichever page it is.
+  const rest = frame + Math.max(...rows) - row - gap + 2
+  const capacity = Math.max(1, Math.floor((most - rest) / (row + gap)))
+  const pages = Math.ceil(rows.length / capacity)
+  return Math.min(most, rest + Math.ceil(rows.length / pages) * (row + gap))
+}
