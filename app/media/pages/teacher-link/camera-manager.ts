@@ -62,7 +62,7 @@ export function createCameraManager({
     sendSignal,
     limit,
     changed: scheduleIdleRelease,
-    configuration: async () => ({ ...(await configuration()), iceTransportPolicy: 'all', iceCandidatePoolSize: 6 }),
+    configuration,
   })
   const publisher = createPublisher({ configuration, limit })
   const recorder = createLocalRecorder()

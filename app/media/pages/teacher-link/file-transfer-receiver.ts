@@ -77,8 +77,7 @@ export function createFileTransferReceiver(iceServers: () => Promise<RTCIceServe
       // Cancelled meanwhile, when there was no batch yet to cancel.
       if (state.terminal) return void (await ask('file-transfer-receive-cancel', batch.sessionId))
       const stunServers = (await iceServers()).filter(({ urls }) => String(urls).startsWith('stun')).slice(0, MOST_STUN_SERVERS)
-      const configuration: RTCConfiguration = { iceServers: stunServers, iceTransportPolicy: 'all', iceCandidatePoolSize: 4 }
-      const answer = await state.peer.answer(frame.offer, configuration, (connection) => {
+      const answer = await state.peer.answer(frame.offer, { iceServers: stunServers }, (connection) => {
         connection.ondatachannel = ({ channel }) => bindDataChannel(state, channel)
       })
       if (!answer || state.terminal) return
