@@ -116,17 +116,11 @@ export function createAutomaticLayout(lists: CardLists) {
     const content = JSON.stringify([lists.revision(information), space, shown.settings, modes])
     // A page that turns leaves the type as it is.
     if (content === chosen.content) return arrange(chosen.size)
-    let column = arrange(PLAIN)
-    const most = space.height / column.height
-    const larger = column.isWhole ? SIZES.filter(({ type }) => type <= most) : []
-    for (const size of larger) {
-      const next = arrange(size)
-      if (!next.isWhole) continue
-      column = next
-      break
-    }
-    chosen = { content, size: column.size }
-    return column
+    const plain = arrange(PLAIN)
+    const larger = plain.isWhole ? SIZES.filter(({ type }) => type * plain.height <= space.height) : []
+    const size = larger.find((size) => arrange(size).isWhole) ?? PLAIN
+    chosen = { content, size }
+    return arrange(size)
   }
 
   /** Measures one after another what the next turns may need: other sizes of type, and the room that other advice leaves. */
@@ -161,7 +155,7 @@ export function createAutomaticLayout(lists: CardLists) {
     return cardOfHeight('questions', Math.min(heightOf(shape), most), shape)
   }
 
-  /** How much higher the cards become so that both columns end on one line, where that leaves no card half empty. */
+  /** How much higher the cards become so that both columns end on one line, where that leaves no card half empty; and where they end. */
   function alignEnds({ small, height: end }: Column, rail: readonly { height: number }[]) {
     const { height, gap } = space
     const railHeight = sum(rail.map((card) => card.height))

@@ -13,7 +13,7 @@ export interface Shape {
   /** How many rows stand beside each other. */
   across?: number
   /** Of the lessons. */
-  form?: 'large' | 'small' | 'tight'
+  form?: 'large' | 'small' | 'tight' | ''
 }
 
 export const bodyOf = (id: ListId) => element(`${id}Body`)
@@ -24,10 +24,10 @@ export function setStyle({ style }: HTMLElement, name: string, value: string | n
 }
 
 /** Writes a card in another shape. */
-export function reshape(card: HTMLElement, body: HTMLElement, { growth = 1, across = 1, form }: Shape): void {
+export function reshape(card: HTMLElement, body: HTMLElement, { growth = 1, across = 1, form = '' }: Omit<Shape, 'width'>): void {
   setStyle(card, '--growth', growth)
   setStyle(body, '--across', across)
-  if (form && body.dataset.form !== form) body.dataset.form = form
+  if (body.dataset.form !== form) body.dataset.form = form
 }
 
 /** What `read` finds while `rows` stand in a copy of a card. The copy has one of the card's region around it, for its styles. */
@@ -51,6 +51,7 @@ export function inCopy<Found>(
   region.hidden = false
   region.style.cssText = `position: absolute; inset: auto; display: block; width: ${shape.width}px; height: auto; visibility: hidden`
   region.append(copy)
+  // Styles tell cards on the sheet from those on a teacher's canvas.
   const place = isCustom() ? document.body : element('sheet')
   place.append(region)
   const found = read(body, copy)
