@@ -80,23 +80,28 @@ export function createAutomaticLayout(lists: CardLists) {
     space = { width, height, gap: Number.parseFloat(getComputedStyle(information).rowGap), unit: unit() }
   }
 
-  /** All is worked out before any card is touched. */
-  function cardsInColumns(): Card[] {
-    measureSpace()
+  /** How all cards will stand; none is touched. */
+  function arrangeAll() {
     const isAlone = shown.display === 'question'
     const column = isAlone ? questionAlone() : chooseColumn()
     const railCards = isAlone ? [] : arrangeRail(lists, space)
     const stretch = alignEnds(column, railCards)
-    const rows = column.small?.rows.map((row) => row * stretch.grid) ?? []
+    const { small } = column
+    const rows = small?.rows.map((row) => row * stretch.grid) ?? []
     const cards = [...column.cards, ...railCards.map(({ id, height, shape }) => cardOfHeight(id, height * stretch.rail, shape))]
-    const smallCards = column.small?.cards.map(({ id, place, shape }) => cardOfHeight(id, rows[place.row - 1] ?? 0, shape)) ?? []
+    const smallCards = small?.cards.map(({ id, place, shape }) => cardOfHeight(id, rows[place.row - 1] ?? 0, shape)) ?? []
+    return { cards, small, smallCards, rows, end: stretch.end }
+  }
 
+  function cardsInColumns(): Card[] {
+    measureSpace()
+    const { cards, small, smallCards, rows, end } = arrangeAll()
     for (const { id, height } of cards) setHeight(cardOf(id), height)
     for (const id of PRIMARY) cardOf(id).hidden = !cards.some((card) => card.id === id)
     primary.hidden = PRIMARY.every((id) => cardOf(id).hidden)
-    if (column.small) placeSmallCards(column.small, rows)
+    if (small) placeSmallCards(small, rows)
     // The advice of the day follows right below the cards; seats need the room above it.
-    moveUp(shown.layout.visible.seats ? 0 : Math.floor(space.height - stretch.end))
+    moveUp(shown.layout.visible.seats ? 0 : Math.floor(space.height - end))
     return [...cards, ...smallCards]
   }
 
@@ -123,7 +128,7 @@ export function createAutomaticLayout(lists: CardLists) {
     return arrange(size)
   }
 
-  /** Measures one after another what the next turns may need: other sizes of type, and the room that other advice leaves. */
+  /** Measures one after another what the next turns may need: other sizes of type, and the room that other notices and advice leave. */
   function* measureAhead(): Generator<void> {
     if (isCustom() || shown.display !== 'full') return
     const ids = [...lists.lists.keys()].filter((id) => shown.layout.visible[id] && information.contains(cardOf(id)))
@@ -132,13 +137,24 @@ export function createAutomaticLayout(lists: CardLists) {
         const width = grid.contains(cardOf(id)) ? smallColumns(space).widthOf(1) : space.width
         yield void lists.natural(id, { width, growth: id === 'notices' ? notices : type })
       }
-    for (const height of heights) {
-      const now = { space, chosen }
-      space = { ...space, height }
-      chooseColumn()
-      ;({ space, chosen } = now)
-      yield
-    }
+    for (const height of heights)
+      for (const pages of [0, 1])
+        for (const { id, room } of cardsAfter(height, pages)) {
+          lists.pageHeight(id, room)
+          yield
+        }
+  }
+
+  /** How the cards would stand with this much height, and so many pages of the notices later. */
+  function cardsAfter(height: number, pages: number): Card[] {
+    const now = { space, chosen }
+    const notices = lists.lists.get('notices')
+    space = { ...space, height }
+    if (notices) notices.index += pages
+    const { cards, smallCards } = arrangeAll()
+    if (notices) notices.index -= pages
+    ;({ space, chosen } = now)
+    return [...cards, ...smallCards]
   }
 
   /** What the whole class reads. */
