@@ -54,7 +54,7 @@ export function createMedia(
     printFile,
     getFileDownloadPath: downloadFolder.get,
     desktopFolder,
-    received: () => announcer.pushToPages(isInbox, 'files-received'),
+    received: () => announcer.pushToPages(senders.page('broadcast-home', 'banner'), 'files-received'),
   })
   const requestFile = createRequestedFiles({
     clock,

@@ -85,7 +85,7 @@ declare module '../../desktop/shared/channels' {
 
   interface Pushes {
     'file-download-progress': (progress: FileDownloadProgress) => void
-    /** To the inbox: files of broadcasts have come to this PC. */
+    /** To the inbox and the banner: files of broadcasts have come to this PC. */
     'files-received': () => void
     'file-open-result': (result: FileActionResult) => void
     /** To the image viewer: the address of its picture. */

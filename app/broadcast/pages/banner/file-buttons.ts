@@ -22,10 +22,8 @@ export function createFileButtons({
   let filePath: string | null = null
   draw()
 
-  setTimeout(async () => {
-    const found = await ask('find-received-file', { fileName, fileSize }).catch(() => null)
-    if (found) received(found)
-  }, LOOK_DELAY)
+  setTimeout(look, LOOK_DELAY)
+  listen('files-received', look)
 
   listen('file-download-progress', (progress) => {
     if (progress.fileName !== fileName) return
@@ -41,6 +39,11 @@ export function createFileButtons({
     draw()
     if (status === 'error') showProblem(message)
   })
+
+  async function look() {
+    const found = !filePath && (await ask('find-received-file', { fileName, fileSize }).catch(() => null))
+    if (found) received(found)
+  }
 
   function received(path: string) {
     filePath = path
