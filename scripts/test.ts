@@ -11,7 +11,7 @@ const [DAY, WEDNESDAY] = [86_400_000, 3]
 /** In China: after the morning's lessons and before those of the afternoon. */
 const NOON = 4.5 * 3_600_000
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
-const SIDE_BY_SIDE = Math.max(1, availableParallelism() - 1)
+const SIDE_BY_SIDE = availableParallelism()
 const FILES_TO_TRY_AGAIN = 5
 
 /**
@@ -75,7 +75,7 @@ async function runTests(files: string[], environment: Record<string, string>, is
 /** In a process group of its own, so that nothing a broken test started outlives the run. */
 async function runFiles(files: string[], sideBySide: number, environment: Record<string, string>): Promise<Report> {
   const tests = spawn(process.execPath, ['--enable-source-maps', 'scripts/test-files.mjs', String(sideBySide), ...files], {
-    env: { ...process.env, ...environment },
+    env: { ...process.env, ...environment, SIDE_BY_SIDE: sideBySide > 1 ? String(sideBySide) : '' },
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     detached: true,
   })

@@ -76,7 +76,8 @@ test('a minimised message holds up no other, and can be taken up again', async (
   await urgent.locator('body').waitFor({ state: 'detached' })
 
   await room.screen.getByRole('button', { name: '全屏通知' }).click()
-  await put.getByText('全校大会').waitFor()
+  // It rests once it knows that it is seen.
+  await put.waitForFunction(() => !document.hidden)
   await put.locator(READY).press('Escape')
   await room.gone('fullscreen')
 })

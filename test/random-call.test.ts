@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { chooseInTray, listWindows } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 
 test('the tray calls pupils and a group, nobody twice, until the popup is closed or the class leaves', async () => {
   const room = await openClassroom({ loggedIn: true })
-  const { waitFor, received } = room.school
-  // The groups come right after the client has heard that it is accepted.
-  await waitFor(() => received.requests.some(({ path }) => path.includes('broadcast-catch-up')), 'a class that is connected')
+  const kept = join(room.userData, 'class-data.json')
+  while (!existsSync(kept) || !readFileSync(kept, 'utf8').includes('"studentGroups"')) await wait(100)
   const client = room.client.process
   const choose = () => chooseInTray(client, '随机点名')
   const popups = async () => (await listWindows(client)).filter(({ page }) => page === 'tray-random-call')
