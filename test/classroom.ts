@@ -2,12 +2,10 @@ import { after, afterEach, beforeEach } from 'node:test'
 import type { Browser } from 'playwright-core'
 import { prepareRoom, type Room, type RoomOptions } from './room'
 import { type Devices, openScreenBrowser } from './screen-browser'
-import { takeProcessors } from './take-processors'
 
 // The rooms of each running test, outermost first; the file's own come first of all.
 const rooms: Room[][] = [[]]
 const browsers = new Map<string, Promise<Browser>>()
-const processors = takeProcessors()
 
 /**
  * A school, its client in a process of its own, and the classroom's screen.
@@ -17,7 +15,7 @@ const processors = takeProcessors()
 export async function openClassroom({ camera, microphone, keepIds, ...options }: RoomOptions & Devices = {}) {
   const devices = { camera, microphone, keepIds }
   const key = JSON.stringify(devices)
-  const browser = browsers.get(key) ?? processors.then(() => openScreenBrowser(devices))
+  const browser = browsers.get(key) ?? openScreenBrowser(devices)
   browsers.set(key, browser)
   const room = await prepareRoom(await browser, options)
   // Known before it shows anything, so that it is recorded and closed when it never does.

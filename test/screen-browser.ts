@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { findChromium, findHeadlessChromium } from '../scripts/chromium.mjs'
+import { takeProcessors } from './take-processors'
 
 // Replaces the list that playwright gives, so what matters of that stands here too.
 const unwanted = [
@@ -38,9 +39,12 @@ export const deviceOptions = ({ camera, microphone }: Pick<Devices, 'camera' | '
   ...(microphone ? [`--use-file-for-fake-audio-capture=${resolve(microphone)}`] : []),
 ]
 
+const processors = takeProcessors()
+
 /** The browser that shows classrooms' screens. */
-export const openScreenBrowser = (devices: Devices = {}) =>
-  chromium.launch({
+export async function openScreenBrowser(devices: Devices = {}) {
+  await processors
+  return chromium.launch({
     executablePath: devices.keepIds ? findChromium() : findHeadlessChromium(),
     args: [
       `--disable-features=${unwanted.join()}`,
@@ -50,3 +54,4 @@ export const openScreenBrowser = (devices: Devices = {}) =>
     ],
     env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },
   })
+}

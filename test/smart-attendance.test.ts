@@ -5,8 +5,8 @@ import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import type { Room } from './room'
 
-async function openRoom(args: string[] = []) {
-  const room = await openClassroom({ keepIds: true, loggedIn: true, args })
+async function openRoom(args: string[] = [], keepIds = false) {
+  const room = await openClassroom({ keepIds, loggedIn: true, args })
   await room.screen.context().addInitScript(hurry)
   return room
 }
@@ -76,7 +76,7 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
 })
 
 test('four known seats tell the camera where everybody sits, also after a restart', async () => {
-  const room = await openRoom(['--show-main-window'])
+  const room = await openRoom(['--show-main-window'], true)
   await room.school.connected()
   await openClassTool(room, '考勤记录')
   const shell = await room.page('dashboard-shell')
