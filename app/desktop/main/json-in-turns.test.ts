@@ -20,7 +20,7 @@ test('a text parsed in turns is the same as one parsed at once', async () => {
 })
 
 test('pieces of a text are short, and together the same as one made at once', () => {
-  for (const value of [...values, { at: undefined, none: {}, rows: Array(100).fill(rows[0]) }]) {
+  for (const value of [...values, { at: undefined, none: {}, gaps: [undefined, 1], rows: Array(100).fill(rows[0]) }]) {
     const pieces = [...jsonPieces(value, 100)]
     assert.equal(pieces.join(''), JSON.stringify(value))
     assert.ok(pieces.every(({ length }) => length < 500))

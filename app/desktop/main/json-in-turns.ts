@@ -45,7 +45,7 @@ export function* jsonPieces(value: unknown, pieceLength = PIECE_BYTES): Generato
 function* partsOf(value: unknown): Generator<string> {
   if (Array.isArray(value)) {
     yield '['
-    for (const [index, row] of value.entries()) yield (index ? ',' : '') + JSON.stringify(row)
+    for (const [index, row] of value.entries()) yield (index ? ',' : '') + (JSON.stringify(row) ?? null)
     yield ']'
   } else if (isFields(value)) {
     const present = Object.entries(value).filter(([, part]) => part !== undefined)
