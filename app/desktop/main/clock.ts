@@ -24,7 +24,7 @@ export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<v
       signal?.removeEventListener('abort', end)
       resolve()
     }
-    const cancel = clock.after(ms, end)
+    const cancel = clock.after(signal?.aborted ? 0 : ms, end)
     signal?.addEventListener('abort', end)
   })
 }
