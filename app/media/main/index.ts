@@ -74,7 +74,7 @@ export function createMedia(
       return (await (window ? dialog.showSaveDialog(window, question) : dialog.showSaveDialog(question))).filePath
     },
   })
-  const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: screen.getPrimaryDisplay })
+  const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: () => screen.getPrimaryDisplay() })
   const { openFile, revealFile } = createOpenFile({
     platform,
     desktopFolder,
