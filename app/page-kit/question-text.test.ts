@@ -35,8 +35,13 @@ test('formulas in a text are typeset by a script that comes with the first of th
   await page.evaluate(() => document.addEventListener('desktop-question-math-ready', () => (document.title = 'ready')))
   assert.deepEqual(await show('a $x^2$ b'), ['a $x^2$ b'])
   await show('$y$')
+  await page.evaluate(() => {
+    document.body.innerHTML = '<div id="area">早些时候的 $z$</div>'
+    kit.typesetFormulas(document.body)
+  })
   await page.waitForFunction(() => document.title === 'ready')
   assert.equal(await scripts(), 1)
+  await page.locator('#area svg').waitFor()
 
   const long = 'x'.repeat(1000)
   const shown: [text: string, parts: unknown[]][] = [
@@ -70,6 +75,32 @@ test('formulas in a text are typeset by a script that comes with the first of th
     return [element.scrollWidth, element.clientWidth]
   })
   assert.equal(sides[0], sides[1], 'a long formula goes on in the next line')
+
+  // Whole areas: whatever lies in them, however long it is, and code as it was written.
+  const areas = await page.evaluate((long) => {
+    const area = document.createElement('div')
+    const show = (html: string) => {
+      area.innerHTML = html
+      kit.typesetFormulas(area)
+      kit.typesetFormulas(area)
+      for (const formula of area.querySelectorAll('mjx-container')) {
+        formula.replaceWith(`[${formula.querySelector('[data-latex]')?.getAttribute('data-latex')?.slice(0, 20)}]`)
+      }
+      return area.innerHTML.replace(/<.?mjx-dollar>/g, '')
+    }
+    return [
+      '<p>若 $a&lt;b$，<b>则 \\(b&gt;a\\)</b></p><pre>$x$</pre><code>\\(y\\)</code>',
+      `<td>$${long}$</td>`,
+      '一支 \\$5，两支 \\$9',
+      '\\begin{cases}x\\end{cases} 和 $\\nothing$',
+    ].map(show)
+  }, `${long}y`)
+  assert.deepEqual(areas, [
+    '<p>若 [a&lt;b]，<b>则 [b&gt;a]</b></p><pre>$x$</pre><code>\\(y\\)</code>',
+    `[${'x'.repeat(20)}]`,
+    '一支 $5，两支 $9',
+    '[\\begin{cases}x\\end{c] 和 $\\nothing$',
+  ])
 
   // The oldest of more than 128 formulas is forgotten.
   await page.evaluate(() => {

@@ -8,7 +8,7 @@ const LONGEST_FORMULA = 1000
 const KEPT_FORMULAS = 128
 
 let findTypesetter = () => ask('get-typesetter-url')
-let typesetter: 'not asked for' | 'loading' | 'ready' = 'not asked for'
+let typesetter: 'not asked for' | 'loading' | 'ready' | 'failed' = 'not asked for'
 /** Pages draw the same questions again and again. The oldest formula comes first. */
 const typeset = new Map<string, HTMLElement>()
 
@@ -26,8 +26,40 @@ export function renderDesktopQuestionText(element: Element, value: unknown): voi
   element.textContent = text
   const parts = splitFormulas(text)
   if (!parts.some((part) => typeof part !== 'string')) return
-  if (typesetter === 'ready') element.replaceChildren(...parts.map((part) => (typeof part === 'string' ? part : draw(part))))
+  if (typesetter === 'ready') element.replaceChildren(...parts.map((part) => (typeof part === 'string' ? part : drawShort(part))))
   else if (typesetter === 'not asked for') void loadTypesetter()
+}
+
+/** What stands in an area as it was written: code, fields, and formulas that are drawn already. */
+const LEFT_ALONE = 'script, style, noscript, textarea, pre, code, mjx-container, mjx-dollar'
+/** A dollar sign that means itself. */
+const ESCAPED = '\\$'
+/** Areas whose formulas wait for what sets them. */
+const waiting = new Set<Element>()
+
+/**
+ * Typesets the formulas of everything in an area, however long they are, as soon as the page can. An area whose content has
+ * changed meanwhile shows those of what is there then. Nothing else may draw between its nodes, as lit-html does.
+ */
+export function typesetFormulas(area: Element): void {
+  area.normalize()
+  const texts = document.createTreeWalker(area, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
+    node instanceof Element && node.matches(LEFT_ALONE) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+  )
+  const found: [Text, (string | Formula)[]][] = []
+  while (texts.nextNode()) {
+    const node = texts.currentNode
+    if (!(node instanceof Text) || !/[$\\]/.test(node.data)) continue
+    const parts = splitFormulas(node.data, IN_AREA)
+    if (parts.some((part) => part !== node.data)) found.push([node, parts])
+  }
+  if (found.length === 0) return
+  if (typesetter === 'ready') {
+    for (const [node, parts] of found) node.replaceWith(...parts.map((part) => (typeof part === 'string' ? part : draw(part))))
+    return
+  }
+  if (typesetter !== 'failed') waiting.add(area)
+  if (typesetter === 'not asked for') void loadTypesetter()
 }
 
 interface Formula {
@@ -38,24 +70,26 @@ interface Formula {
 }
 
 const FORMULA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$([^$\r\n]+)\$/gs
+/** Whole areas also have environments outside of any delimiters, and dollar signs behind a backslash. */
+const IN_AREA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)\$|(\\begin\{([^{}]+)\}.*?\\end\{\6\})|\\\$/gs
 
 /** A text as what stands between its formulas, and these. */
-function splitFormulas(text: string): (string | Formula)[] {
+function splitFormulas(text: string, formulas = FORMULA): (string | Formula)[] {
   const parts: (string | Formula)[] = []
   let end = 0
-  for (const { 0: source, 1: round, 2: square, 3: double, 4: single, index = 0 } of text.matchAll(FORMULA)) {
-    parts.push(text.slice(end, index), {
-      tex: round ?? square ?? double ?? single ?? '',
-      display: (square ?? double) !== undefined,
-      source,
-    })
+  for (const { 0: source, 1: round, 2: square, 3: double, 4: single, 5: environment, index = 0 } of text.matchAll(formulas)) {
+    const tex = round ?? square ?? double ?? single ?? environment
+    const display = (square ?? double ?? environment) !== undefined
+    parts.push(text.slice(end, index), { tex: tex ?? '', display, source })
     end = index + source.length
   }
   return [...parts, text.slice(end)].filter((part) => part !== '')
 }
 
+const drawShort = (formula: Formula) => (formula.tex.length > LONGEST_FORMULA ? formula.source : draw(formula))
+
 function draw({ tex, display, source }: Formula): Node | string {
-  if (tex.length > LONGEST_FORMULA) return source
+  if (source === ESCAPED) return Object.assign(document.createElement('mjx-dollar'), { textContent: '$' })
   const key = `${display} ${tex}`
   let drawn = typeset.get(key)
   if (!drawn) {
@@ -85,8 +119,12 @@ async function loadTypesetter(): Promise<void> {
     if (typeof typesetFormula !== 'function') throw new Error('the script has failed')
   } catch (error) {
     console.warn('[formulas] not typeset:', error)
+    typesetter = 'failed'
+    waiting.clear()
     return
   }
   typesetter = 'ready'
+  for (const area of waiting) typesetFormulas(area)
+  waiting.clear()
   document.dispatchEvent(new Event('desktop-question-math-ready', { bubbles: true }))
 }
