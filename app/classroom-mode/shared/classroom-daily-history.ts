@@ -1,0 +1,155 @@
+import { chinaDate } from '../../desktop/shared/china-time'
+import { type Fields, fields, list, number, text } from '../../desktop/shared/read'
+import { type EvaluationSnapshot, summarize, VERSION } from './classroom-evaluation'
+import { type ClassroomMode, type ReadingStyle, readMode } from './classroom-modes'
+import { roundTo } from './quantile'
+
+// One row for each day, mode and style of a class. The school keeps them too, in the same form, and adds those of its other PCs.
+
+/** One session as far as it has come. Told again and again, it counts once. */
+export interface ClassroomHistoryInput {
+  classId: string
+  startedAt: number
+  /** The microphone: another one makes another session. */
+  deviceKey: string
+  evaluation: EvaluationSnapshot
+  measurementCount: number
+  /** Of their levels. */
+  measurementSum: number
+}
+
+interface SessionTotals {
+  score: number | null
+  validSeconds: number
+  observedSeconds: number
+  measurementCount: number
+  measurementSum: number
+  deviceKey: string
+  calibration: Fields | null
+}
+
+export interface ClassroomDailyRow {
+  key: string
+  classId: string
+  date: string
+  mode: ClassroomMode
+  style: ReadingStyle
+  version: string
+  /** The mean of its sessions, by how long each lasted; null while none has a score. */
+  score: number | null
+  scoredSeconds: number
+  observedSeconds: number
+  avgDbfs: number | null
+  validSeconds: number
+  coverage: number
+  sessions: number
+  measurementCount: number
+  devices: string[]
+  calibrations: Fields[]
+  updatedAt: number
+  /** Kept while a session of that day may still go on. */
+  sessionTotals?: Record<string, SessionTotals>
+  /** In the school's rows: how much of each PC's own row they hold, by its `updatedAt`. */
+  sources?: Record<string, number>
+}
+
+const DAY_MS = 86_400_000
+const KEPT_DAYS = 364
+
+/** The first day that is kept. */
+export const oldestDay = (now: number): string => chinaDate(now - KEPT_DAYS * DAY_MS)
+
+/** The rows with a session in them. Days before yesterday are closed. */
+export function recordDaily(rows: readonly ClassroomDailyRow[], input: ClassroomHistoryInput, now: number): ClassroomDailyRow[] {
+  const { classId, startedAt, deviceKey, evaluation, measurementCount, measurementSum } = input
+  const { mode, style, profile } = evaluation
+  const date = chinaDate(startedAt)
+  const yesterday = chinaDate(now - DAY_MS)
+  const kept = rows.filter((row) => row.date >= oldestDay(now))
+  const { score, validSeconds, observedSeconds } = summarize(evaluation)
+  // One in which nothing was heard was none.
+  if (date < yesterday || date > chinaDate(now) || !observedSeconds) return kept
+
+  const key = [classId, date, mode, style, VERSION].join(':')
+  const calibration = profile && { ...profile, source: 'automatic' }
+  const totals = { score, validSeconds, observedSeconds, measurementCount, measurementSum, deviceKey, calibration }
+  const known = kept.find((row) => row.key === key)
+  const sessionTotals = { ...known?.sessionTotals, [`${startedAt}:${deviceKey}`]: totals }
+  const row = { key, classId, date, mode, style, version: VERSION, ...combine(Object.values(sessionTotals)), updatedAt: now, sessionTotals }
+  return newestFirst([...kept.filter((other) => other !== known), row]).map((one) => {
+    const { sessionTotals: _closed, ...summary } = one
+    return one.date < yesterday ? summary : one
+  })
+}
+
+function combine(sessions: readonly SessionTotals[]) {
+  const sum = (of: (session: SessionTotals) => number, among = sessions) => among.reduce((total, session) => total + of(session), 0)
+  const scored = sessions.filter(({ score }) => score !== null)
+  const scoredSeconds = sum(({ validSeconds }) => validSeconds, scored)
+  const validSeconds = sum(({ validSeconds }) => validSeconds)
+  const observedSeconds = sum(({ observedSeconds }) => observedSeconds)
+  const measurementCount = sum(({ measurementCount }) => measurementCount)
+  return {
+    score: scoredSeconds ? roundTo(sum(({ score, validSeconds }) => Number(score) * validSeconds, scored) / scoredSeconds, 1) : null,
+    scoredSeconds,
+    observedSeconds,
+    avgDbfs: measurementCount ? roundTo(sum(({ measurementSum }) => measurementSum) / measurementCount, 1) : null,
+    validSeconds: roundTo(validSeconds),
+    coverage: observedSeconds ? validSeconds / observedSeconds : 0,
+    sessions: sessions.length,
+    measurementCount,
+    devices: [...new Set(sessions.map(({ deviceKey }) => deviceKey))],
+    calibrations: [...new Set(sessions.flatMap(({ calibration }) => (calibration ? JSON.stringify(calibration) : [])))].map((one) =>
+      JSON.parse(one),
+    ),
+  }
+}
+
+/** Rows as the disk or the school has them. What is none of this class, or by other rules, is left out. */
+export function readRows(given: unknown, classId: string, now: number): ClassroomDailyRow[] {
+  const known = list(given).flatMap((row): ClassroomDailyRow[] => {
+    const said = fields(row)
+    const mode = readMode(said.mode)
+    const [date, key] = [text(said.date), text(said.key)]
+    if (!mode || !key || said.version !== VERSION || text(said.classId) !== classId) return []
+    if (date < oldestDay(now) || date > chinaDate(now)) return []
+    const amount = (value: unknown) => Math.max(0, number(value) || 0)
+    const level = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
+    return [
+      {
+        ...(said as Partial<ClassroomDailyRow>),
+        key,
+        classId,
+        date,
+        mode,
+        style: said.style === 'free' ? 'free' : 'choral',
+        version: VERSION,
+        score: level(said.score),
+        scoredSeconds: amount(said.scoredSeconds),
+        observedSeconds: amount(said.observedSeconds),
+        avgDbfs: level(said.avgDbfs),
+        validSeconds: amount(said.validSeconds),
+        coverage: amount(said.coverage),
+        sessions: amount(said.sessions) || 1,
+        measurementCount: amount(said.measurementCount),
+        devices: list(said.devices).map(text),
+        calibrations: list(said.calibrations).map(fields),
+        updatedAt: amount(said.updatedAt),
+      },
+    ]
+  })
+  return newestFirst(known)
+}
+
+/** What the class did by the school's rows and this PC's own, which go before those that do not hold them yet. */
+export function mergeRows(local: readonly ClassroomDailyRow[], remote: readonly ClassroomDailyRow[], source: string): ClassroomDailyRow[] {
+  const rows = new Map(remote.map((row) => [row.key, row]))
+  for (const row of local) {
+    const taken = Number(rows.get(row.key)?.sources?.[source] ?? Number.NEGATIVE_INFINITY)
+    if (!(taken >= row.updatedAt)) rows.set(row.key, row)
+  }
+  return newestFirst([...rows.values()])
+}
+
+const newestFirst = (rows: readonly ClassroomDailyRow[]) =>
+  [...rows].sort((one, other) => (one.date === other.date ? 0 : one.date < other.date ? 1 : -1))

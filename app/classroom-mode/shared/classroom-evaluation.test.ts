@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  ClassroomEvaluation,
+  type EvaluationFlags,
+  type EvaluationTick,
+  NO_TOTALS,
+  readEvaluation,
+  type SoundSignal,
+  waveform,
+} from './classroom-evaluation'
+import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+
+const sound = (dbfs: number, more: Partial<SoundSignal> = {}): SoundSignal => ({ dbfs, dc: 0, clipped: 0, valid: true, ...more })
+/** A class that reads: louder and softer by turns. */
+const reading = (index: number) => [-40, -34, -30, -28, -30, -34][index % 6] as number
+
+function listen(mode: ClassroomMode = 'reading', style: ReadingStyle = 'choral') {
+  const evaluation = new ClassroomEvaluation({ mode, style })
+  let now = 1_000_000
+  let last: EvaluationTick | undefined
+  return {
+    evaluation,
+    hear(seconds: number, level: (index: number) => number | SoundSignal, flags?: EvaluationFlags) {
+      for (let index = 0; index < seconds * 4; index++) {
+        now += 250
+        const heard = level(index)
+        last = evaluation.tick(typeof heard === 'number' ? sound(heard) : heard, now, flags)
+      }
+      return last as EvaluationTick
+    },
+    wait(ms: number) {
+      now += ms
+    },
+  }
+}
+
+test('a frame is measured without the offset of its input', () => {
+  const flat = waveform(new Float32Array(2048).fill(0.5))
+  assert.deepEqual({ ...flat, dbfs: Math.round(flat.dbfs) }, { dbfs: -100, dc: 0.5, clipped: 0, valid: true })
+  assert.equal(waveform(Float32Array.from({ length: 2048 }, (_, index) => (index % 2 ? 1 : -1))).clipped, 1)
+  assert.equal(waveform([]).valid, false)
+  assert.equal(waveform([0, Number.NaN]).valid, false)
+})
+
+test('half an hour of reading is worth a score and a campus, a steady hum neither', () => {
+  const room = listen()
+  room.hear(60, reading)
+  assert.equal(room.evaluation.summary().score, null)
+  room.hear(1740, reading)
+  const { score, qualifiedMs } = room.evaluation.summary()
+  assert.ok(Number(score) >= 90, `${score}`)
+  assert.ok(qualifiedMs > 1_700_000)
+
+  const hum = listen()
+  const heard = hum.hear(1800, () => -40)
+  assert.deepEqual([heard.valid, heard.activityDetected], [true, false])
+  assert.equal(hum.evaluation.summary().qualifiedMs, 0)
+  assert.ok(Number(hum.evaluation.summary().score) < 40)
+})
+
+test('a quiet room is what 自习 wants, and a loud one is told', () => {
+  const room = listen('study')
+  room.hear(600, () => -55)
+  assert.equal(room.evaluation.summary().score, 100)
+  const loud = room.hear(6, () => -30)
+  assert.deepEqual([loud.loud, loud.active], [true, false])
+  assert.ok(loud.outsideMs > 4000)
+})
+
+test('the floor of a microphone is learnt from a quiet room, or from a class that reads already', () => {
+  const quiet = listen()
+  quiet.hear(10, () => -55)
+  assert.deepEqual(quiet.evaluation.bounds(), { baseline: -55, lower: -47, upper: -1 })
+  const loud = listen()
+  loud.hear(10, (index) => [-40, -30, -28, -28][index % 4] as number)
+  assert.deepEqual(loud.evaluation.bounds(), { baseline: -52, lower: -38, upper: -16 })
+})
+
+test('only what can be heard counts, and a pause costs nothing', () => {
+  const room = listen()
+  room.hear(20, reading)
+  const { observedSeconds, validSeconds } = room.evaluation.summary()
+  assert.equal(room.hear(30, reading, { paused: true }).issue, 'paused')
+  assert.equal(room.evaluation.summary().observedSeconds, observedSeconds)
+  for (const [broken, issue] of [
+    [sound(-30, { dc: 0.2 }), 'dc'],
+    [sound(-30, { clipped: 0.01 }), 'clipping'],
+    [sound(-30, { valid: false }), 'invalid'],
+    [sound(-99), 'no-signal'],
+  ] as const)
+    assert.equal(room.hear(1, () => broken).issue, issue)
+  assert.equal(room.hear(1, reading, { muted: true }).issue, 'muted')
+  const after = room.evaluation.summary()
+  assert.equal(after.validSeconds, validSeconds)
+  assert.equal(Math.round(after.observedSeconds - observedSeconds), 5)
+})
+
+test('what nobody listened to is not counted, whatever the clock does', () => {
+  const room = listen()
+  room.hear(20, reading)
+  for (const [waited, credited] of [
+    [1250, 1],
+    [2250, 0],
+    [3_600_000, 0],
+    [-5250, 0],
+  ] as const) {
+    const { observedSeconds } = room.evaluation.summary()
+    room.wait(waited)
+    room.hear(0.25, reading)
+    assert.equal(room.evaluation.summary().observedSeconds - observedSeconds, credited, `${waited}`)
+  }
+})
+
+test('a kept evaluation goes on at once, and a damaged one is dropped', () => {
+  const room = listen()
+  room.hear(120, reading)
+  const kept = readEvaluation(JSON.parse(JSON.stringify(room.evaluation.snapshot())))
+  assert.ok(kept)
+  const next = listen()
+  next.evaluation.restore(kept)
+  assert.deepEqual(next.evaluation.summary(), room.evaluation.summary())
+  assert.equal(next.hear(3.5, reading).valid, true)
+
+  const free = listen('reading', 'free')
+  free.evaluation.restore(kept)
+  assert.deepEqual(free.evaluation.totals, NO_TOTALS)
+  assert.equal(readEvaluation({ ...kept, version: 'classroom-relative-3' }), undefined)
+  assert.equal(readEvaluation({ ...kept, totals: { ...kept.totals, validMs: kept.totals.observedMs + 1 } }), undefined)
+})

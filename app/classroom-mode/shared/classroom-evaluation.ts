@@ -1,0 +1,310 @@
+import { between, fields, number } from '../../desktop/shared/read'
+import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+import { ascending, quantileOf, roundTo, spreadOf } from './quantile'
+
+// Makes a score of how loud a room is. No microphone is calibrated: all levels are relative to the loudest that it can
+// give (0 dBFS), and its quiet floor is learnt from what it hears.
+
+/** The rules by which sound is scored. What was scored by others is never mixed with it. */
+export const VERSION = 'classroom-relative-4'
+
+/** One look at the sound: some forty milliseconds. */
+export interface SoundSignal {
+  dbfs: number
+  /** Its mean, which is 0 for a healthy input. */
+  dc: number
+  /** The part of it that was too loud for the input. */
+  clipped: number
+  valid: boolean
+}
+
+/** What one microphone hears of a quiet room, and of a class that reads. */
+export interface SoundProfile {
+  baseline: number
+  /** Null where nobody read while it was learnt. */
+  reference: number | null
+}
+
+export interface EvaluationTotals {
+  observedMs: number
+  validMs: number
+  /** While the room sounded as it should. This is what the campus grows by. */
+  qualifiedMs: number
+  // Each a mark of 0 to 100, times the milliseconds for which it held.
+  intensity: number
+  continuity: number
+  stability: number
+}
+
+/** An evaluation as it can be kept, and gone on with. */
+export interface EvaluationSnapshot {
+  version: string
+  mode: ClassroomMode
+  style: ReadingStyle
+  profile: SoundProfile | null
+  totals: EvaluationTotals
+}
+
+export interface EvaluationSummary {
+  /** Whole, 0 to 100; null until enough was heard. */
+  score: number | null
+  validSeconds: number
+  observedSeconds: number
+  /** The part of the time that could be scored. */
+  coverage: number
+  intensity: number | null
+  continuity: number | null
+  stability: number | null
+  qualifiedMs: number
+}
+
+export type EvaluationIssue = 'paused' | 'muted' | 'invalid' | 'dc' | 'clipping' | 'no-signal' | 'baseline' | 'warming'
+
+export interface EvaluationTick {
+  /** It counts. */
+  valid: boolean
+  issue: EvaluationIssue | null
+  dbfs: number
+  /** From the room's quiet floor to the loudest that the input can give. */
+  percent: number | null
+  /** The input is close to its limit. */
+  overload: boolean
+  activityDetected: boolean
+  /** As it should be: reading, or quiet in 自习. */
+  active: boolean
+  loud: boolean
+  /** For how long it has not been. */
+  outsideMs: number
+}
+
+export interface EvaluationFlags {
+  /** Nobody is to be scored now. */
+  paused?: boolean
+  muted?: boolean
+  /** The input levels what it hears by itself. */
+  automaticGain?: boolean
+}
+
+type Heard = { at: number; dbfs: number }
+
+const SCORED_FROM_MS = 60_000
+const SCORED_COVERAGE = 0.7
+const GAP_MS = 3000
+const SOUND_WINDOW_MS = 8000
+const LEVEL_WINDOW_MS = 1500
+const LEARNING_MS = 8500
+const LEARNING_WINDOW_MS = 10_000
+/** A class takes breath. */
+const LAPSE_MS = 2000
+
+export const NO_TOTALS: EvaluationTotals = { observedMs: 0, validMs: 0, qualifiedMs: 0, intensity: 0, continuity: 0, stability: 0 }
+
+export function waveform(samples: ArrayLike<number>): SoundSignal {
+  let sum = 0
+  let squares = 0
+  let clipped = 0
+  for (let index = 0; index < samples.length; index++) {
+    const value = samples[index] as number
+    sum += value
+    squares += value * value
+    if (value >= 0.995 || value <= -0.995) clipped++
+  }
+  const count = samples.length
+  if (!count || !Number.isFinite(squares)) return { dbfs: -100, dc: 0, clipped: 0, valid: false }
+  const dc = sum / count
+  const power = Math.max(1e-10, squares / count - dc * dc)
+  return { dbfs: 10 * Math.log10(power), dc, clipped: clipped / count, valid: true }
+}
+
+/** A profile as it was kept; undefined for one that no microphone can have. */
+export function readProfile(stored: unknown): SoundProfile | undefined {
+  const { baseline, reference } = fields(stored)
+  if (typeof baseline !== 'number' || !(baseline >= -90 && baseline <= -35)) return undefined
+  if (reference === null || reference === undefined) return { baseline, reference: null }
+  return typeof reference === 'number' && reference >= baseline + 8 && reference <= -1 ? { baseline, reference } : undefined
+}
+
+/** A kept evaluation that still holds together; undefined for any other, and for one by other rules. */
+export function readEvaluation(stored: unknown): EvaluationSnapshot | undefined {
+  const { version, mode, style, profile, totals } = fields(stored)
+  if (version !== VERSION) return undefined
+  const read = Object.keys(NO_TOTALS).map((name) => [name, number(fields(totals)[name])] as const)
+  const sums = Object.fromEntries(read) as unknown as EvaluationTotals
+  const { observedMs, validMs, qualifiedMs, intensity, continuity, stability } = sums
+  const holds =
+    read.every(([, value]) => value >= 0 && Number.isFinite(value)) &&
+    validMs <= observedMs &&
+    qualifiedMs <= validMs &&
+    // Sums of many parts are never quite exact.
+    Math.max(intensity, continuity, stability) <= validMs * 100 + 1
+  if (!holds) return undefined
+  return {
+    version,
+    mode: mode as ClassroomMode,
+    style: style === 'free' ? 'free' : 'choral',
+    profile: readProfile(profile) ?? null,
+    totals: sums,
+  }
+}
+
+const weightsOf = (mode: ClassroomMode, style: ReadingStyle) =>
+  mode === 'study' ? ([0.5, 0.3, 0.2] as const) : style === 'free' ? ([0.25, 0.45, 0.3] as const) : ([0.25, 0.4375, 0.3125] as const)
+
+export function summarize({ mode, style, totals }: Pick<EvaluationSnapshot, 'mode' | 'style' | 'totals'>): EvaluationSummary {
+  const { observedMs, validMs, qualifiedMs } = totals
+  const coverage = observedMs ? validMs / observedMs : 0
+  const mean = (sum: number) => (validMs ? sum / validMs : null)
+  const [intensity, continuity, stability] = [mean(totals.intensity), mean(totals.continuity), mean(totals.stability)]
+  const [ofIntensity, ofContinuity, ofStability] = weightsOf(mode, style)
+  const isScored = validMs >= SCORED_FROM_MS && coverage >= SCORED_COVERAGE
+  const weighted = (intensity ?? 0) * ofIntensity + (continuity ?? 0) * ofContinuity + (stability ?? 0) * ofStability
+  return {
+    score: isScored ? Math.min(100, roundTo(weighted)) : null,
+    validSeconds: validMs / 1000,
+    observedSeconds: observedMs / 1000,
+    coverage,
+    intensity,
+    continuity,
+    stability,
+    qualifiedMs,
+  }
+}
+
+/** Follows one session on one microphone: hears a frame four times a second, and is told when that was. */
+export class ClassroomEvaluation {
+  readonly mode: ClassroomMode
+  readonly style: ReadingStyle
+  profile: SoundProfile | null
+  totals: EvaluationTotals = { ...NO_TOTALS }
+  /** The profile was learnt in this session, not only taken over from an earlier one. */
+  private isLearnt = false
+  private sounds: Heard[] = []
+  private learning: Heard[] = []
+  private lastAt: number | undefined
+  private lastHeardAt = Number.NEGATIVE_INFINITY
+  private outsideMs = 0
+
+  constructor({ mode, style, profile = null }: { mode: ClassroomMode; style: ReadingStyle; profile?: SoundProfile | null }) {
+    this.mode = mode
+    this.style = style
+    this.profile = profile
+  }
+
+  /** Within these the room sounds as it should. */
+  bounds(): { baseline: number; lower: number; upper: number } {
+    const { baseline, reference } = this.profile ?? { baseline: -60, reference: null }
+    if (this.mode === 'study') return { baseline, lower: -100, upper: Math.min(-20, baseline + 8) }
+    if (reference === null) return { baseline, lower: baseline + 8, upper: -1 }
+    return { baseline, lower: Math.max(baseline + 8, reference - 10), upper: Math.min(-1, reference + 12) }
+  }
+
+  tick(signal: SoundSignal, now: number, { paused = false, muted = false, automaticGain = false }: EvaluationFlags = {}): EvaluationTick {
+    const gap = this.lastAt === undefined ? 0 : now - this.lastAt
+    const credited = gap > 0 && gap <= 2000 ? Math.min(gap, 1000) : 0
+    this.lastAt = now
+    if (gap > GAP_MS) this.forget()
+
+    const issue = paused ? 'paused' : muted ? 'muted' : issueOf(signal)
+    if (!paused) this.totals.observedMs += credited
+    if (issue) {
+      // A short drop-out loses nothing of what was learnt.
+      if (issue !== 'no-signal' || now - this.lastHeardAt > GAP_MS) this.forget()
+      this.outsideMs = 0
+      const nothing = { overload: false, activityDetected: false, active: false, loud: false, outsideMs: 0 }
+      return { valid: false, issue, dbfs: signal.dbfs, percent: null, ...nothing }
+    }
+    return this.hear({ at: now, dbfs: signal.dbfs }, credited, automaticGain)
+  }
+
+  private hear(heard: Heard, credited: number, automaticGain: boolean): EvaluationTick {
+    const { at: now } = heard
+    this.lastHeardAt = now
+    this.sounds = within(this.sounds, heard, SOUND_WINDOW_MS)
+    if (!this.isLearnt) this.learn(heard)
+
+    const { baseline, lower, upper } = this.bounds()
+    const dbfs = quantileOf(ascending(this.sounds.filter(({ at }) => now - at <= LEVEL_WINDOW_MS).map(levelOf)), 0.5)
+    const spread = spreadOf(ascending(this.sounds.map(levelOf)))
+    // A hum of the building or of the PC never changes, and earns nothing, however loud it is.
+    const activityDetected = this.mode === 'study' || !this.profile || spread >= (automaticGain ? 1 : 1.5)
+    const active = activityDetected && dbfs <= upper && dbfs >= lower
+    this.outsideMs = active ? 0 : this.outsideMs + credited
+
+    const isLong = this.sounds.length >= 4 && now - (this.sounds[0]?.at ?? now) >= GAP_MS
+    const valid = this.isLearnt && isLong
+    if (valid) {
+      const distance = Math.max(0, lower - dbfs, dbfs - upper)
+      const tolerance = this.style === 'free' ? 12 : 8
+      this.totals.validMs += credited
+      this.totals.intensity += credited * (activityDetected ? Math.max(0, 100 - 12.5 * distance) : 0)
+      this.totals.continuity += credited * (active || this.outsideMs <= LAPSE_MS ? 100 : 0)
+      this.totals.stability += credited * between(100 - 6 * Math.max(0, spread - tolerance), 0, 100)
+      if (active) this.totals.qualifiedMs += credited
+    }
+    return {
+      valid,
+      issue: this.profile ? (valid ? null : 'warming') : 'baseline',
+      dbfs,
+      percent: between(roundTo(((dbfs - baseline) / -baseline) * 100), 0, 100),
+      overload: heard.dbfs > -6,
+      activityDetected,
+      active,
+      loud: dbfs > upper,
+      outsideMs: this.outsideMs,
+    }
+  }
+
+  /** Takes some nine seconds of the room, whether it is quiet or reads already. */
+  private learn(heard: Heard): void {
+    this.learning = within(this.learning, heard, LEARNING_WINDOW_MS)
+    if (this.learning.length < 8 || heard.at - (this.learning[0]?.at ?? heard.at) < LEARNING_MS) return
+    const levels = ascending(this.learning.map(levelOf))
+    const middle = quantileOf(levels, 0.5)
+    const isQuiet = middle <= -45 && spreadOf(levels) <= 1.5
+    const baseline = between(isQuiet ? middle : quantileOf(levels, 0.1) - 12, -90, -35)
+    const reference = isQuiet || middle < baseline + 8 ? null : between(quantileOf(levels, 0.6), baseline + 8, -1)
+    this.profile = { baseline, reference }
+    this.isLearnt = true
+    this.learning = []
+  }
+
+  private forget(): void {
+    this.sounds = []
+    this.learning = []
+    this.outsideMs = 0
+  }
+
+  summary(): EvaluationSummary {
+    return summarize(this)
+  }
+
+  snapshot(): EvaluationSnapshot {
+    const { mode, style, profile, totals } = this
+    return { version: VERSION, mode, style, profile, totals: { ...totals } }
+  }
+
+  /** Goes on where an evaluation of the same kind was left. */
+  restore({ mode, style, profile, totals }: EvaluationSnapshot): void {
+    if (mode !== this.mode || style !== this.style) return
+    this.totals = { ...totals }
+    if (!profile) return
+    this.profile = profile
+    this.isLearnt = true
+  }
+}
+
+function issueOf({ valid, dc, clipped, dbfs }: SoundSignal): EvaluationIssue | null {
+  if (!valid) return 'invalid'
+  if (Math.abs(dc) > 0.1) return 'dc'
+  if (clipped >= 0.01) return 'clipping'
+  if (!(dbfs <= 0)) return 'invalid'
+  return dbfs < -95 ? 'no-signal' : null
+}
+
+const levelOf = ({ dbfs }: Heard) => dbfs
+
+function within(heard: Heard[], latest: Heard, ms: number): Heard[] {
+  heard.push(latest)
+  while (latest.at - (heard[0]?.at ?? latest.at) > ms) heard.shift()
+  return heard
+}

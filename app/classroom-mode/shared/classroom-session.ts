@@ -1,0 +1,59 @@
+import type { EvaluationSnapshot } from './classroom-evaluation'
+import type { ClassroomMode, ReadingStyle, RunMode } from './classroom-modes'
+import type { CourseWindow, TimelineSample } from './classroom-timeline'
+
+// The page hears the room and shows it. What has come of it is kept by the main process, so that neither a page that
+// crashes nor a client that ends takes it along.
+
+/** One session, as far as it has come. */
+export interface ClassroomSession {
+  mode: ClassroomMode
+  style: ReadingStyle
+  /** Names it, too. */
+  startedAt: number
+  window: CourseWindow
+  /** Of the microphone that heard it; empty until one has. */
+  deviceKey: string
+  /** Null until something was heard. */
+  evaluation: EvaluationSnapshot | null
+  samples: readonly TimelineSample[]
+  measurementCount: number
+  /** Of the levels of all measurements, in dBFS. */
+  measurementSum: number
+}
+
+/** What the page wants to go on with. */
+export interface SessionWish {
+  mode: ClassroomMode
+  style: ReadingStyle
+  /** The microphone that is open. Another one than before makes another session. */
+  deviceKey: string
+  /** Begin anew, whatever is kept. */
+  anew?: boolean
+}
+
+/** Told every second. */
+export interface ClassroomProgress extends Pick<ClassroomSession, 'startedAt' | 'deviceKey' | 'measurementCount' | 'measurementSum'> {
+  /** Null while no microphone is open. */
+  evaluation: EvaluationSnapshot | null
+  /** Those since the last time. */
+  samples: readonly TimelineSample[]
+  state: 'sampling' | 'starting' | 'paused' | 'error'
+  /** How it came to this state, for teachers who look on from afar. */
+  reason: string
+  dbfs: number | null
+}
+
+/** What runs, or waits for its time. */
+export interface ClassroomModeSnapshot {
+  supported: true
+  classId: string
+  running: boolean
+  pendingStart: boolean
+  silentSupported: true
+  runMode: RunMode
+  mode: ClassroomMode | null
+  /** Null for a session that somebody opened by hand. */
+  startAt: number | null
+  endAt: number | null
+}
