@@ -1,0 +1,77 @@
+import type { Connection } from '../../connection/main/connection'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { Fields } from '../../desktop/shared/read'
+import type { DesktopQuestionAction, DesktopQuestionControls } from '../shared/question-display'
+import type {
+  BankFacets,
+  BankFilters,
+  BankPage,
+  ClassLibrary,
+  createReceivedQuestionLibrary,
+  LibraryContext,
+  LibraryExercise,
+  QuizBankQuestion,
+} from '../shared/question-library'
+import type { TeacherPaper } from '../shared/teacher-paper'
+
+/** What other features use of the class's questions. */
+export interface Questions {
+  /** How the display of questions stands, and what a teacher may do to it from elsewhere. */
+  controls(): DesktopQuestionControls
+  control(action: DesktopQuestionAction): Outcome<{ controls: DesktopQuestionControls }>
+
+  /** The whole paper that a teacher last sent to this class. */
+  readPaper(): TeacherPaper | undefined
+  /** Its questions as a library. */
+  received: ReturnType<typeof createReceivedQuestionLibrary>
+  /** The libraries of the class's teachers and of its school. */
+  library: ClassroomQuestionLibrary
+
+  /** The one way to the school's models: 90 seconds long, unless it says otherwise. */
+  requestDesktopAI(request: Parameters<Connection['request']>[0]): Promise<SchoolAnswer>
+  /** A picture as a data URL, from wherever it lies; undefined when it cannot be had. */
+  loadPicture(place: string): Promise<string | undefined>
+
+  /** Until somebody takes the quizzes that teachers send, the question window shows those that are only to be seen. */
+  takeQuizzes(centre: QuizCentre): void
+}
+
+/** Where pupils answer on the screen. */
+export interface QuizCentre {
+  isOpen(): boolean
+  /** Every frame of a quiz. `open` brings its window before the class; otherwise it only hears of it while it is open. */
+  hear(push: Fields, options: { open: boolean }): void
+}
+
+/** Which questions of the class's libraries are meant. */
+export type LibraryQuery = BankFilters & { library?: ClassLibrary; teacherId?: string; cursor?: string }
+
+/** How a teacher's library is copied to this PC. Dates are written `2026-09-01`. */
+export type SyncWish = { teacherId: string; mode: 'all' | 'new' | 'date'; uploadedFrom?: string; uploadedTo?: string }
+
+/**
+ * The two libraries that belong to the class alone. Whatever goes wrong is thrown, with words for people. The school is asked
+ * at most 60 times a minute; `patiently` waits for its turn where it would otherwise fail.
+ */
+export interface ClassroomQuestionLibrary {
+  status(): Promise<LibraryContext>
+  /** As this PC knows it, if it does. */
+  personalStatus(): Promise<LibraryContext>
+  facets(query: LibraryQuery): Promise<BankFacets>
+  list(query: LibraryQuery): Promise<BankPage>
+  read(id: string): Promise<QuizBankQuestion>
+  readExercise(id: string): Promise<LibraryExercise>
+  /** The bytes of one of the question's pictures. */
+  asset(id: string, index: number): Promise<Uint8Array>
+  patiently: Pick<ClassroomQuestionLibrary, 'readExercise' | 'asset'>
+
+  // A teacher's questions as they were copied to this PC: looked through without the school.
+  localFacets(query: LibraryQuery): Promise<BankFacets>
+  localList(query: LibraryQuery & { uploadedFrom?: string; uploadedTo?: string }): Promise<BankPage>
+  localQuestion(id: string): Promise<QuizBankQuestion | null>
+  syncPersonal(wish: SyncWish): Promise<{ hasMore: boolean }>
+
+  /** Forgets everything but the copies. */
+  reset(): void
+}

@@ -1,0 +1,75 @@
+import { isFields } from '../../desktop/shared/read'
+import { asText, type QuestionOption } from './pushed-question'
+
+/** A question of the lesson that a model is to solve, or that pupils' work is graded by. */
+export interface PushedQuestionTask {
+  source: 'push'
+  /** From a whole paper, or from the display of questions. */
+  kind: 'paper' | 'display'
+  /** Of the paper. */
+  sessionId?: string
+  /** Of the display when this was made of it. */
+  revision?: number
+  classId: string
+  /** From 0. */
+  index: number
+  id: string
+  title: string
+  questionText: string
+  questionHtml: string
+  questionType: string
+  subject: string
+  options: QuestionOption[]
+  correctAnswer: string
+  solution: string
+  /** As data URLs. */
+  questionImages: string[]
+}
+
+/** The task of the window, which names it by its key at each step. */
+export type AiSolveTask = PushedQuestionTask & { taskKey: string }
+
+export interface AiSolution {
+  answer: string
+  solution: string
+  /** The model was not sure, and says why in its solution. */
+  uncertain: boolean
+}
+
+export const LONGEST_ANSWER = 10_000
+export const LONGEST_SOLUTION = 20_000
+
+/** What a model has answered: as JSON, as it was asked to, or in plain words. */
+export function parseSolution(content: unknown): AiSolution {
+  const given = asText(content)
+  const json = given.replace(/^```(?:json)?\s*/i, '').replace(/\s*```$/, '')
+  try {
+    const parsed: unknown = JSON.parse(json)
+    if (isFields(parsed)) {
+      const { answer, solution, uncertain } = parsed
+      return {
+        answer: asText(answer).slice(0, LONGEST_ANSWER),
+        solution: asText(solution).slice(0, LONGEST_SOLUTION),
+        uncertain: uncertain !== false,
+      }
+    }
+  } catch {
+    // Plain words.
+  }
+  return { answer: '', solution: given.slice(0, LONGEST_SOLUTION), uncertain: true }
+}
+
+/** Which question a page means: of the paper, or of the display of questions. */
+export interface AiLaunch {
+  action: 'solve' | 'grade'
+  index: number
+  sessionId?: string
+  classId?: string
+  revision?: number
+}
+
+/** A model that the school offers. */
+export interface AiModel {
+  id: string
+  provider: string
+}

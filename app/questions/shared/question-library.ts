@@ -1,0 +1,275 @@
+import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { asText } from './pushed-question'
+
+/** The class's own libraries: of one of its teachers, and of its school. */
+export type ClassLibrary = 'mine' | 'school'
+
+/** A question that a library offers, whichever that is. */
+export interface QuizBankQuestion {
+  /**
+   * `classroom:<library>:<class>:<teacher or 0>:<paper>:<question>`, with `:p<position>` in the school's;
+   * `received:<paper session>:<question>`; or digits alone in the public one.
+   */
+  id: string
+  questionType: string
+  /** Empty for the public library. */
+  sourceName: string
+  /** Of its paper. */
+  title: string
+  questionText: string
+  /** Its pictures stand in it as paths at the school's server. */
+  questionHtml: string
+  options: BankOption[]
+  assets: { type: 'image'; privatePath: string }[]
+  subject: string
+  grade: string
+  textbookVolume: string
+  knowledgePoints: string[]
+  // Of the class's own libraries only.
+  pointIds?: unknown[]
+  teacherId?: string | null
+  questionPosition?: number
+  uploadedAt?: string
+}
+
+export interface BankOption {
+  /** Empty where the source gives none. */
+  key: string
+  text: string
+  html?: string
+}
+
+/** With what a teacher knows of it. */
+export type LibraryExercise = QuizBankQuestion & { correctAnswer: string; solution: string }
+
+export interface BankFilters {
+  subject?: string
+  grade?: string
+  textbookVolume?: string
+  knowledgePoint?: string
+  keyword?: string
+}
+
+export type Choice = { value: string; label: string }
+
+/** What a library can be filtered by. */
+export interface BankFacets {
+  subjects: Choice[]
+  grades: Choice[]
+  semesters: Choice[]
+  knowledgePoints: Choice[]
+  preferredGrade?: string
+  /** Of the class's libraries at the school. */
+  directory?: true
+  /** The school has left knowledge points out. */
+  pointsLimited?: boolean
+  received?: true
+}
+
+export interface BankPage {
+  /** At most 20. */
+  questions: QuizBankQuestion[]
+  pagination: { hasMore: boolean; nextCursor: string | null; total?: number }
+  /** How many rows the school has sent for it. */
+  scanned?: number
+  /** What this PC has copied of a teacher's library. */
+  local?: { synced: boolean; syncedCount: number; hasMoreToSync: boolean; uploadDates: boolean }
+}
+
+export interface LibraryContext {
+  classId: string
+  schoolId: string
+  schoolName: string
+  className: string
+  teachers: { id: string; name: string }[]
+}
+
+export const PAGE_SIZE = 20
+const TRUE_OR_FALSE = ['truefalse', 'boolean', 'judge', 'judgment', 'true_false']
+const SINGLE = ['single', 'single_choice']
+const MULTIPLE = ['multiple', 'multiple_choice']
+const PICTURE = /\/api\/v2\/teacher-papers\/assets\/[1-9]\d*\/[0-9a-f]{64}\.(?:png|jpe?g)/g
+
+/** A question of a teacher's paper, as the school sends it: what its system has made of it counts first. */
+const draftOf = (question: unknown): Fields =>
+  isFields(fields(question).systemDraft) ? fields(fields(question).systemDraft) : fields(question)
+
+/** What the class's own libraries offer. Its `id` and whose it is are for the client of the library to say. */
+export function normalizeQuestion(
+  question: unknown,
+  paper: unknown,
+  books: readonly unknown[],
+): Omit<QuizBankQuestion, 'id' | 'sourceName'> {
+  const draft = draftOf(question)
+  const { metadata } = fields(paper)
+  const { knowledgePoints, pointIds } = fields(fields(question).classification)
+  const code = firstText(draft, 'textbookCode') || firstText(metadata, 'textbookCode')
+  const book = code ? books.find((book) => firstText(book, 'code') === code) : undefined
+  const absolute = (html: string) =>
+    html.replace(/(?<![\w/])assets\/([0-9a-f]{64}\.(?:png|jpe?g))/g, `/api/v2/teacher-papers/assets/${firstText(paper, 'id')}/$1`)
+
+  const questionHtml = absolute(firstText(draft, 'questionHtml') || firstText(question, 'questionHtml'))
+  const options = optionsOf(draft).map((option) => (option.html === undefined ? option : { ...option, html: absolute(option.html) }))
+  return {
+    questionType: firstText(draft, 'questionType') || firstText(question, 'questionType', 'type'),
+    title: firstText(paper, 'title') || '教师题目',
+    questionText: firstText(draft, 'questionText') || firstText(question, 'questionText'),
+    questionHtml,
+    options,
+    assets: picturesIn(questionHtml, ...options.map(({ html = '' }) => html)),
+    subject: firstText(draft, 'subject') || firstText(metadata, 'subject') || firstText(book, 'subject'),
+    grade: firstText(draft, 'grade') || firstText(metadata, 'grade') || firstText(book, 'grade'),
+    textbookVolume: firstText(draft, 'textbookVolume') || firstText(metadata, 'volume') || firstText(book, 'volume'),
+    knowledgePoints: [...new Set([...textsOf(knowledgePoints), ...textsOf(draft.knowledgePoints)])],
+    pointIds: [...list(pointIds)],
+  }
+}
+
+const optionsOf = (record: Fields): BankOption[] =>
+  list(record.options).map((option) => ({
+    key: firstText(option, 'key'),
+    text: firstText(option, 'text', 'label', 'content', 'value'),
+    ...(typeof fields(option).html === 'string' && { html: String(fields(option).html) }),
+  }))
+
+const textsOf = (values: unknown) => list(values).map(text).filter(Boolean)
+
+const picturesIn = (...htmls: string[]): QuizBankQuestion['assets'] =>
+  [...new Set(htmls.flatMap((html) => html.match(PICTURE) ?? []))].map((privatePath) => ({ type: 'image', privatePath }))
+
+/** The class's libraries offer only what pupils answer with one letter. */
+export function matches(question: QuizBankQuestion, { keyword = '', ...filters }: BankFilters): boolean {
+  return (
+    SINGLE.includes(question.questionType) &&
+    question.options.length >= 2 &&
+    isWanted(question, filters) &&
+    question.questionText.toLowerCase().includes(keyword.toLowerCase())
+  )
+}
+
+const isWanted = (question: QuizBankQuestion, { subject, grade, textbookVolume, knowledgePoint }: BankFilters) =>
+  (!subject || subject === question.subject) &&
+  (!grade || grade === question.grade) &&
+  (!textbookVolume || textbookVolume === question.textbookVolume) &&
+  (!knowledgePoint || question.knowledgePoints.includes(knowledgePoint))
+
+/** Each value once, as what people choose from. */
+export const choicesOf = (values: readonly string[]): Choice[] =>
+  [...new Set(values)].filter(Boolean).map((value) => ({ value, label: value }))
+
+/** The questions of the paper that a teacher last sent to the class. */
+export function createReceivedQuestionLibrary(getPaper: () => unknown) {
+  function questions(): QuizBankQuestion[] {
+    const paper = fields(getPaper())
+    const session = text(paper.sessionId)
+    if (!session) return []
+    return list(paper.questions)
+      .slice(0, 200)
+      .flatMap((question) => {
+        const draft = draftOf(question)
+        const questionType = firstText(draft, 'questionType') || firstText(question, 'questionType', 'type')
+        const options = draft.options ? optionsOf(draft) : optionsOf(fields(question))
+        const isChoice = [...SINGLE, ...MULTIPLE].includes(questionType) && options.length >= 2
+        if (!isChoice && !TRUE_OR_FALSE.includes(questionType)) return []
+        const { metadata } = paper
+        const questionHtml = firstText(draft, 'questionHtml') || firstText(question, 'questionHtml')
+        return {
+          id: `received:${session}:${firstText(question, 'id')}`,
+          questionType,
+          sourceName: '教师已发送到本班',
+          title: text(paper.title) || '教师题目',
+          questionText: firstText(draft, 'questionText') || firstText(question, 'questionText'),
+          questionHtml,
+          options,
+          assets: picturesIn(questionHtml, firstText(question, 'questionHtml'), ...options.map(({ html = '' }) => html)),
+          subject: firstText(draft, 'subject') || firstText(metadata, 'subject'),
+          grade: firstText(draft, 'grade') || firstText(metadata, 'grade'),
+          textbookVolume: firstText(draft, 'textbookVolume') || firstText(metadata, 'textbookVolume'),
+          knowledgePoints: textsOf(draft.knowledgePoints),
+        }
+      })
+  }
+
+  return {
+    questions,
+    read: (id: unknown): QuizBankQuestion | null => questions().find((question) => question.id === text(id)) ?? null,
+    list({ keyword = '', cursor, ...filters }: BankFilters & { cursor?: string }): BankPage {
+      const found = questions().filter((question) => isWanted(question, filters) && question.questionText.includes(keyword))
+      return pageOf(found, /^\d{1,3}$/.test(cursor ?? '') ? Number(cursor) : 0)
+    },
+    facets({ subject, grade }: BankFilters): BankFacets {
+      const all = questions()
+      const ofSubject = all.filter((question) => isWanted(question, { subject }))
+      const ofGrade = ofSubject.filter((question) => isWanted(question, { grade }))
+      return {
+        subjects: choicesOf(all.map((question) => question.subject)),
+        grades: choicesOf(ofSubject.map((question) => question.grade)),
+        semesters: choicesOf(ofGrade.map((question) => question.textbookVolume)),
+        knowledgePoints: choicesOf(ofGrade.flatMap((question) => question.knowledgePoints)),
+        preferredGrade: '',
+        received: true,
+      }
+    },
+  }
+}
+
+export function pageOf(found: readonly QuizBankQuestion[], offset: number): BankPage {
+  const next = offset + PAGE_SIZE
+  const hasMore = found.length > next
+  return { questions: found.slice(offset, next), pagination: { total: found.length, hasMore, nextCursor: hasMore ? String(next) : null } }
+}
+
+const LIMITS = { subject: 40, grade: 40, textbookVolume: 80, knowledgePoint: 200, keyword: 120, cursor: 20 } as const
+
+/** What the public library is asked with. */
+export function queryFor(input: unknown, forFacets = false): Record<string, string> {
+  const type = firstText(input, 'questionType')
+  const questionType = ['single', 'multiple', 'truefalse'].includes(type) ? type : 'single'
+  const query: Record<string, string> = forFacets ? { questionType } : { questionType, pageSize: String(PAGE_SIZE) }
+  for (const [name, longest] of Object.entries(LIMITS)) {
+    const value = firstText(input, name).slice(0, longest)
+    if (value && !(forFacets && ['knowledgePoint', 'keyword', 'cursor'].includes(name))) query[name] = value
+  }
+  return query
+}
+
+const VOLUME = /(?:[一二三四五六七八九十]+年级|高[一二三])(?:上册|下册|全册|上学期|下学期)/g
+
+/** The volumes that a library's directory names, chapters included. */
+export function semesterOptions(facets: unknown, grade = ''): Choice[] {
+  const { textbookVolumes, chapters } = fields(facets)
+  const named = [
+    ...list(textbookVolumes).map((row) => firstText(row, 'value')),
+    ...list(chapters).flatMap((row) => `${firstText(row, 'value')} ${firstText(row, 'label')}`.match(VOLUME) ?? []),
+  ]
+  const values = [...new Set(named.filter(Boolean))].filter((value) => value.includes(grade))
+  return values
+    .sort((one, other) => one.localeCompare(other, 'zh-CN'))
+    .map((value) => ({ value, label: value.replace(/([上下])册$/, '$1学期（$1册）') }))
+}
+
+const SPAN = /\$\$[\s\S]*?\$\$|\$[^$\r\n]+\$|\\\([\s\S]*?\\\)|\\\[[\s\S]*?\\\]/g
+const LONGEST_SPAN = 1200
+
+/** The beginning of a question for a list. No formula is cut in two. */
+export function previewText(value: unknown, limit = 240): string {
+  const given = typeof value === 'string' ? value : ''
+  if (given.length <= limit) return given
+  const cut = [...given.matchAll(SPAN)].find(({ 0: span, index = 0 }) => index < limit && index + span.length > limit)
+  const start = cut?.index ?? limit
+  const length = cut?.[0].length ?? 0
+  const end = length <= LONGEST_SPAN ? start + length : start
+  return given.slice(0, end) + (end < given.length ? '…' : '')
+}
+
+export const sourceCaption = (question: Partial<QuizBankQuestion>): string =>
+  [question.sourceName || '系统公共题库', question.subject, question.grade, question.textbookVolume].filter(Boolean).join(' · ')
+
+/** What its teacher knows of a question of the class's libraries. */
+export function answerOf(question: unknown): Pick<LibraryExercise, 'correctAnswer' | 'solution'> {
+  const draft = draftOf(question)
+  return {
+    correctAnswer: asText(first(draft, 'correctAnswer', 'correct_answer')),
+    solution: firstText(draft, 'solution') || firstText(question, 'solution', 'explanation'),
+  }
+}
