@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Browser, Page } from 'playwright-core'
-import { normalizeSettings } from '../app/class-data/shared/desktop-settings'
 import { chinaClock, chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import type { DynamicDesktopBridge, GatewayLight } from '../app/wallpaper/shared/channels'
+import { normalizeSettings } from '../app/wallpaper/shared/desktop-settings'
 import type { DesktopBackground, DynamicDesktopSnapshot, WallpaperData } from '../app/wallpaper/shared/snapshot'
 
 // The wallpaper's page with a class of its own, without the rest of the client.

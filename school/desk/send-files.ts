@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { list, number, text } from '../../app/desktop/shared/read'
+import { createPeer } from '../../app/media/kit/peer'
 import { MAX_CHUNK_BYTES, MAX_FILES } from '../../app/media/shared/file-transfer'
 import { icon } from '../../app/page-kit/icons'
-import { createPeer } from '../../app/page-kit/peer'
 import { addTab, change, choices, desk, hearClassrooms, school } from './kit'
 import type { DeskClass } from './state'
 

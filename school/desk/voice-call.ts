@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
-import { closeStream } from '../../app/page-kit/close-stream'
+import { closeStream } from '../../app/media/kit/close-stream'
+import { openMicrophone } from '../../app/media/kit/microphone'
+import { createPeer, type Peer } from '../../app/media/kit/peer'
 import { icon } from '../../app/page-kit/icons'
-import { openMicrophone } from '../../app/page-kit/microphone'
-import { createPeer, type Peer } from '../../app/page-kit/peer'
 import { addRequest, addTab, change, desk, picker, school } from './kit'
 import type { DeskClass } from './state'
 

@@ -1,7 +1,7 @@
+import { neededModules } from '../../wallpaper/shared/desktop-data'
+import { normalizeSettings } from '../../wallpaper/shared/desktop-settings'
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import type { ClassDataModule } from '../shared/class-data'
-import { neededModules } from '../shared/desktop-data'
-import { normalizeSettings } from '../shared/desktop-settings'
 
 /** The words by which the school names what changed. */
 const SCOPES = new Map<string, readonly ClassDataModule[]>(

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { showToast } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
-import { type Speech, speak } from '../../page-kit/speech'
+import { type Speech, speak } from '../../speech/kit/speech'
 
 type Heard = { text: string; speech: Speech }
 

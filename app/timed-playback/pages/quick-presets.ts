@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { askConfirm } from '../../page-kit/dialogs'
-import type { SettingsForm } from '../../page-kit/settings-panel'
+import type { SettingsForm } from '../../settings/kit/settings-panel'
 import { draftOf, type LocalBroadcastPreset } from '../shared/local-broadcast-presets'
 import type { TextDraft } from '../shared/rule-drafts'
 

@@ -12,8 +12,8 @@ import {
   toggle,
   unfolding,
   weekdayEntry,
-} from '../../page-kit/settings-fields'
-import type { SettingsForm } from '../../page-kit/settings-panel'
+} from '../../settings/kit/settings-fields'
+import type { SettingsForm } from '../../settings/kit/settings-panel'
 import type { ImportedLocalAudioItem } from '../shared/local-recurring-rule'
 import { MAX_MEDIA_ITEMS } from '../shared/local-rule'
 import { type AudioDraft, localAudioSizeLabel, type TextDraft } from '../shared/rule-drafts'

@@ -1,9 +1,9 @@
-import { bigTextDisplayText } from '../../class-data/shared/big-text'
-import { type DynamicDesktopSettings, normalizeSettings } from '../../class-data/shared/desktop-settings'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
+import { bigTextDisplayText } from '../shared/big-text'
+import { type DynamicDesktopSettings, normalizeSettings } from '../shared/desktop-settings'
 import type { WallpaperSurface } from './surface'
 
 const SHOWN_MS = 30_000

@@ -1,6 +1,6 @@
-import type { CustomModuleItem } from '../../class-data/shared/custom-layout'
-import type { DynamicDesktopSettings } from '../../class-data/shared/desktop-settings'
-import { surfacePalette } from '../../class-data/shared/surface-palette'
+import type { CustomModuleItem } from '../shared/custom-layout'
+import type { DynamicDesktopSettings } from '../shared/desktop-settings'
+import { surfacePalette } from '../shared/surface-palette'
 
 // How the wallpaper looks by its settings, for the wallpaper itself and for the settings' previews of it; goes with
 // wallpaper-look.css.

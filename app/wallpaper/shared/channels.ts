@@ -1,5 +1,5 @@
-import type { DynamicDesktopSettings } from '../../class-data/shared/desktop-settings'
 import type { Outcome } from '../../desktop/shared/outcome'
+import type { DynamicDesktopSettings } from './desktop-settings'
 import type { WelcomeQuoteSettings } from './display-settings'
 import type { DesktopBackground, DynamicDesktopSnapshot } from './snapshot'
 

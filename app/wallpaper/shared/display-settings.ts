@@ -1,5 +1,5 @@
-import { type DynamicDesktopSettings, normalizeSettings } from '../../class-data/shared/desktop-settings'
 import { fields, list, text, word } from '../../desktop/shared/read'
+import { type DynamicDesktopSettings, normalizeSettings } from './desktop-settings'
 
 /** What the classroom's screen shows by itself. Fields that this version does not know are kept. */
 export type WelcomeQuoteSettings = {

@@ -1,3 +1,4 @@
+import { between } from '../../desktop/shared/read'
 import {
   arrangeCustomModules,
   type CustomModuleItem,
@@ -5,9 +6,8 @@ import {
   LEAST,
   normalizeCustomLayout,
   placeCustomModule,
-} from '../../class-data/shared/custom-layout'
-import { type CanvasModuleId, CUSTOM_CANVAS_MODULES } from '../../class-data/shared/desktop-modules'
-import { between } from '../../desktop/shared/read'
+} from './custom-layout'
+import { type CanvasModuleId, CUSTOM_CANVAS_MODULES } from './desktop-modules'
 
 // What a teacher's hands do to a layout: plain places in, plain places out.
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { normalizeSettings } from '../../class-data/shared/desktop-settings'
 import { chinaMoment } from '../../desktop/shared/china-time'
+import { normalizeSettings } from './desktop-settings'
 import { courseRows, moduleRows, questionHeading, rankingWeek } from './module-rows'
 import type { WallpaperData } from './snapshot'
 

@@ -1,9 +1,9 @@
-import { type AttendanceGroup, attendanceGroups } from '../../class-data/shared/attendance'
 import { courseState } from '../../class-data/shared/courses'
-import type { CanvasModuleId } from '../../class-data/shared/desktop-modules'
-import { selectNotices } from '../../class-data/shared/notices'
 import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
+import { type AttendanceGroup, attendanceGroups } from './attendance-groups'
+import type { CanvasModuleId } from './desktop-modules'
+import { selectNotices } from './notice-choice'
 import type { DynamicDesktopSnapshot } from './snapshot'
 
 /** The cards that show a list. */

@@ -1,8 +1,8 @@
 import { broadcastMetadata, resolveBroadcastSender } from '../../broadcast/shared/broadcast-sender'
-import { noticeDeadline, noticeMoment } from '../../class-data/shared/notices'
 import { chinaClock, chinaDate, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { first, firstText, list } from '../../desktop/shared/read'
 import { isTodoDone } from '../../welcome/shared/todos'
+import { noticeDeadline, noticeMoment } from './notice-choice'
 import type { WallpaperNotice } from './snapshot'
 
 /** What the class still has to do. */

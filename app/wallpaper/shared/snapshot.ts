@@ -1,11 +1,11 @@
 import type { TodayCourse } from '../../class-data/shared/courses'
-import type { ModuleState } from '../../class-data/shared/desktop-layout'
-import type { ModuleId } from '../../class-data/shared/desktop-modules'
-import type { DynamicDesktopSettings } from '../../class-data/shared/desktop-settings'
 import type { MissingHomework, TodayHomework } from '../../class-data/shared/homework'
 import type { SeatFixture, SeatPodium } from '../../class-data/shared/seat-grid-layout'
 import type { ResolvedSafetyTip } from '../../welcome/shared/welcome-quotes'
 import type { Countdown } from '../../widgets/shared/countdown'
+import type { ModuleState } from './desktop-layout'
+import type { ModuleId } from './desktop-modules'
+import type { DynamicDesktopSettings } from './desktop-settings'
 
 /** All that the wallpaper shows, at one moment. Without a login only `preferences`, `date` and perhaps a countdown are in it. */
 export type DynamicDesktopSnapshot = {

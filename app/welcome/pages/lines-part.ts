@@ -1,4 +1,4 @@
-import type { SaveOutcome } from '../../page-kit/settings-panel'
+import type { SaveOutcome } from '../../settings/kit/settings-panel'
 import { parseLines, serializeLines } from '../shared/custom-lines'
 
 interface Part<Values> {

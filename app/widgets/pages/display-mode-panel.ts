@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { ask, listen, tell } from '../../page-kit/channels'
-import { choice } from '../../page-kit/settings-fields'
-import type { SettingsPanel } from '../../page-kit/settings-panel'
+import { choice } from '../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../settings/kit/settings-panel'
 import type { FloatingDisplayMode } from '../shared/floating-display'
 
 type Values = { displayMode: FloatingDisplayMode }

@@ -1,6 +1,6 @@
+import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { text } from '../../../desktop/shared/read'
 import { textForPeople } from '../../../page-kit/channels'
-import { classToolData } from '../../../page-kit/class-tool-data'
 import { periods } from '../../shared/attendance-entry-scope'
 import type { LeavePeriod } from '../../shared/leave-details'
 

@@ -1,4 +1,6 @@
 import { html, nothing, render } from 'lit-html'
+import { pupilCard } from '../../../class-data/kit/pupil-card'
+import { seatChart } from '../../../class-data/kit/seat-chart'
 import { planSeats } from '../../../class-data/shared/seat-plan'
 import { chinaDateTime, chinaWeekday, clockOf, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
@@ -6,8 +8,6 @@ import { fields, number } from '../../../desktop/shared/read'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
-import { pupilCard } from '../../../page-kit/pupil-card'
-import { seatChart } from '../../../page-kit/seat-chart'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type {
   AttendanceConfirmationBridge,

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
+import { pendingCommits } from '../../../confirmations/kit/pending-commits'
 import { orThrow } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { ask } from '../../../page-kit/channels'
-import { pendingCommits } from '../../../page-kit/pending-commits'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { LABELS } from '../../shared/attendance-plans'
 import type { AttendanceOverview } from '../../shared/confirmation-channels'
 

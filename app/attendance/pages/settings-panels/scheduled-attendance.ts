@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
+import { dailyPlan } from '../../../confirmations/kit/daily-plan'
 import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
-import { dailyPlan } from '../../../page-kit/daily-plan'
-import { choice, row } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { choice, row } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import {
   type AttendancePlanConfig,
   type AttendanceSession,

@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { messageScale } from '../../../desktop/shared/screen-scale'
 import { ask, listen } from '../../../page-kit/channels'
-import { numberEntry } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { numberEntry } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import { DISPLAY_FONT_DEFAULTS, type DisplayPreferences } from '../../shared/display-preferences'
 
 type Form = SettingsForm<DisplayPreferences>

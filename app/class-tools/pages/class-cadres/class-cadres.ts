@@ -1,8 +1,8 @@
 import { html, render } from 'lit-html'
+import { followClassData, insteadOfContent, type OwnClass, write } from '../../../class-data/kit/class-tool'
+import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { text } from '../../../desktop/shared/read'
-import { followClassData, insteadOfContent, type OwnClass, write } from '../../../page-kit/class-tool'
-import { classToolData } from '../../../page-kit/class-tool-data'
 import { element } from '../../../page-kit/element'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
 

@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html'
+import { followClassData, insteadOfContent, type OwnClass, say, showWorking, write } from '../../../class-data/kit/class-tool'
+import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
-import { followClassData, insteadOfContent, type OwnClass, say, showWorking, write } from '../../../page-kit/class-tool'
-import { classToolData } from '../../../page-kit/class-tool-data'
 import { element } from '../../../page-kit/element'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
 

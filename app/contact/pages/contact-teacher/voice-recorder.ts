@@ -1,5 +1,5 @@
-import { closeStream } from '../../../page-kit/close-stream'
-import { openMicrophone } from '../../../page-kit/microphone'
+import { closeStream } from '../../../media/kit/close-stream'
+import { openMicrophone } from '../../../media/kit/microphone'
 import { encodePcm16Wav, VOICE_OUTPUT_SAMPLE_RATE } from '../../shared/pcm-wav-encoder'
 
 const MAX_VOICE_RECORDING_MS = 120_000

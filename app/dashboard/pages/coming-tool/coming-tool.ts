@@ -1,6 +1,6 @@
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
-import { tellShell } from '../../../page-kit/shell-messages'
+import { tellShell } from '../../kit/shell-messages'
 import type { ToolId } from '../../shared/tools'
 
 // Stands in for a tool that this version of the client does not have yet.

@@ -1,6 +1,6 @@
-import { startAppLockPanel } from '../../../page-kit/app-lock-panel'
 import { ask } from '../../../page-kit/channels'
-import { createStandingDialog } from '../../../page-kit/standing-dialog'
+import { startAppLockPanel } from '../../../remote-control/kit/app-lock-panel'
+import { createStandingDialog } from '../../../remote-control/kit/standing-dialog'
 
 /** The lock of this window, below the one that covers the whole screen: for a second display, or a window that got past it. */
 export function startAppLock(): void {

@@ -1,6 +1,6 @@
+import type { OwnClass } from '../../../connection/kit/own-class'
 import { ask } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import type { OwnClass } from '../../../page-kit/own-class'
 import { brandingLines } from './branding'
 
 const COLLAPSED = 'tavrel_dashboard_sidebar_collapsed'

@@ -1,4 +1,4 @@
-import { hearWindow } from '../../../page-kit/shell-messages'
+import { hearWindow } from '../../../page-kit/window-messages'
 import type { FromTools } from '../../shared/tool-messages'
 
 /** Hears what the tools in the main window's frames say; nobody else is heard. */

@@ -1,6 +1,6 @@
 import { ask } from '../../../page-kit/channels'
-import { statusLines } from '../../../page-kit/settings-fields'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import { statusLines } from '../../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 
 type Values = { version: string; platform: string; arch: string }
 

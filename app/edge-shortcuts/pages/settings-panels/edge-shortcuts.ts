@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { ask, listen } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
-import { choice, row, toggle } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { choice, row, toggle } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { EdgeShortcutsSettings } from '../../shared/channels'
 import { choicesOf, normalize, type ShortcutId } from '../../shared/edge-shortcuts-model'
 

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { type Camera, cameraPicture } from '../../../page-kit/camera'
+import { type Camera, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
 import { isActive } from './exam-camera'
 import { followPointer, type Place, placeWithin } from './floating-camera'

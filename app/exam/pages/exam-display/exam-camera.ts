@@ -1,4 +1,4 @@
-import { type CameraDevice, type CameraState, createCamera } from '../../../page-kit/camera'
+import { type CameraDevice, type CameraState, createCamera } from '../../../media/kit/camera'
 
 const BUILT_IN = /integrated|built.?in|内置|集成|自带|facetime|easycamera|truevision|user.facing|front.camera|前置/i
 const FOR_PAPER = /document|visualizer|展台|高拍|实物|扫描/i

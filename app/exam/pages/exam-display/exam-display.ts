@@ -1,9 +1,9 @@
 import { render } from 'lit-html'
+import { followOwnClass } from '../../../connection/kit/own-class'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { hasChannels, listen } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
-import { followOwnClass } from '../../../page-kit/own-class'
 import {
   clockWithSeconds,
   config,

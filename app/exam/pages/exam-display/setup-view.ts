@@ -2,8 +2,8 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { chinaClock } from '../../../desktop/shared/china-time'
 import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Camera, type CameraState, cameraChoice, cameraPicture } from '../../../media/kit/camera'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
-import { type Camera, type CameraState, cameraChoice, cameraPicture } from '../../../page-kit/camera'
 import { icon } from '../../../page-kit/icons'
 import {
   type ExamPreset,

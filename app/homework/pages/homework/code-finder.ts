@@ -1,4 +1,4 @@
-import { readQr } from '../../../page-kit/read-qr'
+import { readQr } from '../../../media/kit/read-qr'
 
 /** Smaller than cameras send it: quicker to read, and their noise is gone. */
 const WIDEST = 960

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import type { Pupil } from '../../../page-kit/student-picker'
+import type { Pupil } from '../../../class-data/kit/student-picker'
 import type { HomeworkContext } from '../../shared/missing-homework'
 import { createBoard } from './board'
 import { createHistory } from './history'

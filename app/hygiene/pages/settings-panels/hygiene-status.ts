@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
+import { pendingCommits } from '../../../confirmations/kit/pending-commits'
 import { orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
-import { pendingCommits } from '../../../page-kit/pending-commits'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { HygieneOverview } from '../../shared/channels'
 import { type HygieneSession, LABELS, SESSIONS } from '../../shared/hygiene-confirmation-model'
 

@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
+import { dailyPlan } from '../../../confirmations/kit/daily-plan'
 import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
-import { dailyPlan } from '../../../page-kit/daily-plan'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import {
   type HygieneConfirmationConfig,
   type HygieneSession,

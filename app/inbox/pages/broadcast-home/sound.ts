@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
+import { hearShell } from '../../../dashboard/kit/shell-messages'
 import { listen } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
-import { hearShell } from '../../../page-kit/shell-messages'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 
 /** One for the whole page, so that nobody hears two messages at once. */

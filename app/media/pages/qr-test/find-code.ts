@@ -1,4 +1,4 @@
-import { readQr } from '../../../page-kit/read-qr'
+import { readQr } from '../../kit/read-qr'
 
 /** Parts of a picture, as fractions of it: left, top, width, height. */
 type Region = readonly [left: number, top: number, width: number, height: number]

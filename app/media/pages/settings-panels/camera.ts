@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
-import { type CameraDevice, cameraMessage, listCameras } from '../../../page-kit/camera'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
-import { closeStream } from '../../../page-kit/close-stream'
-import { row, unfolding } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { row, unfolding } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
+import { type CameraDevice, cameraMessage, listCameras } from '../../kit/camera'
+import { closeStream } from '../../kit/close-stream'
 import { type CameraPreference, type CameraPreferences, type CameraUse, cameraUses } from '../../shared/camera-preference'
 
 /** A use without a camera of its own takes whichever suits it. */

@@ -1,7 +1,7 @@
 import type { GatewayFrame } from '../../../connection/shared/gateway'
 import { type Fields, first, firstText, text } from '../../../desktop/shared/read'
-import type { CameraDevice } from '../../../page-kit/camera'
 import { ask } from '../../../page-kit/channels'
+import type { CameraDevice } from '../../kit/camera'
 import type { CameraControlCommand } from '../../shared/channels'
 import { type CameraManager, createCameraManager } from './camera-manager'
 import type { ViewerSignal } from './viewers'

@@ -1,6 +1,6 @@
-import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../../page-kit/camera'
 import { ask, textForPeople } from '../../../page-kit/channels'
-import { closeStream } from '../../../page-kit/close-stream'
+import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../kit/camera'
+import { closeStream } from '../../kit/close-stream'
 import { type CameraQualityPreset, resolveVideoQuality } from '../../shared/camera-quality'
 import { createLocalRecorder } from './local-recorder'
 import { createPublisher } from './publisher'

@@ -1,5 +1,5 @@
 import { fields } from '../../../desktop/shared/read'
-import { createPeer, type Description, type Peer } from '../../../page-kit/peer'
+import { createPeer, type Description, type Peer } from '../../kit/peer'
 import { describeConnection } from './connection-summary'
 import { startQuickly } from './quick-start'
 

@@ -1,7 +1,7 @@
 import type { GatewaySendResult } from '../../../connection/shared/gateway'
 import { type Fields, fields, isFields, text } from '../../../desktop/shared/read'
-import { closeStream } from '../../../page-kit/close-stream'
-import { createPeer, type Peer } from '../../../page-kit/peer'
+import { closeStream } from '../../kit/close-stream'
+import { createPeer, type Peer } from '../../kit/peer'
 import { createCallDuration } from '../../shared/voice-call'
 import type { VoiceCallFrame, VoiceCallMessage } from '../../shared/voice-call-channels'
 

@@ -1,8 +1,8 @@
 import { html, nothing, render, svg } from 'lit-html'
+import { classToolData } from '../../../class-data/kit/class-tool-data'
+import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, tell } from '../../../page-kit/channels'
-import { classToolData } from '../../../page-kit/class-tool-data'
 import { icon } from '../../../page-kit/icons'
-import { followOwnClass } from '../../../page-kit/own-class'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { averagePoints, type PointsRow } from '../../shared/points-statistics'
 

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
-import { toggle } from '../../../page-kit/settings-fields'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import { toggle } from '../../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { DeviceExitApprovalSettings } from '../../shared/channels'
 
 export default {

@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { ask, listen } from '../../../page-kit/channels'
-import { row } from '../../../page-kit/settings-fields'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import { row } from '../../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { RemoteShutdownSnapshot } from '../../shared/shutdown'
 
 const time = (at: number) => chinaDateTime(at).replace(/\/0/g, '/')

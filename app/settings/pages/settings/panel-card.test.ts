@@ -11,7 +11,7 @@ let script = ''
 before(async () => {
   const contents = `
     import { createPanelCard } from './panel-card'
-    import { textEntry } from '../../../page-kit/settings-fields'
+    import { textEntry } from '../../kit/settings-fields'
     export const loads = [], saves = []
     export let tell
     const asked = (list, said) => new Promise((answer, refuse) => list.push({ said, answer, refuse: (text) => refuse(new Error(text)) }))

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsForm, SettingsPanel } from '../../kit/settings-panel'
 import { type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
 import { type Draft, editsOf, follow, isEdited, settle } from './draft'
 

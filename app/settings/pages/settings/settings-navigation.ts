@@ -1,4 +1,4 @@
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../kit/settings-panel'
 import { SettingsCategoryRoutes, type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
 
 /** What of the settings centre's contents is there, and what others mean by the names they open it with. */

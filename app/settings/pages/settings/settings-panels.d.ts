@@ -1,5 +1,5 @@
 /** What the features bring along; the build gathers it (scripts/build.ts). */
 declare module 'settings-panels' {
-  const panels: readonly import('../../../page-kit/settings-panel').SettingsPanel[]
+  const panels: readonly import('../../kit/settings-panel').SettingsPanel[]
   export default panels
 }

@@ -1,5 +1,5 @@
+import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { ask } from '../../../page-kit/channels'
-import { classToolData } from '../../../page-kit/class-tool-data'
 import { type CameraSeats, calibrate, readCameraSeats } from '../../shared/camera-seats'
 import type { CalibrationInput } from '../../shared/seat-calibration'
 import type { SmartAttendanceSession } from '../../shared/session'

@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import type { StartupPreferences } from '../../../desktop/shared/startup-preferences'
 import { ask, listen } from '../../../page-kit/channels'
-import { statusLines, toggle } from '../../../page-kit/settings-fields'
-import type { SaveOutcome, SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { statusLines, toggle } from '../../../settings/kit/settings-fields'
+import type { SaveOutcome, SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { StartupChange, StartupCheckStatus } from '../../shared/channels'
 import { changeText, checkedAtLine, startupLines } from '../../shared/startup-texts'
 

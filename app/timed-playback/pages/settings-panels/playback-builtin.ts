@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { BuiltinPresetKey } from '../../shared/builtin-presets'
 import { presets } from '../../shared/local-broadcast-presets'
 import type { LocalRecurringStateView } from '../../shared/local-recurring-rule'

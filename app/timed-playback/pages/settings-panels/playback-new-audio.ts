@@ -1,4 +1,4 @@
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { type AudioDraft, audioForm, EMPTY_AUDIO } from '../../shared/rule-drafts'
 import { saveRule } from '../editor'
 import { drawAudio, stopButton } from '../rule-forms'

@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import { presets } from '../../shared/local-broadcast-presets'
 import { EMPTY_TEXT, type TextDraft, textForm } from '../../shared/rule-drafts'
 import { saveRule } from '../editor'

@@ -1,5 +1,5 @@
-import { statusLines } from '../../../page-kit/settings-fields'
-import type { SettingsPanel } from '../../../page-kit/settings-panel'
+import { statusLines } from '../../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { LocalRecurringStateView } from '../../shared/local-recurring-rule'
 import { followState, loadState } from '../reminders'
 

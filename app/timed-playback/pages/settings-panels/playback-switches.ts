@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { ask } from '../../../page-kit/channels'
-import { onOff } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { onOff } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { RecurringModule } from '../../shared/local-recurring-rule'
 import { followState, loadState, type Reminders, telling } from '../reminders'
 

@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask, tell } from '../../../page-kit/channels'
-import { statusLines, toggle } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { statusLines, toggle } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 
 type Values = { autoUpdate: boolean }
 

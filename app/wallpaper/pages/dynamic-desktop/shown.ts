@@ -1,5 +1,5 @@
-import { type DynamicDesktopLayout, desktopLayout } from '../../../class-data/shared/desktop-layout'
-import { type DynamicDesktopSettings, normalizeSettings } from '../../../class-data/shared/desktop-settings'
+import { type DynamicDesktopLayout, desktopLayout } from '../../shared/desktop-layout'
+import { type DynamicDesktopSettings, normalizeSettings } from '../../shared/desktop-settings'
 import type { DynamicDesktopSnapshot } from '../../shared/snapshot'
 
 /** What the page shows now. The runtime alone writes it; everything else reads it. */

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, textForPeople } from '../../../page-kit/channels'
-import { choice, row, toggle } from '../../../page-kit/settings-fields'
+import { choice, row, toggle } from '../../../settings/kit/settings-fields'
 import type { WallpaperRuntimeStatus } from '../../shared/channels'
 import type { WallpaperForm } from './values'
 

@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { row } from '../../../page-kit/settings-fields'
+import { row } from '../../../settings/kit/settings-fields'
 
 const entered = ({ target }: Event) => (target as HTMLInputElement).value
 

@@ -1,4 +1,4 @@
-import type { CanvasModuleId } from '../../../class-data/shared/desktop-modules'
+import type { CanvasModuleId } from '../../shared/desktop-modules'
 
 /** One line of what a module may show: a name for it, its text, and what stands at its end. */
 export type SampleRow = { label?: string; text?: string; names?: readonly string[]; end?: string }

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
-import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../../class-data/shared/desktop-modules'
-import { type PageMode, pageMode } from '../../../class-data/shared/desktop-settings'
-import { choice, numberEntry } from '../../../page-kit/settings-fields'
+import { choice, numberEntry } from '../../../settings/kit/settings-fields'
+import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../shared/desktop-modules'
+import { type PageMode, pageMode } from '../../shared/desktop-settings'
 import type { WallpaperForm } from './values'
 
 /** What may be set instead of the client's own time, and what is said of a number that cannot be. */

@@ -1,7 +1,7 @@
-import { MODULES, type ModuleId, type SideModuleId } from '../../../class-data/shared/desktop-modules'
-import { type DynamicDesktopSettings, normalizeSettings } from '../../../class-data/shared/desktop-settings'
 import { list } from '../../../desktop/shared/read'
-import type { SettingsForm } from '../../../page-kit/settings-panel'
+import type { SettingsForm } from '../../../settings/kit/settings-panel'
+import { MODULES, type ModuleId, type SideModuleId } from '../../shared/desktop-modules'
+import { type DynamicDesktopSettings, normalizeSettings } from '../../shared/desktop-settings'
 import type { WelcomeQuoteSettings } from '../../shared/display-settings'
 import { ensureItems } from '../../shared/layout-edits'
 

@@ -1,7 +1,7 @@
 import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import { floatPanel } from '../../../page-kit/floating-panel'
 import { drawIcons } from '../../../page-kit/icons'
+import { floatPanel } from '../../kit/floating-panel'
 
 drawIcons()
 floatPanel(element('entry'))

@@ -1,11 +1,11 @@
 import { html, nothing, render } from 'lit-html'
 import { ask, listen, tell, textForPeople } from '../../../page-kit/channels'
-import { dragWindow } from '../../../page-kit/drag-window'
 import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
 import { icon } from '../../../page-kit/icons'
-import { resizeWindow } from '../../../page-kit/resize-window'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { dragWindow } from '../../kit/drag-window'
+import { resizeWindow } from '../../kit/resize-window'
 import type { ClassTodoItem } from '../../shared/class-todo'
 import { readingTime, type TodoSlide, todoSlides } from '../../shared/todo-slides'
 

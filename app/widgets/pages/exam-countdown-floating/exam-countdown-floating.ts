@@ -1,11 +1,11 @@
 import { html, render } from 'lit-html'
 import { messageScale } from '../../../desktop/shared/screen-scale'
 import { tell } from '../../../page-kit/channels'
-import { dragWindow } from '../../../page-kit/drag-window'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
-import { resizeWindow } from '../../../page-kit/resize-window'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { dragWindow } from '../../kit/drag-window'
+import { resizeWindow } from '../../kit/resize-window'
 import { progressBar, showCountdown } from '../countdown'
 
 const board = element('board')

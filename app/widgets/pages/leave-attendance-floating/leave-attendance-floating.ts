@@ -1,8 +1,8 @@
 import { html, render } from 'lit-html'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import { floatPanel } from '../../../page-kit/floating-panel'
 import { drawIcons } from '../../../page-kit/icons'
+import { floatPanel } from '../../kit/floating-panel'
 import { awayPupils } from '../../shared/leave-board'
 
 const board = element('board')

@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, listen, tell } from '../../../page-kit/channels'
-import { choice, row, textEntry, toggle, unfolding } from '../../../page-kit/settings-fields'
-import type { SettingsForm, SettingsPanel } from '../../../page-kit/settings-panel'
+import { choice, row, textEntry, toggle, unfolding } from '../../../settings/kit/settings-fields'
+import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import { countdown } from '../../shared/countdown'
 import { defaultDate, type ExamCountdownSettings, LONGEST_LABEL, labels } from '../../shared/countdown-settings-model'
 

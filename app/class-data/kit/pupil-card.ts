@@ -1,0 +1,42 @@
+import { html, nothing } from 'lit-html'
+import { nameLines, nameWidth } from '../../page-kit/name-width'
+
+/** What a card says beside a pupil's name and number. */
+export interface PupilNote {
+  /** A word or two: `迟到`. */
+  note?: string
+  /** `now`: this is the one that it is about. */
+  tone?: 'good' | 'warn' | 'danger' | 'info' | 'now'
+  /** It has just changed: the card beats once. */
+  isNew?: boolean
+}
+
+export interface PupilCard extends PupilNote {
+  name: string
+  number?: string
+  title?: string
+  /** What is read aloud instead, where the card alone does not say who it is. */
+  label?: string
+  /** Solid green. */
+  chosen?: boolean
+  /** Without it the card cannot be pressed. */
+  press?: () => void
+}
+
+/**
+ * A pupil among the class, with a name as large as its card lets it be: a long one gets smaller and takes two
+ * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
+ */
+export function pupilCard({ name, number = '', note = '', tone, title = name, label, isNew, chosen, press }: PupilCard) {
+  const lines = nameLines(name)
+  // Names of two and three characters are of one size.
+  const widest = Math.max(3, ...lines.map(nameWidth))
+  const content = html`<b style="--width: ${widest}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>${
+    note || number ? html`<small>${number}${note ? html`<i>${note}</i>` : nothing}</small>` : nothing
+  }`
+  if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}>${content}</div>`
+  // A press that trembles is one press.
+  const once = ({ detail }: MouseEvent) => detail > 1 || press()
+  return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}
+    aria-label=${label ?? nothing} aria-pressed=${Boolean(chosen)} @click=${once}>${content}</button>`
+}
