@@ -301,16 +301,16 @@ test('dialogs stand over their window and give the answer chosen', async () => {
 test('the PC around the program: displays, power, tray, other programs, a page that crashes', async () => {
   const client = room.client.process
   await open('outer')
-  await run(({ screen, powerMonitor, Tray, Menu, shell }) => {
+  await run(({ screen, powerMonitor, Tray, Menu, shell }, icon) => {
     screen.on('display-added', (_event, { bounds }) => heard.push(`display at ${bounds.x}`))
     powerMonitor.on('suspend', () => heard.push('suspend'))
     opened.webContents.on('render-process-gone', (_event, { reason }) => heard.push(reason))
-    const tray = new Tray('')
+    const tray = new Tray(icon)
     tray.setToolTip('Tavrel')
     tray.on('click', () => heard.push('tray'))
     tray.setContextMenu(Menu.buildFromTemplate([{ type: 'separator' }, { label: '退出程序', click: () => heard.push('menu') }]))
     return shell.openExternal('https://school.example/')
-  })
+  }, resolve('app/assets/logo-rounded.png'))
   const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
   await setDisplays(client, [{ bounds }, { bounds: { ...bounds, x: -1920 } }])
   await sendPowerEvent(client, 'suspend')

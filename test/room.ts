@@ -59,6 +59,7 @@ export async function prepareRoom(
   await context.addInitScript({ content: 'globalThis.__name = (named) => named' })
   const home = mkdtempSync(join(tmpdir(), 'classroom-'))
   const userData = join(home, 'tavrel')
+  for (const folder of ['Desktop', 'Documents', 'Downloads', 'Videos']) mkdirSync(join(home, folder))
   const school = sharedSchool ?? (await startSchool({ standbys }))
   const programs = await openPrograms(home, { windows })
   if (loggedIn) await saveLogin(school, userData)

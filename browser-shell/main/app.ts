@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { performance } from 'node:perf_hooks'
@@ -11,6 +11,7 @@ import { readJson } from '../../app/desktop/main/files'
 import { followViewport } from './displays'
 import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { playedPlatform } from './played-platform'
+import { becomeReady } from './ready'
 import { link } from './screen-link'
 import { takeLock } from './single-instance'
 import { recall, remember } from './store'
@@ -19,11 +20,13 @@ import { BrowserWindow, windowEvents } from './windows'
 const ONE_REQUEST_MS = 2000
 
 type PathName = Parameters<Electron.App['getPath']>[0]
+const personal = new Set<PathName>(['desktop', 'documents', 'downloads', 'music', 'pictures', 'videos'])
 
 const appFolder = dirname(resolve(process.argv[1] ?? '.'))
 const manifest = (readJson(join(appFolder, 'package.json')) ?? {}) as { name?: string; productName?: string }
 const paths = new Map<PathName, string>()
 let name: string = manifest.productName ?? manifest.name ?? 'Electron'
+const unnamedItem = () => `electron.app.${name}`
 let ready: Promise<void> | undefined
 let quitting = false
 let releaseLock: (() => void) | undefined
@@ -41,11 +44,12 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   }
   getPath(of: PathName): string {
     const path = paths.get(of) ?? usualPath(of)
-    if (!path) throw new Error(`Failed to get '${of}' path`)
+    // Windows does not name a folder that somebody has removed, or that lies on a server out of reach.
+    if (!path || (personal.has(of) && !existsSync(path))) throw new Error(`Failed to get '${of}' path`)
     return path
   }
   setPath(of: PathName, path: string) {
-    mkdirSync(path, { recursive: true })
+    if (!existsSync(path)) throw new Error('Failed to set path')
     paths.set(of, path)
   }
   disableHardwareAcceleration() {}
@@ -80,18 +84,18 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     process.exit(code)
   }
 
-  /** Kept as it was set: nothing starts with this machine. */
+  /** Kept as it was set: nothing starts with this machine. As on Windows, `openAtLogin` speaks of the entry without a name of its own. */
   getLoginItemSettings({ path = process.execPath, args = [] }: Electron.LoginItemSettingsOptions = {}) {
     const launchItems = (recall(this.getPath('userData')).launchItems ?? []).filter((item) => item.path === path)
     return {
-      openAtLogin: launchItems.some((item) => isDeepStrictEqual(item.args, args)),
+      openAtLogin: launchItems.some((item) => item.name === unnamedItem() && isDeepStrictEqual(item.args, args)),
       executableWillLaunchAtLogin: launchItems.some(({ enabled }) => enabled),
       wasOpenedAtLogin: false,
       launchItems,
     }
   }
   setLoginItemSettings(settings: Electron.Settings) {
-    const { path = process.execPath, args = [], openAtLogin = false, name: its = name, enabled = true } = settings
+    const { path = process.execPath, args = [], openAtLogin = false, name: its = unnamedItem(), enabled = true } = settings
     const userData = this.getPath('userData')
     const others = (recall(userData).launchItems ?? []).filter((item) => item.name !== its)
     remember(userData, { launchItems: openAtLogin ? [...others, { name: its, path, args, scope: 'user', enabled }] : others })
@@ -127,6 +131,7 @@ async function start(): Promise<void> {
     const address = await link.open(port, pass)
     // Not by the console, which the client keeps silent unless it is debugged.
     process.stdout.write(`Classroom's screen: ${address}\n`)
+    becomeReady()
   } catch (error) {
     const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
     console.error(taken ? `Port ${port} is taken: set SCREEN_PORT to a free one, or to 0 for any.` : `The screen cannot open: ${error}`)

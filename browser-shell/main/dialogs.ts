@@ -4,6 +4,7 @@ import type * as Electron from 'electron'
 import { type DialogAnswer, type FileBox, type FolderEntry, type MessageBox, refusal } from '../wire'
 import { app } from './app'
 import { type Offered, refuseUnknown } from './offered'
+import { afterReady } from './ready'
 import { link } from './screen-link'
 import { BrowserWindow } from './windows'
 
@@ -133,4 +134,6 @@ const offered = {
   },
 }
 
-export const dialog = refuseUnknown('dialog', offered satisfies Offered<typeof offered, Electron.Dialog>)
+export const dialog = refuseUnknown('dialog', offered satisfies Offered<typeof offered, Electron.Dialog>, () =>
+  afterReady('dialog module can only be used after app is ready'),
+)

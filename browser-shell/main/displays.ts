@@ -3,6 +3,7 @@ import type * as Electron from 'electron'
 import type { DisplayPlan } from '../control'
 import type { DisplayLook } from '../wire'
 import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
+import { afterReady } from './ready'
 import { link } from './screen-link'
 
 const taskbarHeight = 48
@@ -45,7 +46,7 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, Gi
 
 const events = new Screen()
 refuseUnknownEvents('screen', events, ['display-added', 'display-removed', 'display-metrics-changed'])
-export const screen = refuseUnknown('screen', events)
+export const screen = refuseUnknown('screen', events, () => afterReady("The 'screen' module can't be used before the app 'ready' event"))
 
 export const primary = () => displays[0] as Display
 

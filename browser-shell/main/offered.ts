@@ -33,7 +33,9 @@ export class ShellObject extends EventEmitter {
     super()
     refuseUnknownEvents(name, this, events)
     // biome-ignore lint/correctness/noConstructorReturn: the guard has to stand before whoever uses the object.
-    return refuseUnknown(name, this, (member) => this[gone] && !survives.has(member) && !member.startsWith('_'))
+    return refuseUnknown(name, this, (member) => {
+      if (this[gone] && !survives.has(member) && !member.startsWith('_')) throw new TypeError('Object has been destroyed')
+    })
   }
 }
 

@@ -1,6 +1,7 @@
 import type * as Electron from 'electron'
 import { ipcMain } from './ipc-main'
 import { type Offered, refuseUnknown } from './offered'
+import { afterReady } from './ready'
 
 // What pages ask of the browser, as far as the client has a say in it.
 
@@ -18,9 +19,11 @@ const offered = {
   /** The browser outlives the program, and writes in its own time. */
   flushStorageData() {},
 }
-export const session = refuseUnknown('session', {
-  defaultSession: refuseUnknown('Session', offered satisfies Offered<typeof offered, Electron.Session>),
-})
+export const session = refuseUnknown(
+  'session',
+  { defaultSession: refuseUnknown('Session', offered satisfies Offered<typeof offered, Electron.Session>) },
+  () => afterReady('Session can only be received when app is ready'),
+)
 
 const sources = {
   async getSources({ types }: Electron.SourcesOptions): Promise<Electron.DesktopCapturerSource[]> {

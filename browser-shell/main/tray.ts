@@ -1,7 +1,8 @@
 import type * as Electron from 'electron'
 import type { MenuEntry, TrayEvent, TrayLook } from '../wire'
-import { iconAddress } from './images'
+import { readIcon } from './images'
 import { gone, type Offered, refuseUnknown, ShellObject } from './offered'
+import { afterReady } from './ready'
 import { link } from './screen-link'
 
 export class MenuItem {
@@ -45,8 +46,9 @@ const look = Symbol('look')
 export class Tray extends ShellObject implements Offered<Tray, Electron.Tray> {
   [look]: { id: number; icon: string; tooltip: string; menu: Menu | null }
   constructor(icon: string) {
+    afterReady('Cannot create Tray before app is ready')
     super('Tray', ['click', 'double-click', 'right-click'])
-    this[look] = { id: nextId++, icon: iconAddress(icon), tooltip: '', menu: null }
+    this[look] = { id: nextId++, icon: readIcon(icon), tooltip: '', menu: null }
     trays.set(this[look].id, this)
     draw(this)
   }

@@ -39,12 +39,13 @@ function tellMoved(window: BrowserWindow, before: Electron.Rectangle) {
   }
 }
 
-/** Electron refuses broken pixels only when it runs; better to hear of them here. */
-export function whole(bounds: Electron.Rectangle): Electron.Rectangle {
-  for (const value of Object.values(bounds)) {
-    if (!Number.isInteger(value)) throw new TypeError(`Window bounds must be whole numbers: ${JSON.stringify(bounds)}`)
+/** Electron takes no fractions, and no negative zero, which a product or a rounding leaves behind. */
+export function whole<Lengths extends object>(lengths: Lengths): Lengths {
+  for (const [name, value] of Object.entries(lengths)) {
+    if (Number.isInteger(value) && !Object.is(value, -0)) continue
+    throw new TypeError(`Error processing argument: ${name} is ${Object.is(value, -0) ? '-0' : value}`)
   }
-  return bounds
+  return lengths
 }
 
 /**

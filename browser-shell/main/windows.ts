@@ -17,8 +17,9 @@ import {
   windows,
 } from './desk'
 import { displayMatching, primary } from './displays'
-import { iconAddress } from './images'
+import { iconAddress, readIcon } from './images'
 import { cancellable, gone, type Offered, ShellObject } from './offered'
+import { afterReady } from './ready'
 import { link } from './screen-link'
 import { load } from './window-pages'
 import { boundsOf, fill, place, whole } from './window-places'
@@ -49,6 +50,7 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   static fromWebContents = (contents: { id: number }) => windows.get(contents.id) ?? null
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+    afterReady('Cannot create BrowserWindow before app is ready')
     super('BrowserWindow', events)
     this.id = nextId++
     const { workArea } = primary()
@@ -220,10 +222,10 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     this.setBounds({ x, y })
   }
   setMinimumSize(minWidth: number, minHeight: number) {
-    setOptions(this, { minWidth, minHeight })
+    setOptions(this, whole({ minWidth, minHeight }))
   }
   setMaximumSize(maxWidth: number, maxHeight: number) {
-    setOptions(this, { maxWidth, maxHeight })
+    setOptions(this, whole({ maxWidth, maxHeight }))
   }
 
   // Stacking
@@ -255,7 +257,7 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     changed(this)
   }
   setIcon(icon: string) {
-    this[own].icon = iconAddress(icon)
+    this[own].icon = readIcon(icon)
     changed(this)
   }
   setIgnoreMouseEvents(ignore: boolean, { forward }: Electron.IgnoreMouseEventsOptions = {}) {

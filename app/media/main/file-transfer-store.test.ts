@@ -22,7 +22,7 @@ const transferId = () => `transfer-${++ids}`
 
 function openStore(context: TestContext, platform: NodeJS.Platform = 'linux') {
   const baseDirectory = join(createTestFolder(context), '教学文件')
-  const store = createFileTransferStore({ baseDirectory, clock: { now: () => now }, platform })
+  const store = createFileTransferStore({ baseDirectory: () => baseDirectory, clock: { now: () => now }, platform })
   const folder = join(baseDirectory, '其他', '2026-03-01')
   return {
     store,

@@ -47,13 +47,14 @@ export function createFileTransferStore({
   clock,
   platform,
 }: {
-  baseDirectory: string
+  /** Asked when a file comes: the user's folders may be out of reach at some times. */
+  baseDirectory: () => string
   clock: Pick<Clock, 'now'>
   platform: NodeJS.Platform
 }) {
   const sessions = new Map<string, FileTransferReceiveBatch>()
   /** Beside the folder of whole files, where no subject can lie. */
-  const partFolder = `${baseDirectory}.part`
+  const partFolder = () => `${baseDirectory()}.part`
 
   function getSession(sessionId: unknown): FileTransferReceiveBatch {
     const batch = sessions.get(text(sessionId))
@@ -72,8 +73,9 @@ export function createFileTransferStore({
   /** Folders have the day of the world's clock, by which the school looks for them. */
   function targetFor({ subject, name }: FileTransferManifestEntry, options: FileTransferOptions): string {
     const date = new Date(clock.now()).toISOString().slice(0, 10)
-    const path = join(baseDirectory, subject || options.subject, date, name)
-    if (relative(baseDirectory, path).startsWith('..')) throw new Error('文件保存路径无效')
+    const base = baseDirectory()
+    const path = join(base, subject || options.subject, date, name)
+    if (relative(base, path).startsWith('..')) throw new Error('文件保存路径无效')
     return path
   }
 
@@ -85,7 +87,7 @@ export function createFileTransferStore({
     }
   }
   /** Once nothing comes any more, or when the PC was switched off while something came. */
-  const removeParts = () => sessions.size || removeNow(partFolder)
+  const removeParts = () => sessions.size || removeNow(partFolder())
   removeParts()
 
   /** Gone at once, since the client may be ending. */
@@ -122,7 +124,7 @@ export function createFileTransferStore({
       const manifest = normalizeManifest(declared)
       const options = normalizeOptions(wanted)
       removeParts()
-      for (const folder of [baseDirectory, partFolder]) mkdirSync(folder, { recursive: true })
+      for (const folder of [baseDirectory(), partFolder()]) mkdirSync(folder, { recursive: true })
       const sessionId = randomUUID()
       sessions.set(sessionId, { transferId, options, manifest, activeFiles: new Map(), results: [] })
       return { ok: true as const, sessionId, options, fileCount: manifest.size }
@@ -141,7 +143,7 @@ export function createFileTransferStore({
       if (skipped) return { ok: true as const, skipped }
       try {
         mkdirSync(dirname(wanted), { recursive: true })
-        const path = join(partFolder, randomUUID())
+        const path = join(partFolder(), randomUUID())
         file.part = { path, handle: await open(path, 'wx') }
       } catch (error) {
         activeFiles.delete(item.fileId)
@@ -187,7 +189,7 @@ export function createFileTransferStore({
       if (results.length !== manifest.size) throw new Error('接收文件数量与清单不一致')
       sessions.delete(text(sessionId))
       removeParts()
-      return { ok: true, transferId, options, directory: dirname(results[0]?.filePath ?? baseDirectory), files: results }
+      return { ok: true, transferId, options, directory: dirname(results[0]?.filePath ?? baseDirectory()), files: results }
     },
 
     cancelBatch,

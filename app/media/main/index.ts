@@ -11,6 +11,7 @@ import { createDownloadFile } from './download'
 import { createDownloadFolder } from './download-folder'
 import { createImageViewer } from './image-viewer'
 import { createOpenFile } from './open-file'
+import { createPersonalFolders } from './personal-folders'
 import { createPrintFile } from './print-file'
 import { createPrinters } from './printers'
 import { createQrTest } from './qr-test'
@@ -32,8 +33,9 @@ export function createMedia(
 ) {
   const { clock, platform, settings, channels, senders, announcer, windowTitles } = core
   const isInbox = senders.page('broadcast-home')
-  const desktopFolder = () => app.getPath('desktop')
-  const downloadsFolder = () => app.getPath('downloads')
+  const folder = createPersonalFolders({ app, userData: core.userData })
+  const desktopFolder = folder('desktop')
+  const downloadsFolder = folder('downloads')
   const downloadFolder = createDownloadFolder({
     settings,
     desktopFolder,

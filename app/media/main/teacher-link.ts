@@ -18,6 +18,7 @@ import { answerCameraPublish } from './camera-publish'
 import { createCameraRecordings } from './camera-recordings'
 import { answerFileTransfers } from './file-transfer-channels'
 import { createFileTransferStore } from './file-transfer-store'
+import { createPersonalFolders } from './personal-folders'
 
 const ANSWER_TIMEOUT_MS = 10_000
 /** After the login. What the class sees comes first. */
@@ -51,12 +52,14 @@ export function createTeacherLink(
     },
   })
   const from = fromWindow(page.current)
+  const folder = createPersonalFolders({ app, userData: core.userData })
+  const [videosFolder, documentsFolder] = [folder('videos'), folder('documents')]
   const recordings = createCameraRecordings(core, {
     from,
-    folder: () => join(app.getPath('videos'), 'Tavrel录像'),
+    folder: () => join(videosFolder(), 'Tavrel录像'),
     classId: connection.classId,
   })
-  const store = createFileTransferStore({ baseDirectory: join(app.getPath('documents'), 'Tavrel', '教学文件'), clock, platform })
+  const store = createFileTransferStore({ baseDirectory: () => join(documentsFolder(), 'Tavrel', '教学文件'), clock, platform })
   answerFileTransfers(core, { from, store, openPath: shell.openPath, showItemInFolder: shell.showItemInFolder })
   answerCameraPublish(core, { from, connection })
 
