@@ -66,8 +66,8 @@ function startClient(start: ClientStart) {
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
-  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
+  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
+  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl })
 
   const wallpaper = createWallpaper(core, {
     broadcast,

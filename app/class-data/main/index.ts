@@ -8,6 +8,7 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../wallpaper/main'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
+import { isBreakTime, isLessonTime } from '../shared/courses'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
 import { createClassDataFile } from './class-data-file'
@@ -69,6 +70,12 @@ export function createClassData(core: Core, { connection, displaySettings, start
   // While a PC is being set up, what its welcome page shows is written down.
   if (start.switches.showMainWindow) homeRenderStatus({ ...core, accepts: store.accepts })
 
+  /** The school's bells, which are kept fresh once somebody asks. */
+  function bells(): unknown {
+    store.ensure(['periods']).catch((error) => console.error('[client-class-data] the bells could not be read:', error))
+    return store.read('periods').data?.data
+  }
+
   let today = chinaDate(clock.now())
   const stopCalendar = every(clock, 30_000, () => {
     const date = chinaDate(clock.now())
@@ -85,7 +92,15 @@ export function createClassData(core: Core, { connection, displaySettings, start
     stopCalendar()
     file.close()
   })
-  return { ...store, ...cache, on: events.on, requestClassDataSync }
+  return {
+    ...store,
+    ...cache,
+    on: events.on,
+    requestClassDataSync,
+    isLesson: () => isLessonTime(bells(), clock.now()),
+    /** Between two lessons, or after the last one. */
+    isBreak: () => isBreakTime(bells(), clock.now()),
+  }
 }
 
 export type ClassData = ReturnType<typeof createClassData>

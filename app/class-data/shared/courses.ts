@@ -49,6 +49,19 @@ export function isLessonTime(periodRows: unknown, at: number): boolean {
   )
 }
 
+/** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */
+export const BREAK = { after: 2, before: 1 }
+
+/** Whether the class has a break, or its last lesson behind it. Without the school's bells nobody knows of any. */
+export function isBreakTime(periodRows: unknown, at: number): boolean {
+  const now = chinaMinutes(at)
+  const lessons = list(periodRows)
+    .filter(isLesson)
+    .map((row) => ({ start: minutes(firstText(row, 'start_time', 'startTime')), end: minutes(firstText(row, 'end_time', 'endTime')) }))
+    .map(({ start = Number.NaN, end = Number.NaN }) => ({ start: start - BREAK.before, end: end + BREAK.after }))
+  return lessons.some(({ end }) => end <= now) && !lessons.some(({ start, end }) => start <= now && now < end)
+}
+
 const DIGITS = '一二三四五六七八九'
 const digit = (character: string) => DIGITS.indexOf(character) + 1
 

@@ -1,14 +1,10 @@
-import { isDeclaredLesson } from '../../class-data/shared/courses'
+import { BREAK, isDeclaredLesson } from '../../class-data/shared/courses'
 import { minutes } from '../../desktop/shared/china-time'
 import { first, firstText, list, number } from '../../desktop/shared/read'
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 
 /** One lesson of the school's bells, in minutes since midnight. */
 export type WelcomeClassPeriod = { start: number; end: number }
-
-/** After a lesson the class first packs up and listens; before the next one it sits down. */
-const SHOW_AFTER = 2
-const HIDE_BEFORE = 1
 
 /** The lessons of a day by the bells; breaks, meals and what cannot be read are none. */
 export function classPeriods(rows: unknown): WelcomeClassPeriod[] {
@@ -38,7 +34,7 @@ export function welcomeMode(
   if (!periods.length) return settings.welcomeNoScheduleMode === 'show' ? 'show' : 'hide'
   const isBreak = periods.some(({ end }, index) => {
     const next = periods[index + 1]
-    return next && now >= end + SHOW_AFTER && now < next.start - HIDE_BEFORE
+    return next && now >= end + BREAK.after && now < next.start - BREAK.before
   })
   return isBreak ? 'show' : 'hide'
 }

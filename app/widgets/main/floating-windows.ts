@@ -205,7 +205,6 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       else reasons.delete(reason)
       widgets.forEach(refresh)
     },
-    isAnySeen: () => widgets.some(({ window }) => window?.isVisible()),
     /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
       for (const widget of widgets) {
