@@ -139,8 +139,8 @@ export function createClassroomScheduler(
         continue
       remember(mode)
       const lesson = { ...due, isLesson: true }
-      if (now < due.startAt) wait({ ...schedule, plan })
-      else start(mode, { ...due, schedule, isTold: true })
+      if (now < due.startAt) wait({ ...lesson, plan })
+      else start(mode, { ...due, schedule: lesson, isTold: true })
       return
     }
   }
