@@ -68,6 +68,9 @@ export function createBroadcastMemory({
       await file.save()
     },
 
+    /** Whether all that was remembered outlasts a power cut. */
+    isKept: (classId: unknown): Promise<boolean> => memoryOf(classId).file.settle(),
+
     /** Call when the school has given all that the class missed, and will not give it again. */
     forgetOldBroadcasts(classId: unknown): void {
       const memory = memoryOf(classId)

@@ -7,7 +7,7 @@ import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
-import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
@@ -26,14 +26,9 @@ type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
 /** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
 export interface BroadcastSinks
-  extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders'>,
+  extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders' | 'keepInInbox'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
-
-type BroadcastEvents = BroadcastWindowEvents & {
-  /** The school has sent the class something new, which is on its way to the screen or has become the background. */
-  accepted: (message: BroadcastMessage) => void
-}
 
 export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
   connection: Connection
@@ -51,11 +46,13 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     // Whoever sent it is told.
     setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
     localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
+    keepInInbox: async () => {},
     showStudentPointsReward: () => false,
     markConfirmed: () => {},
   }
   const delivery: BroadcastSinks = {
-    setWallpaper: (message) => sinks.setWallpaper(message),
+    setWallpaper: (...given) => sinks.setWallpaper(...given),
+    keepInInbox: async (message) => sinks.keepInInbox(message),
     localReminders: {
       shouldSuppressRemoteBroadcast: (...copy) => sinks.localReminders.shouldSuppressRemoteBroadcast(...copy),
       noteRemoteBroadcastProcessed: (...copy) => sinks.localReminders.noteRemoteBroadcastProcessed(...copy),
@@ -64,7 +61,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),
   }
 
-  const events = createEvents<BroadcastEvents>('broadcast')
+  const events = createEvents<BroadcastWindowEvents>('broadcast')
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
@@ -104,7 +101,6 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     clock,
     memory,
     processMessageData: display.processMessageData,
-    accepted: (message) => events.tell('accepted', message),
   })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })

@@ -40,14 +40,18 @@ export function createBackgroundFile(path: string, content: () => string | Itera
     }
   }
 
+  function save(): Promise<boolean> {
+    isWritten = false
+    if (!isQueued) last = last.then(write)
+    isQueued = true
+    return last
+  }
+
   return {
     /** Call after a change. Says whether the disk has it or has refused it. */
-    save(): Promise<boolean> {
-      isWritten = false
-      if (!isQueued) last = last.then(write)
-      isQueued = true
-      return last
-    },
+    save,
+    /** Says whether the disk has all changes. What it has refused is tried once more. */
+    settle: (): Promise<boolean> => last.then(() => isWritten || save()),
 
     /** At quitting: writes at once what is not written yet, and nothing after that. */
     close(): void {

@@ -13,7 +13,7 @@ const HISTORY_ROWS = 200
 /** What the class was sent, to be read again: all that came to this PC, and what the school still knows. */
 export function createInbox(
   core: Core,
-  { connection, broadcast }: { connection: Connection; broadcast: Pick<Broadcast, 'on' | 'fileAddress'> },
+  { connection, broadcast }: { connection: Connection; broadcast: Pick<Broadcast, 'deliverTo' | 'fileAddress'> },
 ) {
   const { clock, channels, senders, announcer, quit } = core
   const showsInbox = senders.page('broadcast-home', 'welcome')
@@ -72,12 +72,15 @@ export function createInbox(
   connection.onLogin('entered', enter)
   connection.onLogin('left', () => tellPages(false))
   connection.onFrame('identity:accepted', refresh)
-  broadcast.on('accepted', (message) => {
-    const record = inboxMessage(message)
-    if (store.merge([record])) tellPages(true)
-    if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
-      announcer.pushToPages(showsInbox, 'inbox-silenced')
-    }
+  broadcast.deliverTo({
+    keepInInbox(message) {
+      const record = inboxMessage(message)
+      if (store.merge([record])) tellPages(true)
+      if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
+        announcer.pushToPages(showsInbox, 'inbox-silenced')
+      }
+      return store.settle()
+    },
   })
 
   channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))
