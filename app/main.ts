@@ -60,7 +60,7 @@ function startClient(start: ClientStart) {
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
   createPoints(core, { start, connection, broadcast })
-  createInbox(core, { connection, broadcast })
+  createInbox(core, { connection, broadcast, media })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })
   createSmartAttendance(core, { start, connection, remoteControl })

@@ -20,6 +20,7 @@ import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
+import { createMessageFiles } from './message-files'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
@@ -90,11 +91,12 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     clock,
     isQuiting,
     fileAddress: (given) => connection.currentAddress(fileAddress(given)),
-    receiveFile: needs.media.receiveFile,
+    fetchFile: (file) => files.fetchFile(file),
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
+  const files = createMessageFiles({ clock, memory, ...needs.media })
   const intake = createBroadcastIntake({
     ...needs,
     ...delivery,
@@ -135,6 +137,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   /** What the class was promised before the client ended, or before it logged out. */
   const takeUp = ({ classId }: AuthData) => {
     for (const message of memory.enter(classId)) queue.enqueue(message)
+    files.fetchMissing()
   }
   connection.onLogin('restored', takeUp)
   connection.onLogin('entered', takeUp)
@@ -145,7 +148,10 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
   connection.onFrame('broadcast.message', createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, memory }))
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
-  connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
+  connection.onFrame('identity:accepted', () => {
+    files.fetchMissing()
+    void catchUpDesktopBroadcasts()
+  })
 
   const shown = () => windows.live().filter(({ window }) => !window.isMinimized())
   const waits = () => queue.busy() || display.waitingPictures().length > 0
