@@ -10,7 +10,7 @@ let isBusy = false
 
 /** Where the files that teachers send are kept. */
 export function drawDownloads(redraw: () => void) {
-  if (path === undefined) void read(redraw)
+  if (path === undefined) void readDownloadFolder(redraw)
 
   async function change(run: () => Promise<Outcome>, done: string, failed: string) {
     isBusy = true
@@ -22,7 +22,7 @@ export function drawDownloads(redraw: () => void) {
       status = { tone: 'bad', text: textForPeople(error) || failed }
     }
     isBusy = false
-    await read(redraw)
+    await readDownloadFolder(redraw)
   }
 
   const choose = () => change(() => ask('select-download-folder'), '文件下载位置已更新', '选择文件夹时出错')
@@ -39,7 +39,8 @@ export function drawDownloads(redraw: () => void) {
     </div>`
 }
 
-async function read(redraw: () => void): Promise<void> {
+/** Call whenever the folder may have come or gone. */
+export async function readDownloadFolder(redraw: () => void): Promise<void> {
   path ??= ''
   path = await ask('get-download-path').catch(() => '获取路径失败')
   lost = await ask('get-lost-download-path').catch(() => '')
