@@ -47,7 +47,7 @@ function startClient(start: ClientStart) {
   const connection = createConnection(core, { start, mainWindow })
   createDashboard(core, { mainWindow })
   const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
-  const classData = createClassData(core, { connection, displaySettings, start })
+  const classData = createClassData(core, { connection, start })
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection })
   createAttendance(core, { connection, classData, confirmations })

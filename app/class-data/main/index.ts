@@ -6,7 +6,6 @@ import { createEvents } from '../../desktop/main/events'
 import type { ClientStart } from '../../desktop/main/process'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
-import type { DisplaySettings } from '../../wallpaper/main'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
 import { isBreakTime, isLessonTime } from '../shared/courses'
 import { createClassDataCache } from './class-data-cache'
@@ -38,12 +37,11 @@ const DAILY_SCOPES = [
 
 export type ClassDataNeeds = {
   connection: Connection
-  displaySettings: DisplaySettings
   start: Pick<ClientStart, 'switches'>
 }
 
 /** The class's own data: kept fresh from the school, and there without it. */
-export function createClassData(core: Core, { connection, displaySettings, start }: ClassDataNeeds) {
+export function createClassData(core: Core, { connection, start }: ClassDataNeeds) {
   const { clock, channels, senders, announcer } = core
   const events = createEvents<ClassDataEvents>('class-data')
   const file = createClassDataFile({ ...core, path: join(core.userData, 'class-data.json') })
@@ -58,7 +56,6 @@ export function createClassData(core: Core, { connection, displaySettings, start
   const store = createClientClassDataService({
     clock,
     connection,
-    getSettings: displaySettings.getWelcomeQuoteSettingsSync,
     ...file,
     notify,
   })

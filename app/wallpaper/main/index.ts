@@ -10,11 +10,13 @@ import type { Media } from '../../media/main'
 import type { Updates } from '../../updates/main'
 import type { Welcome } from '../../welcome/main'
 import type { Widgets } from '../../widgets/main'
+import { neededModules } from '../shared/desktop-data'
 import { messageId } from '../shared/waiting'
+import type { WallpaperShares } from '../shared/wallpaper-data'
 import { createBigTextPreview } from './big-text-preview'
 import type { DisplaySettings } from './display-settings'
 import { displaySettingsChannels } from './display-settings-channels'
-import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
+import { createDynamicDesktopDataService } from './dynamic-desktop-data'
 import { createWallpaperVisibility } from './module-visibility'
 import { createNotificationState } from './notification-state'
 import { createWallpaperSurface } from './surface'
@@ -86,6 +88,10 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
     notifications.markRead(list(ids).filter((id) => known.has(text(id))))
   })
 
+  classData.keepFresh(() => {
+    const { welcomeWallpaperMode, dynamicDesktop } = getSettings()
+    return welcomeWallpaperMode ? neededModules(dynamicDesktop) : []
+  })
   classData.on('changed', refresh)
   classData.on('newDay', refresh)
   displaySettings.on('changed', refresh)

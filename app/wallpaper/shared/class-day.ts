@@ -2,7 +2,7 @@ import { isLesson } from '../../class-data/shared/courses'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { earliest, hasExpired } from './notices'
-import type { WallpaperAbsence, WallpaperData } from './snapshot'
+import type { WallpaperAbsence } from './snapshot'
 
 // What the wallpaper shows of the class's data. Each takes the school's records, and leaves out what they do not say.
 
@@ -11,7 +11,7 @@ const DAY = 86_400_000
 /** The name of a pupil in any of the school's lists. */
 const nameOf = (row: unknown) => firstText(row, 'student_name', 'studentName', 'name')
 
-export function classPeriods(rows: unknown): WallpaperData['classPeriods'] {
+export function classPeriods(rows: unknown) {
   const clock = (row: unknown, ...names: string[]) => firstText(row, ...names).slice(0, 5)
   return list(rows)
     .filter(isLesson)
@@ -24,7 +24,7 @@ export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
   firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
 
 /** Who leaves the list leaves a gap: everybody else keeps their place. */
-export function ranking(snapshot: unknown, limit: number, now: number): WallpaperData['schoolRanking'] {
+export function ranking(snapshot: unknown, limit: number, now: number) {
   return (isRankingCurrent(snapshot, now) ? list(fields(snapshot).ranking) : [])
     .slice(0, limit)
     .map((row, index) => ({
@@ -36,7 +36,7 @@ export function ranking(snapshot: unknown, limit: number, now: number): Wallpape
     .filter(({ name, points }) => name && Number.isFinite(points))
 }
 
-export function checkins(rows: unknown, now: number): WallpaperData['checkins'] {
+export function checkins(rows: unknown, now: number) {
   return list(rows)
     .filter((row) => firstText(row, 'date') === chinaDate(now))
     .map((row) => ({
@@ -49,7 +49,7 @@ export function checkins(rows: unknown, now: number): WallpaperData['checkins'] 
 }
 
 /** The groups of the class's first way to divide itself. */
-export function groups(studentGroups: unknown): WallpaperData['groups'] {
+export function groups(studentGroups: unknown) {
   const { students, schemes } = fields(studentGroups)
   const names = new Map(list(students).map((student) => [firstText(student, 'id'), nameOf(student)]))
   return list(fields(list(schemes)[0]).groups)
@@ -64,21 +64,21 @@ export function groups(studentGroups: unknown): WallpaperData['groups'] {
     .filter(({ name, members }) => name && members)
 }
 
-export function duty(items: unknown): WallpaperData['duty'] {
+export function duty(items: unknown) {
   return list(items)
     .map((row) => ({ name: nameOf(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
     .filter(({ name }) => name)
 }
 
 /** Of today, else whoever has that office. */
-export const dutyLeader = (day: unknown, officers: WallpaperData['cadres']): string =>
+export const dutyLeader = (day: unknown, officers: readonly { name: string; role: string }[]): string =>
   firstText(day, 'leader_name', 'responsible_name', 'leaderName') ||
   officers
     .filter(({ role }) => role.includes('值日班长'))
     .map(({ name }) => name)
     .join('、')
 
-export function cadres(rows: unknown): WallpaperData['cadres'] {
+export function cadres(rows: unknown) {
   return list(rows)
     .map((row) => ({ name: nameOf(row), role: firstText(row, 'role_name', 'position_name', 'position', 'role') }))
     .filter(({ name }) => name)
@@ -123,11 +123,7 @@ export function away({ leaves, absences }: { leaves: readonly unknown[]; absence
 }
 
 /** The head teacher's word to the class, from its hour until its end, and when that changes. */
-export function teacherMessage(
-  item: unknown,
-  classId: string,
-  now: number,
-): Pick<WallpaperData, 'teacherMessage' | 'teacherMessageRefreshAt'> {
+export function teacherMessage(item: unknown, classId: string, now: number) {
   const ofClass = firstText(item, 'classId', 'class_id')
   if (!['', 'active'].includes(firstText(item, 'status')) || (ofClass && ofClass !== classId))
     return { teacherMessage: [], teacherMessageRefreshAt: 0 }
