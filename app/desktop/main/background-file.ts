@@ -1,7 +1,7 @@
 import { renameSync, rmSync } from 'node:fs'
 import { mkdir, open, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { whenFree, writeWhole } from './files'
+import { syncFolder, whenFree, writeWhole } from './files'
 
 export type BackgroundFile = ReturnType<typeof createBackgroundFile>
 
@@ -31,6 +31,7 @@ export function createBackgroundFile(path: string, content: () => string | Itera
       }
       if (isClosed) return false
       whenFree(() => renameSync(temporary, path))
+      syncFolder(dirname(path))
       isWritten = !isQueued
       return true
     } catch (error) {
