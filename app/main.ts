@@ -17,6 +17,7 @@ import { createHygiene } from './hygiene/main'
 import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
+import { createRegistrations } from './registration/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
@@ -50,16 +51,17 @@ function startClient(start: ClientStart) {
   const classData = createClassData(core, { connection, start })
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection })
-  createAttendance(core, { connection, classData, confirmations })
+  const registrations = createRegistrations(core, { connection })
+  createAttendance(core, { connection, classData, confirmations, registrations })
   createHygiene(core, { connection, classData, confirmations })
-  createViolations(core, { connection })
+  createViolations(core, { registrations })
   createDataCollection(core, { connection })
-  createHomework(core, { connection, classData })
+  createHomework(core, { connection, classData, registrations })
   createExam(core, { mainWindow })
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
-  createPoints(core, { start, connection, broadcast })
+  createPoints(core, { start, connection, broadcast, registrations })
   createInbox(core, { connection, broadcast, media })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })

@@ -1,6 +1,18 @@
 /** Something that the class sees or hears, or that is recorded of it. */
 export interface Appearance {
-  kind: 'broadcast' | 'speech' | 'sound' | 'confirmation' | 'question' | 'reward' | 'call' | 'exam' | 'session' | 'recording' | 'shutdown'
+  kind:
+    | 'broadcast'
+    | 'speech'
+    | 'sound'
+    | 'confirmation'
+    | 'question'
+    | 'reward'
+    | 'call'
+    | 'exam'
+    | 'session'
+    | 'recording'
+    | 'registration'
+    | 'shutdown'
   /** People sent it, or this PC plays it by itself. */
   origin: 'live' | 'local'
   /** Waiting: it is about to come, and nothing may take its place. */
