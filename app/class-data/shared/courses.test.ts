@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isBreakTime, isDeclaredLesson, isLesson } from './courses'
+import { isBreakTime } from './courses'
+import { isDeclaredLesson, isLesson, readPeriods } from './timetable-rows'
 
 test('breaks are no lessons; whether a bell without a kind is one depends on who asks', () => {
-  const bells = [{ period_type: 'class' }, { periodType: 'Class' }, { period_type: null }, {}, { period_type: 'break' }, null]
-  assert.deepEqual(bells.map(isLesson), [true, true, true, true, false, false])
-  assert.deepEqual(bells.map(isDeclaredLesson), [true, true, false, false, false, false])
+  const bells = readPeriods([{ period_type: 'class' }, { periodType: 'Class' }, { period_type: null }, {}, { period_type: 'break' }, null])
+  assert.deepEqual(bells.map(isLesson), [true, true, true, true, false])
+  assert.deepEqual(bells.map(isDeclaredLesson), [true, true, false, false, false])
 })
 
 test('a break begins two minutes after a lesson and ends one minute before the next; after the last one it stays', () => {

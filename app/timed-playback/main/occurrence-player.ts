@@ -1,6 +1,7 @@
 import type { Broadcast } from '../../broadcast/main'
 import { type BroadcastMessage, normalizeGatewayMessage } from '../../broadcast/shared/broadcast-message'
 import type { ClassData } from '../../class-data/main'
+import { pupilName } from '../../class-data/shared/pupils'
 import type { Clock } from '../../desktop/main/clock'
 import type { Stage } from '../../desktop/main/stage'
 import { chinaDate } from '../../desktop/shared/china-time'
@@ -146,7 +147,7 @@ function withDuty(written: string, snapshot: unknown, now: number): string {
   const items = duty.date === chinaDate(now) ? list(duty.items) : []
   const onDuty = items
     .map((item) => ({
-      name: firstText(item, 'student_name', 'studentName', 'name'),
+      name: pupilName(item),
       area: firstText(item, 'duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea'),
     }))
     .filter(({ name }) => name)

@@ -1,5 +1,6 @@
 import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
+import { readNotices } from '../../class-data/shared/notices'
 import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
@@ -11,7 +12,6 @@ import type { Updates } from '../../updates/main'
 import type { Welcome } from '../../welcome/main'
 import type { Widgets } from '../../widgets/main'
 import { neededModules } from '../shared/desktop-data'
-import { messageId } from '../shared/waiting'
 import type { WallpaperShares } from '../shared/wallpaper-data'
 import { createBigTextPreview } from './big-text-preview'
 import type { DisplaySettings } from './display-settings'
@@ -84,7 +84,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
   channels.hear('wallpaper-inbox-read', senders.page('broadcast-home'), (ids, { window }) => {
     // Only what somebody can have read, of what this class was sent.
     if (!window?.isVisible() || !window.isFocused()) return
-    const known = new Set(rows(classData.read('broadcasts').data).map(messageId))
+    const known = new Set(readNotices(rows(classData.read('broadcasts').data)).map((notice) => notice.id))
     notifications.markRead(list(ids).filter((id) => known.has(text(id))))
   })
 

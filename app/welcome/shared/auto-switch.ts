@@ -1,6 +1,6 @@
-import { BREAK, isDeclaredLesson } from '../../class-data/shared/courses'
+import { BREAK } from '../../class-data/shared/courses'
+import { isDeclaredLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { minutes } from '../../desktop/shared/china-time'
-import { first, firstText, list, number } from '../../desktop/shared/read'
 import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 
 /** One lesson of the school's bells, in minutes since midnight. */
@@ -8,13 +8,9 @@ export type WelcomeClassPeriod = { start: number; end: number }
 
 /** The lessons of a day by the bells; breaks, meals and what cannot be read are none. */
 export function classPeriods(rows: unknown): WelcomeClassPeriod[] {
-  return list(rows)
+  return readPeriods(rows)
     .filter(isDeclaredLesson)
-    .map((row) => ({
-      start: minutes(firstText(row, 'start_time', 'startTime')) ?? Number.NaN,
-      end: minutes(firstText(row, 'end_time', 'endTime')) ?? Number.NaN,
-      order: number(first(row, 'sort_order', 'sortOrder')) || 0,
-    }))
+    .map(({ start, end, order }) => ({ start: minutes(start) ?? Number.NaN, end: minutes(end) ?? Number.NaN, order }))
     .filter(({ start, end }) => end > start)
     .sort((one, other) => one.start - other.start || one.order - other.order || one.end - other.end)
     .map(({ start, end }) => ({ start, end }))
