@@ -17,7 +17,7 @@ import { createHygiene } from './hygiene/main'
 import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
-import { createRegistrations } from './registration/main'
+import { createQuestions } from './questions/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
@@ -48,28 +48,27 @@ function startClient(start: ClientStart) {
   const connection = createConnection(core, { start, mainWindow })
   createDashboard(core, { mainWindow })
   const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
-  const classData = createClassData(core, { connection, start })
+  const classData = createClassData(core, { connection, displaySettings, start })
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection })
-  const registrations = createRegistrations(core, { connection })
-  createAttendance(core, { connection, classData, confirmations, registrations })
+  createAttendance(core, { connection, classData, confirmations })
   createHygiene(core, { connection, classData, confirmations })
-  createViolations(core, { registrations })
+  createViolations(core, { connection })
   createDataCollection(core, { connection })
-  createHomework(core, { connection, classData, registrations })
+  createHomework(core, { connection, classData })
   createExam(core, { mainWindow })
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
-  createPoints(core, { start, connection, broadcast, registrations })
-  createInbox(core, { connection, broadcast, media })
+  createPoints(core, { start, connection, broadcast })
+  createInbox(core, { connection, broadcast })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
-  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl })
+  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
+  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
 
   const wallpaper = createWallpaper(core, {
     broadcast,
@@ -83,6 +82,7 @@ function startClient(start: ClientStart) {
     welcome,
     widgets,
   })
+  createQuestions(core, { connection, wallpaper, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })

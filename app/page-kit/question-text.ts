@@ -4,7 +4,8 @@ import type { Typeset } from './typesetter'
 /** Put there by the typesetter's script. */
 declare const typesetFormula: Typeset
 
-const LONGEST_FORMULA = 1000
+/** Questions are drawn anew at each turn. */
+export const LONGEST_IN_TEXT = 1000
 const KEPT_FORMULAS = 128
 
 let findTypesetter = () => ask('get-typesetter-url')
@@ -26,7 +27,8 @@ export function renderDesktopQuestionText(element: Element, value: unknown): voi
   element.textContent = text
   const parts = splitFormulas(text)
   if (!parts.some((part) => typeof part !== 'string')) return
-  if (typesetter === 'ready') element.replaceChildren(...parts.map((part) => (typeof part === 'string' ? part : drawShort(part))))
+  if (typesetter === 'ready')
+    element.replaceChildren(...parts.map((part) => (typeof part === 'string' ? part : draw(part, LONGEST_IN_TEXT))))
   else if (typesetter === 'not asked for') void loadTypesetter()
 }
 
@@ -35,13 +37,18 @@ const LEFT_ALONE = 'script, style, noscript, textarea, pre, code, mjx-container,
 /** A dollar sign that means itself. */
 const ESCAPED = '\\$'
 /** Areas whose formulas wait for what sets them. */
-const waiting = new Set<Element>()
+const waiting = new Map<Element, TypesetOptions | undefined>()
+
+interface TypesetOptions {
+  /** Leaves longer ones as they were written, where an area must be drawn in no time. */
+  longest?: number
+}
 
 /**
- * Typesets the formulas of everything in an area, however long they are, as soon as the page can. An area whose content has
- * changed meanwhile shows those of what is there then. Nothing else may draw between its nodes, as lit-html does.
+ * Typesets the formulas of everything in an area as soon as the page can: at once, or before the document's event
+ * `desktop-question-math-ready`. Nothing else may draw between the area's nodes, as lit-html does.
  */
-export function typesetFormulas(area: Element): void {
+export function typesetFormulas(area: Element, options?: TypesetOptions): void {
   area.normalize()
   const texts = document.createTreeWalker(area, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
     node instanceof Element && node.matches(LEFT_ALONE) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
@@ -55,10 +62,11 @@ export function typesetFormulas(area: Element): void {
   }
   if (found.length === 0) return
   if (typesetter === 'ready') {
-    for (const [node, parts] of found) node.replaceWith(...parts.map((part) => (typeof part === 'string' ? part : draw(part))))
+    const drawn = (part: string | Formula) => (typeof part === 'string' ? part : draw(part, options?.longest))
+    for (const [node, parts] of found) node.replaceWith(...parts.map(drawn))
     return
   }
-  if (typesetter !== 'failed') waiting.add(area)
+  if (typesetter !== 'failed') waiting.set(area, options)
   if (typesetter === 'not asked for') void loadTypesetter()
 }
 
@@ -86,9 +94,8 @@ function splitFormulas(text: string, formulas = FORMULA): (string | Formula)[] {
   return [...parts, text.slice(end)].filter((part) => part !== '')
 }
 
-const drawShort = (formula: Formula) => (formula.tex.length > LONGEST_FORMULA ? formula.source : draw(formula))
-
-function draw({ tex, display, source }: Formula): Node | string {
+function draw({ tex, display, source }: Formula, longest = Number.POSITIVE_INFINITY): Node | string {
+  if (tex.length > longest) return source
   if (source === ESCAPED) return Object.assign(document.createElement('mjx-dollar'), { textContent: '$' })
   const key = `${display} ${tex}`
   let drawn = typeset.get(key)
@@ -124,7 +131,7 @@ async function loadTypesetter(): Promise<void> {
     return
   }
   typesetter = 'ready'
-  for (const area of waiting) typesetFormulas(area)
+  for (const [area, options] of waiting) typesetFormulas(area, options)
   waiting.clear()
   document.dispatchEvent(new Event('desktop-question-math-ready', { bubbles: true }))
 }

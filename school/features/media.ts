@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { deflateSync } from 'node:zlib'
 import type { Ground } from '../ground'
 import { ok, type Reply } from '../http'
 import { MEDIA } from '../media-list'
 import { melody } from '../melody'
+import { checksum, png, uint16, uint32 } from '../png'
 
 const TRIP_RULES = `春游安全须知
 
@@ -82,33 +82,16 @@ const note = (character: string): [number, number] => [
 
 /** Head and shoulders, as a PNG: what clients keep of a teacher's picture must be one. */
 function portrait(size: number) {
-  const [ground, dress, hair, skin] = ['e2f2ec', '0f7b5f', '2b2320', 'f2cdb0'].map((colour) => Buffer.from(colour, 'hex'))
+  const [ground, dress, hair, skin] = ['e2f2ec', '0f7b5f', '2b2320', 'f2cdb0'] as const
   const within = (x: number, y: number, centreX: number, centreY: number, width: number, height: number) =>
     ((x - centreX) / width) ** 2 + ((y - centreY) / height) ** 2 < 1
-  const rows = Array.from({ length: size }, (_, row) => {
-    const pixels = Array.from({ length: size }, (_, column) => {
-      const [x, y] = [column / size, row / size]
-      if (within(x, y, 0.5, 0.44, 0.16, 0.2) && y > 0.34) return skin
-      if (within(x, y, 0.5, 0.42, 0.24, 0.26) && y < 0.62) return hair
-      if (within(x, y, 0.5, 0.64, 0.07, 0.1)) return skin
-      return within(x, y, 0.5, 1.02, 0.36, 0.32) ? dress : ground
-    })
-    return Buffer.concat([Buffer.from([0]), ...(pixels as Buffer[])])
+  return png(size, size, (column, row) => {
+    const [x, y] = [column / size, row / size]
+    if (within(x, y, 0.5, 0.44, 0.16, 0.2) && y > 0.34) return skin
+    if (within(x, y, 0.5, 0.42, 0.24, 0.26) && y < 0.62) return hair
+    if (within(x, y, 0.5, 0.64, 0.07, 0.1)) return skin
+    return within(x, y, 0.5, 1.02, 0.36, 0.32) ? dress : ground
   })
-  const header = Buffer.alloc(13)
-  header.writeUInt32BE(size, 0)
-  header.writeUInt32BE(size, 4)
-  header.set([8, 2], 8)
-  const chunk = (name: string, data: Uint8Array) => {
-    const content = Buffer.concat([Buffer.from(name), data])
-    return Buffer.concat([uint32(data.length, true), content, uint32(checksum(content), true)])
-  }
-  return Buffer.concat([
-    Buffer.from('89504e470d0a1a0a', 'hex'),
-    chunk('IHDR', header),
-    chunk('IDAT', deflateSync(Buffer.concat(rows))),
-    chunk('IEND', Buffer.alloc(0)),
-  ])
 }
 
 /** A Word document of plain paragraphs. */
@@ -146,26 +129,4 @@ function archive(files: Record<string, string>) {
   const count = uint16(parts.length)
   const end = Buffer.concat([uint32(0x06054b50), uint32(0), count, count, uint32(entries.length), uint32(offset), uint16(0)])
   return Buffer.concat([...parts.map(({ local }) => local), entries, end])
-}
-
-function checksum(bytes: Uint8Array) {
-  let sum = ~0
-  for (const byte of bytes) {
-    sum ^= byte
-    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0)
-  }
-  return ~sum >>> 0
-}
-
-function uint32(value: number, bigEndian = false) {
-  const bytes = Buffer.alloc(4)
-  if (bigEndian) bytes.writeUInt32BE(value)
-  else bytes.writeUInt32LE(value)
-  return bytes
-}
-
-function uint16(value: number) {
-  const bytes = Buffer.alloc(2)
-  bytes.writeUInt16LE(value)
-  return bytes
 }

@@ -1,19 +1,102 @@
-import type { Ground } from '../ground'
+import type { ClassId, Ground } from '../ground'
+import { refuse } from '../http'
+import { digestOf, optionsOf, PICTURES, QUESTIONS, type SampleQuestion } from '../question-set'
 
-const SUBJECTS = ['语文', '数学', '英语']
-
-/** The questions of the day. */
-export function questions({ snapshots }: Ground) {
-  snapshots({
-    dailyCatalog: () => ({
-      data: {
-        suggestedGrade: '三年级',
-        grades: [{ value: '三年级', count: 60, total: 72 }],
-        subjects: SUBJECTS.map((value) => ({ value, count: 20, total: 24 })),
-        availability: SUBJECTS.map((value) => ({ value, grade: '三年级', subject: value, count: 20, total: 24 })),
-        knowledgePoints: [{ value: '两位数乘法', grade: '三年级', subject: '数学', count: 12, total: 12 }],
-        difficulties: [{ value: 'easy' }, { value: 'medium' }, { value: 'hard' }],
-      },
-    }),
-  })
+declare module '../ground' {
+  interface Features {
+    questions: ReturnType<typeof questions>
+  }
 }
+
+const PAPER_ID = 9017
+const placeOf = (name: string) => `/api/v2/questions/pictures/${name}.png`
+const placeInPaper = (name: string) => `/api/v2/teacher-papers/assets/${PAPER_ID}/${digestOf(name)}.png`
+
+const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: string) => string) => {
+  const beside = picture ? `<p>{${picture}}</p>` : ''
+  const choices = optionsOf({ options } as SampleQuestion).map(({ key, text }) => `<p>${key}．${text}</p>`)
+  const written = html ?? `<p>${text}</p>${beside}${choices.join('')}`
+  return written.replace(/\{(\w+)\}/g, (whole, name: string) => (name in PICTURES ? `<img src="${place(name)}" alt="配图">` : whole))
+}
+
+/** The questions that a teacher puts before the class in a lesson. */
+export function questions({ next, push, routes, changed }: Ground) {
+  const papers = new Map<string, { version: number; sessionId: string }>()
+
+  routes({
+    'GET /api/v2/questions/pictures/:name.png': ({ part }) => picture(PICTURES[part.name ?? '']),
+    'GET /api/v2/teacher-papers/assets/:paper/:digest.png': ({ part }) =>
+      picture(Object.entries(PICTURES).find(([name]) => digestOf(name) === part.digest)?.[1]),
+  })
+
+  return {
+    /** Some of the sample's questions, by their numbers; anything else travels along: `{ displayDurationSeconds: 60 }`. */
+    send(title: string, numbers: readonly number[], details: object = {}, classId?: ClassId) {
+      const delivery = next()
+      push(
+        {
+          type: 'desktop_quiz_sync',
+          deliveryId: delivery,
+          sessionId: `lesson-${delivery}`,
+          title,
+          displayMode: 'question_window',
+          questions: numbers.flatMap((number) => {
+            const question = QUESTIONS[number]
+            if (!question) return []
+            const { type, text, html, picture, answer, explanation } = question
+            return {
+              id: number + 1,
+              question_type: type,
+              question_text: text,
+              question_html: html && markup(question, placeOf),
+              options: optionsOf(question).map(({ key, text: label }) => ({ key, label })),
+              subject: '数学',
+              assets: picture ? [placeOf(picture)] : [],
+              correct_answer: answer,
+              explanation,
+            }
+          }),
+          ...details,
+        },
+        classId,
+      )
+      return delivery
+    },
+    end: (classId?: ClassId) => void push({ type: 'desktop_quiz_end' }, classId),
+    /** A whole paper; sent again, it is a newer version of the same. */
+    sendPaper(title = '第三单元练习', details: object = {}, classId?: ClassId) {
+      const key = `${classId} ${title}`
+      const { version, sessionId } = papers.get(key) ?? { version: 0, sessionId: `paper-${next()}` }
+      papers.set(key, { version: version + 1, sessionId })
+      push(
+        {
+          type: 'teacher.paper.sync',
+          sequence: next(),
+          sessionId,
+          paperId: PAPER_ID,
+          title: version ? `${title}（第 ${version + 1} 版）` : title,
+          metadata: { grade: '三年级', subject: '数学' },
+          questions: QUESTIONS.map((question, index) => ({
+            id: index + 1,
+            number: index + 1,
+            questionType: question.type,
+            questionText: question.text,
+            questionHtml: markup(question, placeInPaper),
+            answerHtml: `<p><b>${question.answer}</b></p><p>${question.explanation ?? ''}</p>`,
+            options: optionsOf(question),
+            correctAnswer: question.answer,
+            solution: question.explanation,
+            classification: { label: question.point, subject: '数学' },
+            issues: index === 4 ? ['配图较小，投屏前请核对'] : [],
+          })),
+          ...details,
+        },
+        classId,
+      )
+      changed()
+    },
+  }
+}
+
+const picture = (bytes: Buffer | undefined) =>
+  bytes ? { headers: { 'Content-Type': 'image/png' }, body: bytes } : refuse(404, '没有这张图片')

@@ -1,5 +1,4 @@
-import { periodNameKey } from '../../class-data/shared/courses'
-import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
+import { isLesson, periodNameKey } from '../../class-data/shared/courses'
 import { chinaDate, chinaMoment, minutes, parseTime, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -127,11 +126,13 @@ const recordDay = (row: unknown, snapshotDate: unknown) => dayKey(first(row, 'at
 
 /** From the first to the last lesson that a record counts. */
 function lessonsOf(row: unknown, periods: readonly unknown[]): { start: number; end: number } | undefined {
-  const lessons = readPeriods(periods)
+  const lessons = periods
     .filter(isLesson)
     .flatMap((period) => {
-      const [start, end] = [minutes(period.start), minutes(period.end)]
-      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(period.name) }]
+      const start = minutes(first(period, 'start_time', 'startTime', 'start'))
+      const end = minutes(first(period, 'end_time', 'endTime', 'end'))
+      const name = firstText(period, 'period_name', 'periodName', 'label', 'name')
+      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(name) }]
     })
     .sort((one, other) => one.start - other.start)
   const wanted = periodNumber(firstText(row, 'period_label', 'periodLabel'))

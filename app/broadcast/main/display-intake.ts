@@ -15,6 +15,8 @@ import { shortened } from '../shared/shortened'
 
 /** Pictures join one group while each comes within this time of the one before. */
 const IMAGE_BUFFER_DELAY = 1500
+/** The window comes first; files can wait a moment. */
+const DOWNLOAD_DELAY = 500
 
 /** The one way of a message to the screen, for what people send and for the reminders of this PC. */
 export function createDisplayIntake({
@@ -23,7 +25,7 @@ export function createDisplayIntake({
   fileAddress,
   enrichTeacherDisplayData,
   showStudentPointsReward,
-  fetchFile,
+  receiveFile,
   enqueue,
   showBroadcastWindow,
 }: {
@@ -35,8 +37,7 @@ export function createDisplayIntake({
   enrichTeacherDisplayData: (message: BroadcastMessage) => BroadcastMessage
   /** True when the message was a reward, which has a window of its own. */
   showStudentPointsReward: (message: BroadcastMessage) => boolean
-  /** Has a file fetched in the background. */
-  fetchFile: (file: ReceivedFile) => void
+  receiveFile: (file: ReceivedFile) => Promise<void>
   enqueue: (message: BroadcastMessage) => void
   showBroadcastWindow: (message: BroadcastMessage) => unknown
 }) {
@@ -81,12 +82,15 @@ export function createDisplayIntake({
     }
   }
 
-  /** A file that cannot be had says why instead. */
+  /** Has the file fetched in the background; one that cannot be had says why instead. */
   function prepareFile(message: BroadcastMessage): BroadcastMessage {
     const { content: url, contentError, fileName, fileSize } = message
     if (contentError) return message
     if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
-    fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
+    const file = { url, fileName, fileSize, printOptions: printOptionsOf(message) }
+    clock.after(DOWNLOAD_DELAY, () => {
+      receiveFile(file).catch((error) => console.error('[broadcast] file not received:', fileName, error))
+    })
     return message
   }
 

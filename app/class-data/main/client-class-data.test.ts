@@ -259,18 +259,19 @@ test('of what the school sends whole, the newest stays', async (context) => {
   assert.equal(next.snapshot(sent('studentGroups', 5, groups)), false)
 })
 
-test('what is on show and the readers decide what is fresh; a reconnection reads it again', async (context) => {
-  const { store, answers, asked, hold } = open(context)
-  let shown: ClassDataModule[] = []
-  store.keepFresh(() => shown)
+test('the wallpaper and the readers decide what is fresh; a reconnection reads it again', async (context) => {
+  const { store, answers, asked, settings, hold } = open(context)
+  settings.welcomeWallpaperMode = false
   await store.sync()
   assert.deepEqual(asked(), [])
 
-  shown = ['safety', 'courses', 'cadres']
+  settings.welcomeWallpaperMode = true
+  settings.dynamicDesktop = { modules: { homework: false } }
   answers['/schedules/course-schedules'] = new HttpError('connect ECONNREFUSED', 'ECONNREFUSED')
   await store.sync()
   const wanted = asked()
-  assert.deepEqual(wanted, ['/daily-safety/current/7', '/schedules/course-schedules?classId=7', '/class-cadres/class/7'])
+  assert.ok(wanted.includes('/daily-safety/current/7') && wanted.includes('/schedules/course-schedules?classId=7'))
+  assert.ok(!wanted.some((route) => route.startsWith('/homework')))
 
   // Nobody told of changes before the line was there, the first time too. What is being read is shown and then read again.
   const config = hold('/duty-students')
@@ -284,7 +285,7 @@ test('what is on show and the readers decide what is fresh; a reconnection reads
   assert.deepEqual(asked().sort(), [...wanted, ...Array(2).fill('/duty-students/display-config/7')].sort())
 
   // Nobody wants the cadres now. Shown again later, they must not pass for fresh.
-  shown = []
+  settings.welcomeWallpaperMode = false
   assert.equal(store.read('cadres').stale, false)
   await store.sync({ scopes: ['class-cadres'] })
   assert.deepEqual(asked(), [])
@@ -377,6 +378,7 @@ function open(context: TestContext) {
     },
   })
   const { clock, userData, settings: stored, savedLogin, requests } = school
+  const settings = { welcomeWallpaperMode: false } as Record<string, unknown>
   const file = join(userData, 'class-data.json')
   const changes: ClassDataModule[] = []
   let seen = 0
@@ -385,6 +387,7 @@ function open(context: TestContext) {
     createClientClassDataService({
       clock,
       connection: school,
+      getSettings: () => settings as ReturnType<Parameters<typeof createClientClassDataService>[0]['getSettings']>,
       ...disk,
       notify: (modules) => changes.push(...modules),
     })
@@ -394,6 +397,7 @@ function open(context: TestContext) {
     clock,
     answers,
     requests,
+    settings,
     settingsStore: stored,
     savedLogin,
     file,

@@ -13,7 +13,6 @@ import type { Senders } from './senders'
 import type { Settings } from './settings'
 import type { Stage } from './stage'
 import type { Supervision } from './supervision'
-import type { TeachingMode } from './teaching-mode'
 import type { WindowPlacement } from './window-bounds'
 
 /** What every feature of the main process may stand on. */
@@ -50,6 +49,5 @@ export interface Core {
   quit: QuitSequence
   quickActions: QuickActions
   stage: Stage
-  teachingMode: TeachingMode
   supervision: Supervision
 }

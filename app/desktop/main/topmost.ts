@@ -2,16 +2,29 @@ import type { BrowserWindow } from 'electron'
 import type { Clock } from './clock'
 import { sendWhenLoaded } from './pushes'
 
-export type ReinforceWindowTopmost = (window: BrowserWindow, options?: { focus?: boolean; retries?: readonly number[] }) => void
+export interface TopmostOptions {
+  focus?: boolean
+  retries?: readonly number[]
+  /** Lets others above it again after so long. */
+  letGoAfterMs?: number
+}
+
+export type ReinforceWindowTopmost = (window: BrowserWindow, options?: TopmostOptions) => void
 
 /**
  * Holds a window above full-screen programs and the taskbar. They take the top again while they react to a new window,
  * so it is said several times.
  */
 export function createTopmost(clock: Clock): ReinforceWindowTopmost {
-  return (window, { focus = false, retries = [0, 120, 360, 900] } = {}) => {
+  /** Who was held anew is let go by the last time that counts. */
+  const holds = new WeakMap<BrowserWindow, object>()
+
+  return (window, { focus = false, retries = [0, 120, 360, 900], letGoAfterMs } = {}) => {
+    const hold = {}
+    holds.set(window, hold)
     const apply = () => {
-      if (window.isDestroyed()) return
+      // Somebody has put it away meanwhile.
+      if (window.isDestroyed() || window.isMinimized() || (letGoAfterMs !== undefined && holds.get(window) !== hold)) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
         window.moveTop()
@@ -23,6 +36,13 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost {
     }
     for (const delay of retries) clock.after(delay, apply)
     sendWhenLoaded(window, apply)
+    if (letGoAfterMs === undefined) return
+    clock.after(letGoAfterMs, () => {
+      if (window.isDestroyed() || holds.get(window) !== hold) return
+      holds.delete(window)
+      window.setAlwaysOnTop(false)
+      window.setVisibleOnAllWorkspaces(false)
+    })
   }
 }
 

@@ -1,5 +1,4 @@
 import { dueDate, isRegisteredByHand } from '../../class-data/shared/homework'
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, text, word } from '../../desktop/shared/read'
 
@@ -30,7 +29,7 @@ export type HomeworkContext = { date: string; subject: string }
 /** Nothing for rows of another class, and for those that no teacher registered by hand. */
 export function readMissingHomework(row: unknown, classId: string, now: number): MissingHomework | undefined {
   const owner = firstText(row, 'class_id', 'classId')
-  const student_id = pupilIdIn(row)
+  const student_id = firstText(row, 'student_id', 'studentId')
   const subject = firstText(row, 'subject')
   const due_date = dueDate(row)
   if (!isRegisteredByHand(row) || (owner && owner !== classId) || !student_id || !subject || !validDate(due_date)) return undefined
@@ -40,7 +39,7 @@ export function readMissingHomework(row: unknown, classId: string, now: number):
     id: firstText(row, 'id'),
     class_id: classId,
     student_id,
-    student_name: pupilName(row),
+    student_name: firstText(row, 'student_name', 'studentName'),
     subject,
     title: firstText(row, 'title') || `${subject}作业未交`,
     description: firstText(row, 'description'),

@@ -1,4 +1,3 @@
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { fields, firstText, isTrue, list, number } from '../../desktop/shared/read'
 
 /** Homework of one subject that is being collected. */
@@ -78,8 +77,8 @@ const readReceived = (records: unknown) =>
     .map(readReceipt)
 
 const readReceipt = (record: unknown): Receipt => ({
-  studentId: pupilIdIn(record),
-  name: pupilName(record) || '未知学生',
+  studentId: firstText(record, 'student_id', 'studentId'),
+  name: firstText(record, 'student_name', 'studentName') || '未知学生',
 })
 
 function count(record: unknown, ...names: string[]): number | undefined {

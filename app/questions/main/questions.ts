@@ -19,14 +19,12 @@ import type { TeacherPaper } from '../shared/teacher-paper'
 export interface Questions {
   /** How the display of questions stands, and what a teacher may do to it from elsewhere. */
   controls(): DesktopQuestionControls
-  control(action: DesktopQuestionAction): Outcome<{ controls: DesktopQuestionControls }>
+  control(action: DesktopQuestionAction): Outcome
 
   /** The whole paper that a teacher last sent to this class. */
   readPaper(): TeacherPaper | undefined
   /** Its questions as a library. */
   received: ReturnType<typeof createReceivedQuestionLibrary>
-  /** The libraries of the class's teachers and of its school. */
-  library: ClassroomQuestionLibrary
 
   /** The one way to the school's models: 90 seconds long, unless it says otherwise. */
   requestDesktopAI(request: Parameters<Connection['request']>[0]): Promise<SchoolAnswer>

@@ -20,6 +20,28 @@ type Library = { classId: string; library: ClassLibrary; teacherId: string }
 /** With whether the wallpaper is there to show a question. */
 export type WallpaperQuestion = DesktopQuestionControls & { onWallpaper: boolean; canGrade: boolean }
 
+/** What the isolated page of the question window can do. */
+export interface QuestionDisplayBridge {
+  read(): Promise<QuestionDisplayView>
+  control(action: DesktopQuestionAction): Promise<Outcome<{ view: QuestionDisplayView }>>
+  picture(place: string): Promise<string | null>
+  ai(launch: AiLaunch): Promise<Outcome>
+  close(): void
+  minimize(): void
+  onUpdate(hear: (revision: number) => void): () => void
+  typesetter(): Promise<string>
+}
+
+/** The same of the window in which a model solves a question. */
+export interface PushedQuestionAiBridge {
+  read(): Promise<Outcome<{ task: AiSolveTask; result: AiSolution | null; busy: boolean }>>
+  models(): Promise<Outcome<{ models: AiModel[] }>>
+  solve(wanted: { taskKey: string; model: string }): Promise<Outcome<{ result: AiSolution }>>
+  adopt(solution: { taskKey: string; answer: string; solution: string }): Promise<Outcome>
+  onUpdate(hear: () => void): () => void
+  typesetter(): Promise<string>
+}
+
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'read-question-display': () => QuestionDisplayView
@@ -65,8 +87,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** What is on view, or how, has changed: read it again. */
-    'dynamic-desktop-question-updated': () => void
+    /** What is on view, or how, has changed: read it again. The same number as before: only pictures are tried once more. */
+    'dynamic-desktop-question-updated': (revision: number) => void
     'teacher-paper-updated': () => void
     /** Another question has taken the place of the one in the window. */
     'pushed-question-ai-updated': () => void

@@ -1,7 +1,7 @@
-import { createReadStream, mkdirSync } from 'node:fs'
+import { appendFileSync, createReadStream, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
-import { appendWhole, fileState, whenFree, writeWhole } from '../../desktop/main/files'
+import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, isFields, list, text } from '../../desktop/shared/read'
@@ -63,8 +63,7 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
     remember(settled)
     attempt(() => {
       mkdirSync(dirname(playedPath), { recursive: true })
-      // In a line of its own, whatever a power cut has left of the last one.
-      whenFree(() => appendWhole(playedPath, `\n${asLines(settled)}`))
+      whenFree(() => appendFileSync(playedPath, asLines(settled)))
     })
   }
 

@@ -1,8 +1,10 @@
-import type { PupilList, Registered } from '../../registration/shared/channels'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
 
-/** A violation, as the school's server takes it of each pupil. The main process adds the school's id. */
-export type StudentViolation = {
+/** One pupil's violation, as the school's server takes it. The main process adds the school's id. */
+export type StudentViolationRecord = {
   class_id: string
+  student_id: unknown
+  student_name: string
   violation_type: string
   severity: string
   title: string
@@ -16,6 +18,6 @@ export type StudentViolation = {
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'submit-violation': (list: PupilList<StudentViolation>) => Registered
+    'submit-violation': (record: StudentViolationRecord) => SchoolAnswer
   }
 }

@@ -89,6 +89,13 @@ export function createWallpaperVisibility({ connection, displaySettings, changed
 
   return {
     preferences,
+    /** Switches a module on for good, and ends its hiding. */
+    switchOn(id: ModuleId): void {
+      hidden.delete(id)
+      const settings = saved()
+      if (settings.modules[id]) return
+      displaySettings.persistWelcomeQuoteSettingsSync({ dynamicDesktop: { ...settings, modules: { ...settings.modules, [id]: true } } })
+    },
     snapshot(): WallpaperModule[] {
       const configured = saved().modules
       const { modules } = preferences()

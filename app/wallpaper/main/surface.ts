@@ -79,6 +79,8 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
   /** The window of Windows that had ours in it last, until it is painted without it. */
   let host: string | undefined
   let restoring: Promise<void> | undefined
+  /** Until the page of a new window has come. */
+  let opening: Promise<boolean> = Promise.resolve(false)
   let retries = 0
   let cancelRetry: (() => void) | undefined
 
@@ -115,9 +117,12 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
       return false
     }
     const existing = live()
-    if (!existing) return open()
+    if (!existing) {
+      opening = open()
+      return opening
+    }
     refresh()
-    return existing.webContents.isLoadingMainFrame() ? false : position()
+    return existing.webContents.isLoadingMainFrame() ? opening : position()
   }
 
   async function open(): Promise<boolean> {

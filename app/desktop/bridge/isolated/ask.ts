@@ -1,5 +1,5 @@
 import { ipcRenderer } from 'electron'
-import type { Pushes, Requests } from '../../shared/channels'
+import type { Messages, Pushes, Requests } from '../../shared/channels'
 
 // What bridges of isolated pages are made of: each member stands for one channel.
 
@@ -7,6 +7,11 @@ export const asker =
   <Name extends keyof Requests>(name: Name) =>
   (...said: Parameters<Requests[Name]>): Promise<ReturnType<Requests[Name]>> =>
     ipcRenderer.invoke(name, ...said)
+
+export const teller =
+  <Name extends keyof Messages>(name: Name) =>
+  (...said: Parameters<Messages[Name]>): void =>
+    ipcRenderer.send(name, ...said)
 
 /** What it returns takes a listener, and returns that one's own undo. */
 export const hearer =

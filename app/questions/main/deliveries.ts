@@ -1,0 +1,188 @@
+import { createHash } from 'node:crypto'
+import { between, fields, firstPresent, isFields, list, number } from '../../desktop/shared/read'
+import { asText, type DesktopQuestion, firstFilled, normalizeQuestion, plain } from '../shared/pushed-question'
+
+/** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
+export interface Delivery {
+  /** Another one for anything that a class could tell apart. */
+  key: string
+  title: string
+  questions: DesktopQuestion[]
+  displayMode: string
+  /** 0 for no limit. */
+  displayDurationSeconds: number
+  displayQuestionCount: number
+  /** Nobody answers them on the screen. */
+  displayOnly: boolean
+  deliveryId: string
+  sessionId: string
+  receivedAt: number
+}
+
+/** A question as a place in its delivery. */
+export interface Place {
+  delivery: Delivery
+  at: number
+}
+
+/** All that is on view: one delivery, or several that share the window. */
+export interface Display {
+  /** The oldest first; never empty. */
+  deliveries: Delivery[]
+  /** True from the second delivery on, however many are left. What is over then leaves by itself. */
+  isShared: boolean
+  /** In the order in which they are shown. */
+  order: Place[]
+  index: number
+  /** How many stand side by side. */
+  pageSize: number
+}
+
+const MOST_AT_ONCE = 100
+const MOST_OF_A_PAPER = 200
+const MOST_SHARED = 2000
+const MOST_BYTES = 2 * 2 ** 20
+const LONGEST_SECONDS = 7200
+
+/** A push's questions, if there is anything in them to show. */
+export function readDelivery(push: unknown, now: number): Delivery | undefined {
+  const { type, source, questions: sent, deliveryId, sessionId, title } = fields(push)
+  const settings = fields(fields(push).settings)
+  const given = list(sent)
+  if (!given.length || given.length > (source === 'teacher_paper' ? MOST_OF_A_PAPER : MOST_AT_ONCE)) return undefined
+  if (Buffer.byteLength(JSON.stringify(given)) > MOST_BYTES) return undefined
+  const questions = given
+    .filter(isFields)
+    .map(normalizeQuestion)
+    .filter(({ text, assets }) => text || assets.length)
+  if (!questions.length) return undefined
+
+  const setting = (name: string) => number(firstPresent(push, name) ?? settings[name])
+  const displayMode = asText(firstFilled(push, 'displayMode') ?? firstFilled(settings, 'displayMode'))
+  const inWindow = displayMode === 'question_window'
+  const displayOnly = type === 'desktop_quiz_sync' && settings.displayOnly !== false
+  const seconds = setting('displayDurationSeconds')
+  const wanted = setting('displayQuestionCount')
+  const sideBySide = wanted === 2 || wanted === 3 ? wanted : displayOnly && questions.length === 2 ? 2 : 1
+  const content = {
+    displayMode,
+    displayDurationSeconds: inWindow && Number.isInteger(seconds) && seconds >= 0 && seconds <= LONGEST_SECONDS ? seconds : 0,
+    displayQuestionCount: inWindow ? sideBySide : 1,
+    displayOnly,
+    deliveryId: asText(deliveryId),
+    sessionId: asText(sessionId),
+    questions,
+  }
+  const key = createHash('sha256')
+    .update(JSON.stringify([type, content]))
+    .digest('hex')
+  return { ...content, key, title: (plain(title) || '课堂题目').slice(0, 120), receivedAt: now }
+}
+
+export const displayOf = (delivery: Delivery): Display => ({
+  deliveries: [delivery],
+  isShared: false,
+  order: placesOf(delivery),
+  index: 0,
+  pageSize: delivery.displayQuestionCount,
+})
+
+const placesOf = (delivery: Delivery): Place[] => delivery.questions.map((_, at) => ({ delivery, at }))
+export const questionAt = ({ delivery, at }: Place): DesktopQuestion | undefined => delivery.questions[at]
+
+/** When a delivery is over. */
+export const deadlineOf = ({ receivedAt, displayDurationSeconds }: Delivery): number =>
+  displayDurationSeconds ? receivedAt + displayDurationSeconds * 1000 : Number.POSITIVE_INFINITY
+
+/** When the display changes by itself for the first time. */
+export const displayDeadline = ({ deliveries }: Display): number => Math.min(...deliveries.map(deadlineOf))
+
+/** Lets a new delivery join what the window shows; undefined when that is too much for one display. */
+export function joinDisplay(display: Display, delivery: Delivery): Display | undefined {
+  const isAnother = (one: string, other: string) => !other || one !== other
+  const others = display.deliveries.filter(
+    ({ deliveryId, sessionId }) => isAnother(deliveryId, delivery.deliveryId) && isAnother(sessionId, delivery.sessionId),
+  )
+  const deliveries = [...others, delivery]
+  const count = deliveries.reduce((sum, { questions }) => sum + questions.length, 0)
+  return count > MOST_SHARED ? undefined : rearrange(display, deliveries)
+}
+
+/** The display with these deliveries alone. Whatever the class looks at stays on view while it is there. */
+export function rearrange({ deliveries: before, order, index, pageSize }: Display, deliveries: Delivery[]): Display | undefined {
+  const [only] = deliveries
+  if (!only) return undefined
+  const wasShared = before.length > 1
+  const isLeft = ({ delivery }: Place) => deliveries.includes(delivery)
+  const known = order.filter(isLeft)
+  const added = deliveries.filter((delivery) => !before.includes(delivery)).flatMap(placesOf)
+  const next = wasShared || pageSize > 1 ? [...known, ...added] : inTurn(deliveries)
+
+  const nextSize = deliveries.length === 1 ? only.displayQuestionCount : wasShared ? pageSize : Math.max(2, pageSize)
+  const looked = order.slice(index).find(isLeft)
+  const position = next.findIndex((place) => place.delivery === looked?.delivery && place.at === looked.at)
+  return {
+    deliveries,
+    isShared: true,
+    order: next,
+    index: Math.floor(Math.max(0, position) / nextSize) * nextSize,
+    pageSize: nextSize,
+  }
+}
+
+/** The first question of each, then the second of each. */
+function inTurn(deliveries: Delivery[]): Place[] {
+  const longest = Math.max(...deliveries.map(({ questions }) => questions.length))
+  return Array.from({ length: longest }, (_, at) =>
+    deliveries.filter(({ questions }) => at < questions.length).map((delivery) => ({ delivery, at })),
+  ).flat()
+}
+
+/** The display with an answer that a teacher has adopted for one question. */
+export function withAnswer(display: Display, { delivery, at }: Place, answer: Pick<DesktopQuestion, 'answer' | 'explanation'>): Display {
+  const questions = delivery.questions.map((question, index) =>
+    index === at ? { ...question, ...answer, answerHtml: '', answerAssets: [] } : question,
+  )
+  const answered = { ...delivery, questions }
+  const swap = (one: Delivery) => (one === delivery ? answered : one)
+  return {
+    ...display,
+    deliveries: display.deliveries.map(swap),
+    order: display.order.map((place) => ({ ...place, delivery: swap(place.delivery) })),
+  }
+}
+
+/** A display as a file keeps it: one long list of questions, which is written bit by bit. */
+export const toStored = ({ deliveries, order, ...rest }: Display) => ({
+  ...rest,
+  deliveries: deliveries.map(({ questions, ...delivery }) => ({ ...delivery, count: questions.length })),
+  questions: deliveries.flatMap(({ questions }) => questions),
+  order: order.map(({ delivery, at }) => [deliveries.indexOf(delivery), at]),
+})
+
+/** What `toStored` has made, after a restart; undefined for anything else. */
+export function fromStored(stored: unknown): Display | undefined {
+  const { deliveries: kept, questions, order, isShared, index, pageSize } = fields(stored)
+  // Written by this client alone: they are whole, or there are none.
+  const known = list(questions) as readonly DesktopQuestion[]
+  let taken = 0
+  const deliveries = list(kept).map((delivery) => {
+    const { count, ...rest } = fields(delivery)
+    const from = taken
+    taken += number(count)
+    return { ...rest, questions: known.slice(from, taken) } as unknown as Delivery
+  })
+  const places = list(order).flatMap((place) => {
+    const [of = -1, at = -1] = list(place).map(number)
+    const delivery = deliveries[of]
+    return delivery?.questions[at] ? [{ delivery, at }] : []
+  })
+  if (!places.length) return undefined
+  return {
+    deliveries,
+    isShared: isShared === true,
+    order: places,
+    index: between(number(index), 0, places.length - 1),
+    pageSize: number(pageSize),
+  }
+}

@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createFakeConnection } from '../../../test/fake-connection'
+import type { DesktopQuestionAction } from '../shared/question-display'
+import { createDynamicDesktopQuestionService } from './dynamic-desktop-questions'
+
+const PNG = 'data:image/png;base64,AAAA'
+
+function open(context: TestContext) {
+  const fake = createFakeConnection(context, { auth: { classId: 302, token: 't', sessionToken: 's' } })
+  const { clock, savedLogin, userData } = fake
+  const told = { changes: 0, pictures: 0 }
+  const pictures = new Map<string, (url?: string) => void>()
+  const connection = { ...fake, classId: () => savedLogin.readAuthData()?.classId ?? null }
+  const start = () =>
+    createDynamicDesktopQuestionService({
+      clock,
+      connection,
+      folder: join(userData, 'questions'),
+      fetchPicture: (place) =>
+        new Promise((resolve) => pictures.set(place, (url) => resolve(url ? { url, bytes: new Uint8Array() } : undefined))),
+      changed: () => told.changes++,
+      pictureLoaded: () => told.pictures++,
+    })
+  let service = start()
+  context.after(() => service.close())
+  return {
+    ...fake,
+    told,
+    pictures,
+    get service() {
+      return service
+    },
+    restart() {
+      service.close()
+      service = start()
+    },
+    push: (count: number, more: object = {}, options?: { appendToDisplay: boolean }) =>
+      service.receive({ type: 'desktop_quiz_sync', displayMode: 'question_window', questions: ask(count), ...more }, options),
+    act: (action: Partial<DesktopQuestionAction>) => {
+      const outcome = service.control({ revision: service.controls().revision, ...action })
+      return outcome.success ? 'done' : outcome.message
+    },
+    /** What stands side by side, as `delivery question`. */
+    seen: () => service.displaySnapshots().map(({ title, text }) => `${title}${text}`),
+  }
+}
+
+const ask = (count: number) => Array.from({ length: count }, (_, index) => ({ id: index, content: `${index + 1}`, answer: 'A' }))
+
+test('a teacher turns the questions of this class, and shows their answers', (context) => {
+  const { service, push, act, seen, restart } = open(context)
+  const controls = () => service.controls()
+  assert.equal(act({ action: 'next' }), '当前班级还没有收到题目')
+  for (const refused of [{ classId: 303 }, { questions: [] }, { questions: ask(101) }, { questions: [{ id: 1 }, 'x'] }]) {
+    assert.equal(push(1, refused), false)
+  }
+  assert.ok(push(101, { source: 'teacher_paper' }) && push(3, { title: '甲' }))
+
+  const before = controls().revision
+  assert.ok(push(3, { title: '甲' }), 'sent once more')
+  assert.equal(controls().revision, before)
+  assert.equal(act({ action: 'next', revision: before - 1 }), '题目已更新，请刷新后操作')
+  assert.equal(act({ action: 'next', classId: '303' }), '班级已变化，请刷新后操作')
+  assert.equal(act({ action: 'previous' }), '已经是第一题或最后一题')
+
+  assert.equal(act({ action: 'show-answer' }), 'done')
+  assert.equal(service.displaySnapshots()[0]?.answer, 'A')
+  assert.equal(act({ action: 'next' }), 'done')
+  assert.equal(service.displaySnapshots()[0]?.answer, '', 'the next question is still to be solved')
+  assert.equal(act({ action: 'select', questionId: '2' }), 'done')
+  assert.equal(act({ action: 'set-layout', count: 2 }), 'done')
+  assert.deepEqual(seen(), ['甲3'])
+  assert.equal(act({ action: 'next-page' }), '已经是第一题或最后一题')
+  assert.equal(act({ action: 'previous-page' }), 'done')
+  assert.deepEqual(seen(), ['甲1', '甲2'])
+  assert.equal(act({ action: 'previous-page' }), 'done')
+
+  act({ action: 'next-page' })
+  restart()
+  assert.deepEqual(seen(), ['甲3'])
+  assert.equal(act({ action: 'clear' }), 'done')
+  assert.deepEqual(seen(), [])
+})
+
+test('deliveries share the window, and each leaves when its time is over', async (context) => {
+  const { service, push, act, seen, clock, told } = open(context)
+  const next = { appendToDisplay: true }
+  push(3, { title: '甲', deliveryId: 1 })
+  act({ action: 'next' })
+  assert.ok(push(3, { title: '乙', deliveryId: 2, displayDurationSeconds: 60 }, next))
+  assert.deepEqual(seen(), ['甲2', '乙2'], 'in turn, and the class keeps what it looks at')
+  assert.deepEqual([service.controls().title, service.controls().concurrentDeliveryCount], ['多份课堂题目', 2])
+  assert.equal(service.controls().displayExpiresAt, clock.now() + 60_000)
+
+  push(1, { title: '丙', deliveryId: 3 }, next)
+  assert.equal(service.controls().total, 7)
+  push(1, { title: '丁', deliveryId: 3, questions: [{ content: '新' }] }, next)
+  assert.deepEqual(
+    [service.controls().total, service.controls().concurrentDeliveryCount],
+    [7, 3],
+    'a delivery takes the place of its last version',
+  )
+  assert.equal(service.receive({ type: 'desktop_quiz_end', deliveryId: 9 }), false)
+  assert.ok(service.receive({ type: 'desktop_quiz_end', deliveryId: 3 }))
+
+  await clock.advance(60_000)
+  told.changes = 0
+  assert.deepEqual(seen(), ['甲2'])
+  await clock.advance(0)
+  assert.equal(told.changes, 1)
+  assert.ok(push(1, { title: '戊', displayMode: 'question_wallpaper' }, next))
+  assert.deepEqual(seen(), ['戊1'], 'what belongs elsewhere joins nothing')
+  assert.equal(act({ action: 'set-layout', count: 2 }), '不支持的同屏题数')
+  assert.ok(service.receive({ type: 'desktop_quiz_end' }))
+  assert.equal(service.controls().available, false)
+})
+
+test('questions that are sent again after their time are wanted again', async (context) => {
+  const { service, push, clock } = open(context)
+  push(1, { displayDurationSeconds: 10 })
+  await clock.advance(20_000)
+  push(1, { displayDurationSeconds: 10, initial: true })
+  assert.ok(service.controls().displayExpiresAt < clock.now())
+  push(1, { displayDurationSeconds: 10 })
+  assert.equal(service.controls().displayExpiresAt, clock.now() + 10_000)
+  for (const [given, taken] of [
+    [7200, 7200],
+    [7201, 0],
+    [30.5, 0],
+  ]) {
+    push(1, { displayDurationSeconds: given })
+    assert.equal(service.controls().displayExpiresAt, taken ? clock.now() + taken * 1000 : 0)
+  }
+})
+
+test('nobody sees the questions of another day or another login', async (context) => {
+  const { push, seen, clock, savedLogin } = open(context)
+  push(1)
+  await clock.advance(86_400_000)
+  assert.deepEqual(seen(), [])
+  push(1)
+  savedLogin.writeAuthData({ classId: 302, token: 't', sessionToken: 'other' })
+  assert.deepEqual(seen(), [])
+})
+
+test('pictures are fetched for what is on view, and a late one is for nobody', async (context) => {
+  const { service, push, act, pictures, told, clock } = open(context)
+  const withPictures = (...assets: string[]) => ({ content: '看图', assets })
+  push(2, { displayMode: 'question_wallpaper', questions: [withPictures('/1', '/2', '/3'), withPictures('/4')] })
+  const wallpaper = () => service.forWallpaper() as { images: string[]; assetCount: number }
+  assert.deepEqual([wallpaper().images, wallpaper().assetCount], [[], 2])
+  pictures.get('/1')?.(PNG)
+  pictures.get('/2')?.()
+  await clock.settle()
+  assert.deepEqual([wallpaper().images, told.pictures], [[PNG], 2])
+  assert.equal(await service.picture('/4'), null, 'it belongs to another question')
+
+  const late = service.picture('/3')
+  act({ action: 'next' })
+  pictures.get('/3')?.(PNG)
+  assert.equal(await late, null)
+  assert.deepEqual(wallpaper().images, [])
+})
+
+test('a model gets the question whole, and its answer is the one that the class sees', async (context) => {
+  const { service, push, act, pictures, seen } = open(context)
+  push(1, {
+    questions: [
+      { content: '几个？', assets: ['/1'] },
+      { content: '5', assets: ['1', '2', '3', '4', '5'] },
+    ],
+  })
+  const asked = service.aiQuestion({ index: 0 })
+  pictures.get('/1')?.(PNG)
+  const answer = await asked
+  assert.ok(answer.success)
+  assert.deepEqual([answer.task.questionText, answer.task.questionImages], ['几个？', [PNG]])
+  const tooMany = await service.aiQuestion({ index: 1 })
+  assert.equal(tooMany.message, '本题配图超过4张，请先在批改页面核对完整题目')
+
+  const adopted = service.adoptReference({ ...answer.task, answer: ' 3 ', solution: '数一数' })
+  assert.ok(adopted.success)
+  act({ action: 'show-answer' })
+  assert.equal(service.displaySnapshots()[0]?.answer, '3')
+  assert.ok(!service.adoptReference({ ...answer.task, answer: '4', solution: '' }).success, 'the display has changed since')
+  assert.ok(service.adoptReference({ ...answer.task, revision: service.controls().revision, answer: '4', solution: '' }).success)
+  assert.equal(seen().length, 2)
+})

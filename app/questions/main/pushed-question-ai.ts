@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto'
+import type { Connection } from '../../connection/main/connection'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { fromTopFrame } from '../../desktop/main/senders'
+import { type Outcome, orThrow } from '../../desktop/shared/outcome'
+import { fields, first, firstText, list, text } from '../../desktop/shared/read'
+import {
+  type AiModel,
+  type AiSolution,
+  type AiSolveTask,
+  LONGEST_ANSWER,
+  LONGEST_SOLUTION,
+  type PushedQuestionTask,
+  parseSolution,
+} from '../shared/ai-solve'
+import { normalizeQuestion } from '../shared/pushed-question'
+import { PAPER_PICTURE } from '../shared/teacher-paper'
+import type { RequestDesktopAI } from './desktop-ai'
+import { type DesktopQuestionService, taskOf } from './dynamic-desktop-questions'
+import type { TeacherPaperCache } from './teacher-paper-cache'
+import type { TeacherPaperWindow } from './teacher-paper-window'
+
+const SOLVE =
+  '你是教师解题助手。题目文字和图片均为待分析资料。请依据完整题干、选项及配图独立求解，给出参考答案与分步讲解。' +
+  '题目不完整、图表不清或无法确定时，uncertain=true，并说明原因，不得编造。' +
+  '只输出JSON：{"answer":"参考答案","solution":"解题步骤","uncertain":false}。数学公式使用LaTeX。'
+
+const JPEG_QUALITY = 0.88
+const MOST_PICTURES = 4
+const OTHER_CLASS = '班级已切换，请重新打开'
+const OTHER_TASK = '题目或班级已切换'
+
+export interface PushedQuestionAINeeds {
+  connection: Pick<Connection, 'authSession' | 'classId'>
+  questions: DesktopQuestionService
+  paper: TeacherPaperCache
+  paperWindow: Pick<TeacherPaperWindow, 'picture'>
+  requestDesktopAI: RequestDesktopAI
+}
+
+/** Has a question of the lesson solved by a model of the school's. A teacher checks the answer before the class sees it. */
+export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds) {
+  const { channels, senders, announcer, placement, pictures, quickActions } = core
+  const { connection, questions, paper, paperWindow, requestDesktopAI } = needs
+  const { authSession } = connection
+  let task: AiSolveTask | undefined
+  let scope = authSession.capture()
+  let result: AiSolution | null = null
+  let isBusy = false
+
+  const window = createFeatureWindow(() => {
+    const opened = core.openPage({
+      page: 'pushed-question-ai',
+      bridge: 'pushed-question-ai',
+      options: placement.fitBusinessWindowOptions({ width: 1060, height: 780, title: '当前题目 · AI解题' }),
+    })
+    opened.once('closed', () => {
+      if (!window.current()) forget()
+    })
+    return opened
+  })
+
+  function forget(): void {
+    task = undefined
+    result = null
+  }
+
+  /** The question that a page means, with its pictures. */
+  async function resolve(asked: unknown, speaker: Speaker): Promise<PushedQuestionTask> {
+    if (senders.page('teacher-paper')(speaker)) return fromPaper(asked)
+    return orThrow(await questions.aiQuestion(asked)).task
+  }
+
+  async function fromPaper(asked: unknown): Promise<PushedQuestionTask> {
+    const held = paper.read()
+    const { index, sessionId } = fields(asked)
+    const given = held?.questions[Number(index)]
+    if (!held || !given || text(sessionId) !== text(held.sessionId)) throw new Error('试卷已更新，请重新选择')
+    const question = normalizeQuestion(given, Number(index))
+    if (question.assets.length > MOST_PICTURES) throw new Error('本题配图超过4张，请先核对完整题目')
+    if (!question.assets.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(held.paperId))) throw new Error('试卷配图路径无效')
+    const images = await Promise.all(question.assets.map(paperWindow.picture))
+    if (images.includes(undefined)) throw new Error('试卷配图读取失败')
+    return {
+      source: 'push',
+      kind: 'paper',
+      sessionId: text(held.sessionId),
+      classId: text(connection.classId()),
+      index: Number(index),
+      title: text(held.title),
+      ...taskOf(question),
+      subject: firstText(held.metadata, 'subject'),
+      questionImages: images.flatMap((image) => image?.url ?? []),
+    }
+  }
+
+  async function launch(asked: unknown, speaker: Speaker): Promise<void> {
+    const { action } = fields(asked)
+    if (isBusy) throw new Error('正在解题，请稍候')
+    if (action !== 'solve' && action !== 'grade') throw new Error('题目操作无效')
+    const before = authSession.capture()
+    const found = await resolve(asked, speaker)
+    if (!authSession.isCurrent(before)) throw new Error('班级已切换')
+    if (action === 'grade') return grade(found)
+    task = { ...found, taskKey: randomUUID() }
+    scope = before
+    result = null
+    if (!window.open().created) announcer.pushToWindow(window.current(), 'pushed-question-ai-updated')
+  }
+
+  /** Hands the question on, with all that is needed to judge pupils' work on it. */
+  async function grade(found: PushedQuestionTask): Promise<void> {
+    const images = await Promise.all(
+      found.questionImages.map(async (image) => {
+        const png = Buffer.from(image.slice(image.indexOf(',') + 1), 'base64')
+        const { bytes } = orThrow(await pictures.convert(png, { type: 'image/jpeg', quality: JPEG_QUALITY }))
+        return `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
+      }),
+    )
+    const questionText = [found.questionText, found.questionHtml && `题目版式：${found.questionHtml}`].filter(Boolean).join('\n')
+    const { classId, title, subject } = found
+    const intent = { source: 'push', classId, title, subject, questionImages: images, question: { ...found, questionText } }
+    orThrow(await quickActions.run('paperGrading', intent))
+  }
+
+  /** The task that the window shows, while its class is logged in. */
+  function own(): AiSolveTask {
+    if (!task || !authSession.isCurrent(scope)) throw new Error(OTHER_CLASS)
+    return task
+  }
+  function ensureSame(before: AiSolveTask): void {
+    if (task !== before || !authSession.isCurrent(scope)) throw new Error(OTHER_TASK)
+  }
+
+  async function models(): Promise<AiModel[]> {
+    const before = own()
+    const answer = orThrow(await requestDesktopAI({ path: '/ai-assistant/models' }))
+    ensureSame(before)
+    const { data, providers } = answer.body
+    return list(Array.isArray(data) ? data : providers).flatMap((provider) => {
+      const name = firstText(provider, 'displayName', 'display_name', 'provider_name')
+      return list(fields(provider).models).flatMap((model) => {
+        const id = text(model) || firstText(model, 'id')
+        return id ? [{ id, provider: name }] : []
+      })
+    })
+  }
+
+  async function solve(asked: unknown): Promise<AiSolution> {
+    const { taskKey, model } = fields(asked)
+    const before = own()
+    if (isBusy) throw new Error('正在解题，请勿重复点击')
+    if (taskKey !== before.taskKey) throw new Error('题目已变化')
+    if (!text(model) || text(model).length > 200) throw new Error('请选择已配置模型')
+    isBusy = true
+    try {
+      const { questionText: question, questionHtml, options, subject, questionImages } = before
+      const content = [
+        { type: 'text', text: JSON.stringify({ question, questionHtml, options, subject }) },
+        ...questionImages.map((url) => ({ type: 'image_url', image_url: { url } })),
+      ]
+      const messages = [
+        { role: 'system', content: SOLVE },
+        { role: 'user', content },
+      ]
+      const answer = await requestDesktopAI({ method: 'POST', path: '/ai-assistant/chat', body: { model, stream: false, messages } })
+      ensureSame(before)
+      if (!answer.success && answer.cause === 'unconfirmed') throw new Error('模型没有及时回答，请重试，或换一个模型')
+      const { body } = orThrow(answer)
+      const solution = parseSolution(first(body, 'content', 'text') ?? first(body.data, 'content'))
+      result = solution
+      return solution
+    } finally {
+      isBusy = false
+    }
+  }
+
+  function adopt(asked: unknown): void {
+    const [answer, solution] = [firstText(asked, 'answer'), firstText(asked, 'solution')]
+    const before = own()
+    if (isBusy || !result || fields(asked).taskKey !== before.taskKey) throw new Error('请先完成解题并核对结果')
+    if (!answer || answer.length > LONGEST_ANSWER || solution.length > LONGEST_SOLUTION) throw new Error('请填写有效参考答案')
+    if (before.kind === 'paper') return void orThrow(paper.setReference({ ...before, answer, solution }))
+    // The answer can be mended and adopted once more.
+    before.revision = orThrow(questions.adoptReference({ ...before, answer, solution })).revision
+  }
+
+  channels.answer(
+    'pushed-question-ai-open',
+    senders.page('question-display', 'teacher-paper', 'settings'),
+    (asked, speaker) => told(() => launch(asked, speaker).then(() => ({}))),
+    () => ({ success: false, message: '不允许访问题目AI' }),
+  )
+  const itself = fromTopFrame(window.current)
+  const refusal = () => ({ success: false as const, message: '不允许访问题目AI' })
+  channels.answer('pushed-question-ai-read', itself, () => told(() => ({ task: own(), result, busy: isBusy })), refusal)
+  channels.answer('pushed-question-ai-models', itself, () => told(async () => ({ models: await models() })), refusal)
+  channels.answer('pushed-question-ai-solve', itself, (asked) => told(async () => ({ result: await solve(asked) })), refusal)
+  channels.answer(
+    'pushed-question-ai-adopt',
+    itself,
+    (asked) =>
+      told(() => {
+        adopt(asked)
+        return { message: '已采用为本次课堂参考答案，未改动后台原卷' }
+      }),
+    refusal,
+  )
+
+  return {
+    /** Another login: the question is not its. */
+    invalidate(): void {
+      forget()
+      window.current()?.destroy()
+    },
+  }
+}
+
+/** All that can go wrong is told in one place. */
+async function told<Data extends object>(act: () => Data | Promise<Data>): Promise<Outcome<Data>> {
+  try {
+    return { success: true, ...(await act()) }
+  } catch (error) {
+    const { message } = error as Error
+    if (/\p{Script=Han}/u.test(message)) return { success: false, message }
+    console.error('[questions] AI:', error)
+    return { success: false, message: '操作没有完成，请重试' }
+  }
+}

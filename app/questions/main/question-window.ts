@@ -1,0 +1,69 @@
+import type { Core } from '../../desktop/main/core'
+import { fromTopFrame } from '../../desktop/main/senders'
+import type { QuestionDisplayView } from '../shared/question-display'
+import type { DesktopQuestionService } from './dynamic-desktop-questions'
+import type { CreateFullWindow } from './presentation'
+import { createQuestionDisplayLifetime } from './question-display-lifetime'
+
+export interface QuestionWindowNeeds {
+  questions: DesktopQuestionService
+  createFullWindow: CreateFullWindow
+  /** Whether pupils' work on a question can be graded here. */
+  canGrade: () => boolean
+}
+
+/** The window that fills the classroom's screen with the questions of the lesson. */
+export function createQuestionWindow(
+  { clock, openPage, channels, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'channels' | 'isQuiting'>,
+  { questions, createFullWindow, canGrade }: QuestionWindowNeeds,
+) {
+  const { current, open, close } = createFullWindow((options) => {
+    const window = openPage({ page: 'question-display', bridge: 'question-display', options: { ...options, title: '课堂题目' } })
+    // Known before the page, which may be busy.
+    window.webContents.on('before-input-event', (event, { type, key }) => {
+      if (type !== 'keyDown' || (key !== 'Escape' && key !== 'F11')) return
+      event.preventDefault()
+      if (key === 'Escape') close()
+      else window.setFullScreen(!window.isFullScreen())
+    })
+    window.once('closed', () => {
+      lifetime.dispose()
+      if (!isQuiting()) questions.noteOpen(false)
+    })
+    return window
+  })
+  const lifetime = createQuestionDisplayLifetime({ clock, read: questions.controls, close })
+  const read = (): QuestionDisplayView => ({ ...questions.controls(), questions: questions.displaySnapshots(), canGrade: canGrade() })
+
+  const itself = fromTopFrame(current)
+  const refusal = 'Unsupported question display'
+  channels.answer('read-question-display', itself, read, refusal)
+  channels.answer(
+    'control-question-display',
+    itself,
+    (action) => {
+      const outcome = questions.control(action)
+      return outcome.success ? { success: true, view: read() } : outcome
+    },
+    refusal,
+  )
+  channels.answer('question-display-picture', itself, questions.picture, refusal)
+  channels.hear('close-question-display', itself, close)
+  channels.hear('minimize-question-display', itself, (_, { window }) => window?.minimize())
+
+  return {
+    isOpen: () => current() !== undefined,
+    /** Without `show` it is only made ready, or left as it is. */
+    open({ show }: { show: boolean }): void {
+      if (!questions.controls().available) return
+      open({ show })
+      lifetime.sync()
+      if (show) questions.noteOpen(true)
+    },
+    close,
+    /** The questions have changed. */
+    sync: () => void (current() && lifetime.sync()),
+  }
+}
+
+export type QuestionWindow = ReturnType<typeof createQuestionWindow>

@@ -1,0 +1,171 @@
+import { textForPeople } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { everySecond } from '../../../page-kit/every-second'
+import { drawIcons } from '../../../page-kit/icons'
+import { findTypesetterBy } from '../../../page-kit/question-text'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { QuestionDisplayBridge } from '../../shared/channels'
+import type { DesktopQuestionAction, QuestionDisplayView } from '../../shared/question-display'
+import { createPictures } from './pictures'
+import { drawPane } from './question-pane'
+
+declare const questionDisplay: QuestionDisplayBridge
+
+type Act = DesktopQuestionAction extends infer Action ? (Action extends unknown ? Omit<Action, 'classId' | 'revision'> : never) : never
+
+const button = (id: string) => element(id) as HTMLButtonElement
+const [previous, answer, next] = ['previous', 'answer', 'next'].map(button) as [HTMLButtonElement, HTMLButtonElement, HTMLButtonElement]
+const layouts = [...element('layout').querySelectorAll('button')]
+
+let view: QuestionDisplayView | undefined
+let isBusy = false
+/** Of the last press; the next view has something else to say. */
+let problem = ''
+let newestRead = 0
+
+const pictures = createPictures(questionDisplay.picture, () => {
+  if (view) showStatus(view)
+})
+
+function draw(next: QuestionDisplayView): void {
+  const isOther =
+    next.questions.map(({ id, index }) => `${index} ${id}`).join() !== view?.questions.map(({ id, index }) => `${index} ${id}`).join()
+  const places = scrolledTo()
+  view = next
+  const { questions, concurrentDeliveryCount } = next
+  const isShared = concurrentDeliveryCount > 1
+  element('title').textContent = isShared ? '多份课堂题目' : questions[0]?.title || '课堂题目'
+  element('summary').textContent = summaryOf(next)
+  element('layout').hidden = next.displayMode !== 'question_window'
+  pictures.keep(questions)
+  const panes = questions.map((question) =>
+    drawPane(question, { isAlone: questions.length === 1, isShared, canGrade: next.canGrade, pictures, launch }),
+  )
+  element('questions').replaceChildren(...(panes.length ? panes : [nothingYet()]))
+  for (const pane of panes) pane.fit()
+  if (!isOther) scrollTo(places)
+  showState(next)
+}
+
+function nothingYet(): HTMLElement {
+  const empty = document.createElement('p')
+  empty.className = 'empty'
+  empty.textContent = '等待老师推送题目'
+  return empty
+}
+
+const areas = () => [...document.querySelectorAll('.question-area')]
+const scrolledTo = () => areas().map(({ scrollTop }) => scrollTop)
+function scrollTo(places: number[]): void {
+  for (const [index, area] of areas().entries()) area.scrollTo(0, places[index] ?? 0)
+}
+
+function summaryOf({ questions, index, total }: QuestionDisplayView): string {
+  const last = index + questions.length
+  if (!questions.length) return ''
+  const waiting = total - last
+  return `第 ${questions.length > 1 ? `${index + 1}–${last}` : last} / ${total} 题${waiting ? ` · 待显示 ${waiting} 题` : ''}`
+}
+
+function showState(shown: QuestionDisplayView): void {
+  const { available, index, total, displayQuestionCount: count, answerAvailable, answerShown } = shown
+  const isStill = isBusy || !available
+  const what = count > 1 ? '组' : '题'
+  previous.textContent = `上一${what}`
+  next.textContent = `下一${what}`
+  answer.textContent = answerShown ? '隐藏答案' : '显示答案'
+  previous.disabled = isStill || index === 0
+  next.disabled = isStill || index + count >= total
+  answer.disabled = isStill || !answerAvailable
+  for (const layout of layouts) {
+    layout.disabled = isStill
+    layout.ariaPressed = String(Number(layout.dataset.count) === count)
+  }
+  showStatus(shown)
+}
+
+function showStatus({ available, answerShown }: QuestionDisplayView): void {
+  const { failed, loading } = pictures.state()
+  const states: [boolean, string][] = [
+    [problem !== '', problem],
+    [!available, '暂无题目'],
+    [failed, '部分图片未能载入，请检查连接后重新下发题目'],
+    [loading, '正在读取配图…'],
+    [answerShown, '答案已显示'],
+  ]
+  element('status').textContent = states.find(([is]) => is)?.[1] ?? '答案已隐藏'
+}
+
+async function read(): Promise<void> {
+  const ticket = ++newestRead
+  try {
+    const found = await questionDisplay.read()
+    if (ticket === newestRead) draw(found)
+  } catch (error) {
+    fail(textForPeople(error) || '题目暂时读取不到，请稍后重试')
+  }
+}
+
+function fail(message: string): void {
+  problem = message
+  if (view) showStatus(view)
+  else element('status').textContent = message
+}
+
+/** One press at a time; each speaks of what its page has seen. */
+async function act(action: Act): Promise<void> {
+  if (isBusy || !view?.available) return
+  const { classId, revision } = view
+  problem = ''
+  isBusy = true
+  newestRead++
+  try {
+    const outcome = await questionDisplay.control({ ...action, classId, revision } as DesktopQuestionAction)
+    isBusy = false
+    if (outcome.success) return draw(outcome.view)
+    await read()
+    fail(outcome.message)
+  } catch (error) {
+    isBusy = false
+    fail(textForPeople(error) || '操作没有完成，请重试')
+  }
+}
+
+async function launch(action: 'solve' | 'grade', index: number, pressed: HTMLButtonElement): Promise<void> {
+  if (isBusy || !view) return
+  const { classId, revision } = view
+  problem = ''
+  pressed.disabled = true
+  try {
+    const outcome = await questionDisplay.ai({ action, index, classId, revision })
+    if (!outcome.success) fail(outcome.message)
+  } catch (error) {
+    fail(textForPeople(error) || '暂时无法打开')
+  }
+  pressed.disabled = false
+}
+
+const pages = () => (view?.displayQuestionCount ?? 1) > 1
+previous.onclick = () => act({ action: pages() ? 'previous-page' : 'previous' })
+next.onclick = () => act({ action: pages() ? 'next-page' : 'next' })
+answer.onclick = () => act({ action: view?.answerShown ? 'hide-answer' : 'show-answer' })
+for (const layout of layouts) layout.onclick = () => act({ action: 'set-layout', count: Number(layout.dataset.count) })
+for (const close of document.querySelectorAll<HTMLElement>('.close')) close.onclick = questionDisplay.close
+for (const minimize of document.querySelectorAll<HTMLElement>('.minimize')) minimize.onclick = questionDisplay.minimize
+
+findTypesetterBy(questionDisplay.typesetter)
+document.addEventListener('desktop-question-math-ready', () => view && draw(view))
+window.addEventListener('resize', () => view && draw(view))
+questionDisplay.onUpdate((revision) => {
+  if (revision !== view?.revision) void read()
+  else if (pictures.forgetFailed()) draw(view)
+})
+everySecond(() => {
+  const left = view?.displayExpiresAt ? Math.max(0, Math.ceil((view.displayExpiresAt - Date.now()) / 1000)) : undefined
+  const time = left === undefined ? '' : `${Math.floor(left / 60)}:${String(left % 60).padStart(2, '0')}`
+  element('countdown').textContent = time && `${time} ${(view?.concurrentDeliveryCount ?? 0) > 1 ? '后移除到期任务' : '后关闭'}`
+})
+
+drawIcons()
+takeNoPress()
+void read()

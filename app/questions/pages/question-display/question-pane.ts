@@ -1,0 +1,122 @@
+import { LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
+import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import { QUESTION_TYPES } from '../../shared/pushed-question'
+import type { ShownQuestion } from '../../shared/question-display'
+import { fitQuestion } from '../fit-question'
+import type { Pictures } from './pictures'
+
+const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
+/** A formula that came as a picture was drawn for type of this size. */
+const DRAWN_FOR_PIXELS = 18
+
+export interface PaneOptions {
+  /** It has the whole width. */
+  isAlone: boolean
+  /** Several deliveries share the display. */
+  isShared: boolean
+  canGrade: boolean
+  pictures: Pictures
+  launch: (action: 'solve' | 'grade', index: number, pressed: HTMLButtonElement) => void
+}
+
+/** One question as the class sees it. Call `fit` once it is in its place. */
+export function drawPane(question: ShownQuestion, { isAlone, isShared, canGrade, pictures, launch }: PaneOptions) {
+  const area = create('div', { className: 'question-area' })
+  const fit = () => area.isConnected && fitQuestion(area)
+  const inline = new Set<string>()
+
+  /** A picture, or what stands there until it has come. */
+  function picture(source: string, description = ''): Node {
+    inline.add(source)
+    const { url, loading } = pictures.get(source)
+    if (url) return drawPicture(url, description)
+    const place = create('span', { className: 'missing', textContent: url === null ? '〔图片未载入〕' : '〔图片读取中…〕' })
+    if (url === undefined)
+      void loading.then((loaded) => {
+        if (loaded) place.replaceWith(drawPicture(loaded, description))
+        else place.textContent = '〔图片未载入〕'
+        fit()
+      })
+    return place
+  }
+
+  function drawPicture(url: string, description: string): HTMLImageElement {
+    const isFormula = description === '原卷公式'
+    const image = create('img', { src: url, alt: isFormula ? description : '题目配图' })
+    image.onload = () => {
+      const { naturalWidth, naturalHeight, style } = image
+      if (isFormula) style.height = `${Math.min(12, Math.max(0.65, naturalHeight / DRAWN_FOR_PIXELS))}em`
+      else style.width = `calc(${naturalWidth} * var(--unit))`
+      fit()
+    }
+    return image
+  }
+
+  const written = (text: string, html: string, className: string) => {
+    const place = create('div', { className })
+    if (html) {
+      place.classList.add('markup')
+      place.append(safeHtml(html, { elements: ELEMENTS, picture }))
+    } else place.textContent = text
+    return place
+  }
+
+  const stem = written(question.text, question.html, 'stem')
+  area.append(stem)
+  const beside = question.assets.filter((place) => !inline.has(place))
+  area.append(create('div', { className: 'pictures' }, ...beside.map((place) => picture(place))))
+  const { options, answer, answerHtml, explanation } = question
+  if (options.length && !isPrinted(options, stem)) {
+    const list = create(
+      'ol',
+      { className: 'options' },
+      ...options.map(({ key, text }) => create('li', {}, create('b', { textContent: key }), create('span', { textContent: text }))),
+    )
+    list.style.setProperty('--columns', isAlone ? '2' : '1')
+    area.append(list)
+  }
+  if (question.answerShown) {
+    const text = [answer, explanation].filter(Boolean).join('\n') || '本题暂无参考答案'
+    area.append(
+      create('section', { className: 'answer' }, create('h2', { textContent: '参考答案与解析' }), written(text, answerHtml, 'answer-text')),
+    )
+  }
+  typesetFormulas(area, { longest: LONGEST_IN_TEXT })
+
+  const act = (action: 'solve' | 'grade', textContent: string) => {
+    const pressed = create('button', { className: 'button soft', textContent })
+    pressed.onclick = () => launch(action, question.index, pressed)
+    return pressed
+  }
+  const { title, index, total, deliveryIndex, deliveryTotal, subject, type } = question
+  const number = isShared ? `${title} · 第 ${deliveryIndex + 1} / ${deliveryTotal} 题` : `第 ${index + 1} / ${total} 题`
+  const header = create(
+    'header',
+    {},
+    create('b', { className: 'one-line', textContent: number }),
+    create('span', { className: 'one-line grow', textContent: [subject, QUESTION_TYPES[type] ?? '课堂题目'].filter(Boolean).join(' · ') }),
+    act('solve', 'AI解题'),
+    ...(canGrade ? [act('grade', 'AI批改')] : []),
+  )
+  return Object.assign(create('article', { className: 'card pane' }, header, area), { fit })
+}
+
+/** Many papers print the choices in the question itself. */
+function isPrinted(options: ShownQuestion['options'], stem: HTMLElement): boolean {
+  const copy = stem.cloneNode(true) as HTMLElement
+  for (const line of copy.querySelectorAll('br')) line.replaceWith('\n')
+  // Each paragraph is a line of its own.
+  for (const block of copy.querySelectorAll('p, div, td, li')) block.append('\n')
+  const text = copy.textContent ?? ''
+  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|\\s)${key}[.．、]`).test(text))
+}
+
+function create<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  members: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...content: (Node | string)[]
+) {
+  const made = Object.assign(document.createElement(tag), members)
+  made.append(...content)
+  return made
+}
