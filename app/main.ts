@@ -18,6 +18,7 @@ import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
 import { createQuestions } from './questions/main'
+import { createRegistrations } from './registration/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
@@ -48,27 +49,28 @@ function startClient(start: ClientStart) {
   const connection = createConnection(core, { start, mainWindow })
   createDashboard(core, { mainWindow })
   const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
-  const classData = createClassData(core, { connection, displaySettings, start })
+  const classData = createClassData(core, { connection, start })
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection })
-  createAttendance(core, { connection, classData, confirmations })
+  const registrations = createRegistrations(core, { connection })
+  createAttendance(core, { connection, classData, confirmations, registrations })
   createHygiene(core, { connection, classData, confirmations })
-  createViolations(core, { connection })
+  createViolations(core, { registrations })
   createDataCollection(core, { connection })
-  createHomework(core, { connection, classData })
+  createHomework(core, { connection, classData, registrations })
   createExam(core, { mainWindow })
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
-  createPoints(core, { start, connection, broadcast })
-  createInbox(core, { connection, broadcast })
+  createPoints(core, { start, connection, broadcast, registrations })
+  createInbox(core, { connection, broadcast, media })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })
   createSmartAttendance(core, { start, connection, remoteControl })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start, widgets })
-  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl, widgets })
+  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
+  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl })
 
   const wallpaper = createWallpaper(core, {
     broadcast,

@@ -7,6 +7,8 @@ export interface Failure {
   headers?: Record<string, string>
   /** How many requests fail; without it all do until `recover()`. */
   times?: number
+  /** Only requests that say this word fail: a pupil's name. */
+  about?: string
 }
 
 /** What a school's server does on its bad days. Routes are named by the beginning of their path, with or without `/api/v2/`. */
@@ -39,11 +41,12 @@ export function createFaults() {
       silence = null
     },
     /** Waits as long as the fault says; the reply to give instead of the right one, if any. */
-    async strike({ path }: Call): Promise<Reply | undefined> {
+    async strike({ path, body: said }: Call): Promise<Reply | undefined> {
       await silence?.over
       const delay = delays.find(({ route }) => concerns(route, path))
       if (delay) await new Promise((resolve) => setTimeout(resolve, delay.ms).unref())
-      const fault = failures.find(({ route, left }) => left > 0 && concerns(route, path))
+      const isMeant = ({ about }: Failure) => !about || JSON.stringify(said ?? '').includes(about)
+      const fault = failures.find(({ route, failure, left }) => left > 0 && concerns(route, path) && isMeant(failure))
       if (!fault) return undefined
       fault.left--
       const { status = 500, body, headers } = fault.failure

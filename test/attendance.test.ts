@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
-import { openClassTool } from './main-window'
+import { openClassTool, readUnregistered } from './main-window'
 
 /** What a teacher does at the board. */
 async function register(page: Frame, names: string[], status: string) {
@@ -57,6 +57,23 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   await page.getByText('共 2 条记录').waitFor()
 })
 
+test('a list is registered to its end though its page has gone, and the screen names whom the school refuses', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page = await openClassTool(room, '考勤记录')
+  await page.locator('.pupil').first().waitFor()
+  const names = (await page.locator('.pupil b').allTextContents()).slice(0, 20)
+  school.delay('attendance/record', 300)
+  school.fail('attendance/record', { status: 409, body: { success: false, message: '班主任已登记' }, about: names[7] })
+  await register(page, names, '缺席')
+  await school.waitFor(() => school.received.requests.some(({ path }) => path.endsWith('attendance/record')), 'the first record')
+  await openClassTool(room, '违纪登记')
+  await readUnregistered(room, `考勤，已登记19人 未登记 ${names[7]} 原因 班主任已登记`)
+  const absent = school.attendance.onDesk(school.classId).filter(({ state }) => state === 'absent')
+  assert.deepEqual(absent.map(({ name }) => name).sort(), names.filter((_, index) => index !== 7).sort())
+})
+
 test('whom the school refuses stays chosen, and without the school nobody counts as registered', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
@@ -64,17 +81,15 @@ test('whom the school refuses stays chosen, and without the school nobody counts
   const page = await openClassTool(room, '考勤记录')
   const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
 
-  school.fail('attendance/record', { status: 409, body: { success: false, message: '班主任已登记' }, times: 1 })
+  school.fail('attendance/record', { status: 409, body: { success: false, message: '班主任已登记' }, times: 1, about: '丁诺' })
   await register(page, ['丁诺', '苏睿'], '缺席')
-  await page.getByText('成功：1人，失败：1人\n失败原因：班主任已登记\n未登记：丁诺').waitFor()
-  await confirm(page)
+  await readUnregistered(room, '考勤，已登记1人 未登记 丁诺 原因 班主任已登记')
   assert.deepEqual(await chosen(), ['丁诺'])
   assert.equal(await page.getByRole('button', { name: '缺席', exact: true }).getAttribute('aria-pressed'), 'true')
 
   await school.stop()
   await register(page, ['卢可馨'], '迟到')
-  await page.getByText('成功：0人，失败：2人\n失败原因：连接不上学校服务器').waitFor()
-  await confirm(page)
+  await readUnregistered(room, '未登记 丁诺、卢可馨 原因 连接不上学校服务器')
   assert.deepEqual((await chosen()).sort(), ['丁诺', '卢可馨'])
   await page.getByRole('tab', { name: '已记录' }).click()
   await page.getByRole('alert').getByText('连接不上学校服务器，请检查网络后重试').waitFor()

@@ -6,7 +6,7 @@ import type { Frame } from 'playwright-core'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { filmOf, sheetWithCode } from './film'
-import { openClassTool } from './main-window'
+import { openClassTool, readUnregistered } from './main-window'
 import type { RoomOptions } from './room'
 import type { Devices } from './screen-browser'
 import { createTestFolder } from './test-folder'
@@ -14,7 +14,7 @@ import { createTestFolder } from './test-folder'
 async function openHomework(options: RoomOptions & Devices = {}) {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], ...options })
   await room.school.connected()
-  return { school: room.school, page: await openClassTool(room, '收作业') }
+  return { room, school: room.school, page: await openClassTool(room, '收作业') }
 }
 
 const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -26,7 +26,7 @@ async function confirm(page: Frame, ...code: string[]) {
 }
 
 test('missing homework is registered once, made up for, and found again with the school switched off', async () => {
-  const { school, page } = await openHomework()
+  const { room, school, page } = await openHomework()
   const written = () => school.received.requests.filter(({ method, path }) => method !== 'GET' && path.includes('student-homework')).length
   const owing = () => page.getByRole('region', { name: '未交' }).locator('.pupil b').allTextContents()
 
@@ -45,8 +45,7 @@ test('missing homework is registered once, made up for, and found again with the
   await submit('丁诺')
   await school.waitFor(written, 'the record')
   await school.stop()
-  await page.getByText('提交结果尚未确认，请先核对记录，避免重复提交').waitFor()
-  await press(page, '知道了')
+  await readUnregistered(room, '未确认 丁诺 原因 提交结果尚未确认，请先核对记录，避免重复提交')
   await page.locator('#pupils .pupil', { hasText: '丁诺' }).getByText('未确认').waitFor()
   school.recover()
   await school.start()
@@ -61,7 +60,8 @@ test('missing homework is registered once, made up for, and found again with the
   await press(page, '标记补交')
   school.fail('student-homework/', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
   await confirm(page, '9')
-  await page.getByRole('alert').getByText('操作码错误').waitFor()
+  await readUnregistered(room, '未登记 丁诺 原因 操作码错误')
+  await press(page, '标记补交')
   await confirm(page, '4', '2')
   await page.getByText('已标记补交 1 条记录。').waitFor()
   assert.deepEqual([await owing(), written()], [['王一诺', '苏睿'], 4])

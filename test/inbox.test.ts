@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { answerFileDialog, listOpened } from '../browser-shell/control'
@@ -82,6 +82,13 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await card(MEDIA.letter.fileName).getByRole('button', { name: '打开文件' }).click()
   await card(MEDIA.letter.fileName).getByRole('button', { name: '所在位置' }).click()
 
+  // Nothing else of this PC, whatever a page asks for.
+  await page.evaluate(
+    (filePath) => desktop.tell('open-file', { fileName: 'settings.json', filePath }),
+    join(room.userData, 'settings.json'),
+  )
+  await page.getByText('文件不存在，可能已被移动或删除').waitFor()
+
   await card('运动会').getByRole('button', { name: '放大图片' }).click()
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('dialog img')?.naturalWidth)
   await page.getByRole('button', { name: '关闭' }).click()
@@ -134,6 +141,18 @@ test('a teacher’s file is printed where the class wants it, and a test page sa
   const { args } = await room.programs.whenTold('lp', ({ args }) => args.includes('3'))
   assert.deepEqual(args.slice(0, 4), ['-d', '办公室打印机', '-n', '3'])
   await page.getByText('自动打印 (3份)').waitFor()
+
+  await open('下载设置')
+  const stick = join(room.userData, 'stick')
+  mkdirSync(stick)
+  await answerFileDialog(room.client.process, [stick])
+  await press('浏览...')
+  await page.getByText('文件下载位置已更新').waitFor()
+  rmSync(stick, { recursive: true })
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.letter, enablePrinting: true })
+  const { args: onDesktop } = await room.programs.whenTold('lp', ({ args }) => args.at(-1)?.endsWith(MEDIA.letter.fileName) === true)
+  assert.equal(dirname(onDesktop.at(-1) ?? ''), dirname(args.at(-1) ?? ''))
+  await page.getByText(`找不到文件夹“${stick}”`).waitFor()
 })
 
 test('a text counts as read once somebody has had it before their eyes for some seconds', async () => {

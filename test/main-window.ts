@@ -1,5 +1,5 @@
 import type { Frame } from 'playwright-core'
-import type { Room } from './room'
+import { READY, type Room } from './room'
 
 /** The page that the main window opens with. */
 export async function openHomePage(room: Room): Promise<Frame> {
@@ -11,6 +11,18 @@ export async function openClassTool(room: Room, label: string, area = '班级工
   const shell = await chooseArea(room, area)
   await shell.getByRole('tab', { name: label, exact: true }).click()
   return shownPage(shell, label)
+}
+
+/** Reads whom a press could not register, as the screen names them, and puts that away. */
+export async function readUnregistered(room: Room, words: string): Promise<void> {
+  const notice = await room.page('unregistered')
+  await notice
+    .locator(READY)
+    .getByText(new RegExp(words.replaceAll(' ', '\\s*')))
+    .first()
+    .waitFor()
+  await notice.getByRole('button', { name: '知道了' }).click()
+  await room.gone('unregistered')
 }
 
 /** Opens an area that is a single tool, which its page is called after. */

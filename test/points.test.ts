@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
-import { openClassTool } from './main-window'
+import { openClassTool, readUnregistered } from './main-window'
 
 async function openPoints() {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
@@ -53,24 +53,22 @@ test('three pupils get points, once each; the desk, the statistics and the ranki
 })
 
 test('whom the school refuses stays chosen; after a cut line nothing is sent again, and the doubt is marked', async () => {
-  const { school, page } = await openPoints()
+  const { room, school, page } = await openPoints()
   const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
   const sent = () => school.received.requests.filter(({ path }) => path === '/api/v2/student-points').length
 
-  school.fail('student-points', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
+  school.fail('student-points', { status: 403, body: { success: false, message: '操作码错误' }, times: 1, about: '丁诺' })
   await fillIn(page, ['丁诺', '苏睿'], '- 扣分', '纪律表现', '迟到早退')
   await press(page, '提交积分登记')
-  await page.getByText('成功：1人，失败：1人\n失败原因：操作码错误\n未登记：丁诺').waitFor()
-  await press(page, '知道了')
+  await readUnregistered(room, '已登记1人 未登记 丁诺 原因 操作码错误')
   assert.deepEqual([await chosen(), sent()], [['丁诺'], 2])
 
   school.delay('student-points', 600_000)
   await fillIn(page, ['王一诺'])
   await press(page, '提交积分登记')
-  await school.waitFor(() => sent() === 3, 'the record')
+  await school.waitFor(() => sent() === 4, 'the records')
   await school.stop()
-  await page.getByText('没有收到学校的确认，请先核对记录').waitFor()
-  await press(page, '知道了')
+  await readUnregistered(room, '未确认 丁诺、王一诺 原因 没有收到学校的确认，请先核对记录')
   assert.deepEqual((await chosen()).sort(), ['丁诺', '王一诺'])
   assert.match(await page.locator('.pupil', { hasText: '丁诺' }).innerText(), /未确认/)
 
@@ -78,7 +76,7 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await school.start()
   await page.getByRole('tab', { name: '积分统计' }).click()
   await page.getByRole('row', { name: '丁诺' }).waitFor()
-  assert.equal(sent(), 3)
+  assert.equal(sent(), 4)
 })
 
 test('pets are fed, renamed and exchanged for others, and points for goods, each by one press', async () => {

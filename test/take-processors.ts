@@ -1,8 +1,6 @@
 import { spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
-import { availableParallelism } from 'node:os'
-
-const processors = availableParallelism()
 
 /**
  * While many test files run side by side, each keeps to two processors, and so does all that it starts from now on. A
@@ -10,18 +8,28 @@ const processors = availableParallelism()
  */
 export async function takeProcessors(): Promise<void> {
   if (process.platform !== 'linux' || !Number(process.env.SIDE_BY_SIDE)) return
-  for (let first = 0; first < processors; first++) {
+  const processors = processorsOfThisProcess()
+  for (const [index, first] of processors.entries()) {
     if (!(await take(first))) continue
-    spawnSync('taskset', ['-apc', `${first},${(first + 1) % processors}`, String(process.pid)])
+    spawnSync('taskset', ['-apc', `${first},${processors[(index + 1) % processors.length]}`, String(process.pid)])
     return
   }
 }
 
-/** By a name in the kernel, which nobody else can take until this process has ended, however it ends. */
+/** Those that it may run on: `0-3,6` in the kernel's words. */
+function processorsOfThisProcess(): number[] {
+  const [, list = '0'] = /^Cpus_allowed_list:\s*(.+)$/m.exec(readFileSync('/proc/self/status', 'utf8')) ?? []
+  return list.split(',').flatMap((range) => {
+    const [first = 0, last = first] = range.split('-').map(Number)
+    return Array.from({ length: last - first + 1 }, (_, index) => first + index)
+  })
+}
+
+/** By a name in the kernel, which nobody else can take until this process has ended, however it ends; nor can another run's tests. */
 const take = (processor: number) =>
   new Promise<boolean>((resolve) => {
     createServer()
       .once('error', () => resolve(false))
-      .listen(`\0tavrel-tests-${process.ppid}-${processor}`, () => resolve(true))
+      .listen(`\0tavrel-tests-${processor}`, () => resolve(true))
       .unref()
   })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
-import { openClassTool } from './main-window'
+import { openClassTool, readUnregistered } from './main-window'
 
 test('a violation is registered for several pupils, of a type that the class has added, and a refusal is named', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
@@ -21,10 +21,9 @@ test('a violation is registered for several pupils, of a type that the class has
   assert.equal(await page.getByRole('button', { name: '带违禁品', exact: true }).getAttribute('aria-pressed'), 'true')
   assert.equal(await submit.isDisabled(), true)
   for (const key of ['轻微', '加 1', '7', '3']) await press(key)
-  school.fail('student-violations', { status: 403, body: { success: false, message: '操作码错误' }, times: 1 })
+  school.fail('student-violations', { status: 403, body: { success: false, message: '操作码错误' }, times: 1, about: '丁诺' })
   await submit.dblclick()
-  await page.getByText('成功：1人，失败：1人\n失败原因：操作码错误\n未登记：丁诺').waitFor()
-  await press('知道了')
+  await readUnregistered(room, '未登记 丁诺 原因 操作码错误')
   for (const key of ['7', '4']) await press(key)
   await submit.click()
   await page.getByText('违纪记录提交成功！已为1名学生记录违纪').waitFor()

@@ -4,7 +4,8 @@ import type { Browser, Page } from 'playwright-core'
 import { chinaClock, chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import type { DynamicDesktopBridge, GatewayLight } from '../app/wallpaper/shared/channels'
 import { normalizeSettings } from '../app/wallpaper/shared/desktop-settings'
-import type { DesktopBackground, DynamicDesktopSnapshot, WallpaperData } from '../app/wallpaper/shared/snapshot'
+import type { DesktopBackground, DynamicDesktopSnapshot } from '../app/wallpaper/shared/snapshot'
+import type { WallpaperData } from '../app/wallpaper/shared/wallpaper-data'
 
 // The wallpaper's page with a class of its own, without the rest of the client.
 
@@ -80,7 +81,7 @@ export function richDay(at: number, preferences: object = {}, data: Partial<Wall
         { id: '2', subject: '数学', content: '练习册第 32、33 页，口算一页。', note: '12/31 截止' },
         { id: '3', subject: '英语', content: '听读 Unit 5 三遍，背熟单词。', note: '' },
       ],
-      ranking: pupils.slice(0, 12).map((name, index) => ({ rank: index + 1, name, points: 96 - index * 5 })),
+      ranking: pupils.slice(0, 12).map((name, index) => ({ rank: index + 1, name, className: '', points: 96 - index * 5 })),
       schoolRanking: pupils
         .slice(0, 10)
         .map((name, index) => ({ rank: index + 1, name, className: '三年级二班', points: 196 - index * 5 })),

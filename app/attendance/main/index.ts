@@ -2,24 +2,27 @@ import type { ClassData } from '../../class-data/main'
 import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { Registrations } from '../../registration/main'
 import { createAttendanceHistory } from './attendance-history'
 import { createScheduledAttendance } from './scheduled-attendance'
 
 /** Who is here: registered by a teacher at the board, and what the school has on record. */
 export function createAttendance(
   core: Core,
-  needs: { connection: Connection; classData: Pick<ClassData, 'on' | 'read' | 'ensure'>; confirmations: Confirmations },
+  needs: {
+    connection: Connection
+    classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
+    confirmations: Confirmations
+    registrations: Registrations
+  },
 ): void {
   const { channels, senders } = core
-  const { connection, classData } = needs
+  const { connection, classData, registrations } = needs
   const history = createAttendanceHistory({ connection })
   const isAttendancePage = senders.page('attendance')
 
-  channels.answer('submit-attendance', isAttendancePage, async (record) => {
-    const answer = await connection.register('/attendance/record', record, '提交考勤失败')
-    history.invalidate()
-    return answer
-  })
+  const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
+  channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
   channels.answer('get-attendance-history', isAttendancePage, history.read, () => ({ success: false, message: '无权读取考勤记录' }))
 
   classData.on('changed', (modules) => {

@@ -1,6 +1,6 @@
-import { inNumberOrder } from '../../class-data/shared/pupils'
+import { inNumberOrder, pupilName } from '../../class-data/shared/pupils'
 import { readSeats } from '../../class-data/shared/seat-plan'
-import { between, fields, firstPresent, firstText, text } from '../../desktop/shared/read'
+import { between, fields, firstPresent, text } from '../../desktop/shared/read'
 
 /** How somebody can be registered. */
 export const STATUSES = ['present', 'late', 'absent', 'leave'] as const
@@ -49,7 +49,7 @@ export function students(raw: unknown, seats: unknown = []): AttendanceRosterStu
     const seat = places.find(({ studentId }) => studentId === id) ?? readSeats({ seats: [row] })[0]
     const number = plainNumber(text(firstPresent(row, 'seat_number') ?? seat?.number))
     timesUsed.set(number, (timesUsed.get(number) ?? 0) + 1)
-    const name = firstText(row, 'student_name', 'studentName', 'name') || '学生'
+    const name = pupilName(row) || '学生'
     roster.set(id, { id, name, number, row: seat?.row || 0, col: seat?.col || 0, duplicateNumber: false })
   }
   return inNumberOrder([...roster.values()]).map((student) => ({

@@ -1,4 +1,5 @@
-import { isLesson, periodNameKey } from '../../class-data/shared/courses'
+import { periodNameKey } from '../../class-data/shared/courses'
+import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, minutes, parseTime, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -126,13 +127,11 @@ const recordDay = (row: unknown, snapshotDate: unknown) => dayKey(first(row, 'at
 
 /** From the first to the last lesson that a record counts. */
 function lessonsOf(row: unknown, periods: readonly unknown[]): { start: number; end: number } | undefined {
-  const lessons = periods
+  const lessons = readPeriods(periods)
     .filter(isLesson)
     .flatMap((period) => {
-      const start = minutes(first(period, 'start_time', 'startTime', 'start'))
-      const end = minutes(first(period, 'end_time', 'endTime', 'end'))
-      const name = firstText(period, 'period_name', 'periodName', 'label', 'name')
-      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(name) }]
+      const [start, end] = [minutes(period.start), minutes(period.end)]
+      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(period.name) }]
     })
     .sort((one, other) => one.start - other.start)
   const wanted = periodNumber(firstText(row, 'period_label', 'periodLabel'))

@@ -1,13 +1,11 @@
-import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Outcome } from '../../desktop/shared/outcome'
+import type { PupilList, Registered } from '../../registration/shared/channels'
 import type { AttendanceScopeFields } from './attendance-entry-scope'
 import type { AttendanceStatus } from './attendance-roster'
 
-/** One pupil's attendance, as the school's server takes it. The main process adds the school's id. */
-export type AttendanceRecordBody = AttendanceScopeFields & {
+/** An attendance, as the school's server takes it for each pupil. The main process adds the school's id. */
+export type AttendanceEntry = AttendanceScopeFields & {
   class_id: string
-  student_id: unknown
-  student_name: string
   status: AttendanceStatus
   operator_code: string
   remarks: null
@@ -62,7 +60,7 @@ export type AttendanceHistoryRecord = {
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'submit-attendance': (record: AttendanceRecordBody) => SchoolAnswer
+    'submit-attendance': (list: PupilList<AttendanceEntry>) => Registered
     'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
   }
 }

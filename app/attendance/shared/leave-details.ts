@@ -1,6 +1,6 @@
-import { isLesson } from '../../class-data/shared/courses'
+import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, clockOf, validDate } from '../../desktop/shared/china-time'
-import { fields, firstText, number, text } from '../../desktop/shared/read'
+import { fields, number, text } from '../../desktop/shared/read'
 import { timeMinutes } from './attendance-plans'
 import { rows } from './attendance-roster'
 
@@ -32,13 +32,9 @@ const isCount = (value: number, most: number) => Number.isInteger(value) && valu
 /** The lessons of the school's bells in the order of the day, each once. */
 export function leavePeriods(periods: unknown): LeavePeriod[] {
   const lessons = new Map<string, LeavePeriod>()
-  for (const row of rows(periods)) {
-    const startTime = firstText(row, 'start_time', 'startTime').slice(0, 5)
-    const endTime = firstText(row, 'end_time', 'endTime').slice(0, 5)
-    const start = timeMinutes(startTime)
-    const key = `${startTime}-${endTime}`
-    if (start === undefined || !(Number(timeMinutes(endTime)) > start) || !isLesson(row) || lessons.has(key)) continue
-    lessons.set(key, { label: firstText(row, 'period_name', 'name', 'periodName', 'label') || '课时', startTime, endTime })
+  for (const { name, start, end } of readPeriods(rows(periods)).filter(isLesson)) {
+    const key = `${start}-${end}`
+    if (start && start < end && !lessons.has(key)) lessons.set(key, { label: name || '课时', startTime: start, endTime: end })
   }
   return [...lessons.values()].sort((one, other) => Number(timeMinutes(one.startTime)) - Number(timeMinutes(other.startTime)))
 }

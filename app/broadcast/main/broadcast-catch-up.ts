@@ -18,6 +18,7 @@ export function createBroadcastCatchUp({
   settings,
   processGatewayBroadcast,
   lostAcks,
+  isKept,
   forgetOldBroadcasts,
 }: {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
@@ -25,6 +26,7 @@ export function createBroadcastCatchUp({
   settings: Settings
   processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
   lostAcks: () => number
+  isKept: (classId: string) => Promise<boolean>
   forgetOldBroadcasts: (classId: string) => void
 }) {
   let running = false
@@ -53,20 +55,24 @@ export function createBroadcastCatchUp({
       }
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()
+      const decisions: Promise<void>[] = []
       for (const item of list(items)) {
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
-        await replay(item)
-        // Each one is written to the disk: a click need not wait for all of them.
+        // The disk takes them together.
+        decisions.push(replay(item))
+        // A click need not wait for all of them.
         await new Promise(setImmediate)
       }
+      await Promise.all(decisions)
       if (!authSession.isCurrent(scope)) return
       // The line was cut meanwhile: this page comes again with the next one, and is answered then.
       if (lostAcks() > lostBefore) return
       const next = text(nextCursor)
-      const isKept = next !== '' && keep(cursorKey, next)
+      // The school never gives again what lies before it.
+      const isPlaceKept = next !== '' && (await isKept(classId)) && keep(cursorKey, next)
       if (!isTrue(hasMore)) {
-        if (isKept) forgetOldBroadcasts(classId)
+        if (isPlaceKept) forgetOldBroadcasts(classId)
         return
       }
       // It would give the same page for ever.

@@ -125,6 +125,25 @@ test('missed broadcasts come later when the school cannot give them at once', as
   assert.equal(clock.waiting(), 0)
 })
 
+test('a message is given up by the school only when it can be read again after a power cut', async (context) => {
+  const { catchUp, intake, shown, acks, slowInbox, settings, userData } = openIntake(context, () => {
+    return { body: { data: { items: [broadcast(1)], nextCursor: 'a', hasMore: false } } }
+  })
+  let write = () => {}
+  slowInbox(new Promise<void>((resolve) => (write = resolve)))
+  const live = intake.processGatewayBroadcast(broadcast(1))
+  // It was on its way when the line was cut, so the school counts it as missed too.
+  const missed = catchUp()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  const place = () => settings.getSync('realtime.broadcastCursor.7')
+  assert.deepEqual([shown, acks(), place()], [['1'], [], undefined])
+  write()
+  await Promise.all([live, missed])
+  const [file = ''] = fs.readdirSync(join(userData, 'broadcasts'))
+  assert.deepEqual(JSON.parse(fs.readFileSync(join(userData, 'broadcasts', file), 'utf8')).processed, ['1'])
+  assert.deepEqual([shown, acks(), place()], [['1'], ['1 received', '1 received'], 'a'])
+})
+
 test('a school that refuses missed broadcasts is not asked again and again', async (context) => {
   for (const status of [401, 403, 404]) {
     const { catchUp, clock } = openIntake(context, () => ({ status }))
@@ -147,6 +166,7 @@ test('with a full disk nothing is shown twice, and the next page still comes', a
   await catchUp()
   assert.deepEqual(shown, ['0', 'a', 'b'])
   full.mock.restore()
+  fs.rmSync(join(userData, 'broadcasts'))
   await catchUp()
   assert.deepEqual([shown.length, settings.getSync('realtime.broadcastCursor.7')], [3, 'b'])
 })
@@ -185,6 +205,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const history: unknown[] = []
   const accepted: string[] = []
   let broken = ''
+  let inboxWritten: Promise<unknown> = Promise.resolve()
   let cut = false
   let finishWallpaper: (outcome: { success: false; message: string }) => void = () => {}
 
@@ -221,7 +242,10 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
       messages.push(message)
       shown.push(message.content)
     },
-    accepted: ({ message }) => accepted.push(message),
+    async keepInInbox({ message }) {
+      accepted.push(message)
+      await inboxWritten
+    },
   })
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
   return {
@@ -237,6 +261,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     accepted,
     acks: Object.assign(acks, { frames }),
     cutLine: (off: boolean) => (cut = off),
+    slowInbox: (written: Promise<unknown>) => (inboxWritten = written),
     breakScreen: (reason: string) => (broken = reason),
     finishWallpaper: (outcome: { success: false; message: string }) => finishWallpaper(outcome),
   }

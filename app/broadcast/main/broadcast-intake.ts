@@ -36,16 +36,16 @@ export interface BroadcastIntakeNeeds {
     noteRemoteBroadcastProcessed(frame: Fields, at: number): void
   }
   /** Makes a picture the desktop's background. */
-  setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }) => Promise<Outcome>
+  setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }, how: { isMissed: boolean }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
-  /** Hears of each one that the class gets, once. */
-  accepted: (message: BroadcastMessage) => void
+  /** Hears of each one that the class gets, once. Settles when it can be read again, whatever happens to the PC. */
+  keepInInbox: (message: BroadcastMessage) => Promise<unknown>
 }
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
-  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, accepted } = needs
-  const inFlight = new Set<string>()
+  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
+  const inFlight = new Map<string, Promise<boolean>>()
   let lostAcks = 0
 
   const classOf = (frame: Fields) => text(connection.readAuthData()?.classId) || firstText(frame, 'classId', 'class_id')
@@ -100,7 +100,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     try {
       noteInClassData(frame, message)
       if (forWallpaper) {
-        const outcome = await setWallpaper({ ...message, setAsWallpaper: true })
+        const outcome = await setWallpaper({ ...message, setAsWallpaper: true }, { isMissed: replayed })
         if (!outcome.success) throw new Error(outcome.message || '壁纸设置未完成')
       } else processMessageData(sentByTheSchool(message))
       localReminders.noteRemoteBroadcastProcessed(frame, sentAt)
@@ -110,8 +110,8 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       sendBroadcastDisplayedAck(frame, 'failed', failureText(error, 'Display failed'))
       return false
     }
-    accepted(message)
-    // The school gives a message up once it is told: by then it has to outlast a power cut.
+    // The school gives a message up once it is told: by then it has to outlast a power cut, first where it can be read again.
+    await keepInInbox(message).catch((error) => console.error('[broadcast] not in the inbox:', messageId, error))
     await memory.rememberBroadcastProcessed(classId, messageId)
     sendBroadcastDisplayedAck(frame)
     if (replayed) console.info('[gateway] replayed missed broadcast:', messageId)
@@ -140,10 +140,13 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       const messageId = broadcastMessageId(frame)
       if (!messageId) return decide(frame, replayed)
       const key = `${classOf(frame)}:${messageId}`
-      if (inFlight.has(key)) return false
-      inFlight.add(key)
+      if (inFlight.has(key) && !replayed) return false
+      // Whoever fetches what was missed goes on behind it, and never asks for it again.
+      while (inFlight.has(key)) await inFlight.get(key)?.catch(() => {})
+      const deciding = decide(frame, replayed)
+      inFlight.set(key, deciding)
       try {
-        return await decide(frame, replayed)
+        return await deciding
       } finally {
         inFlight.delete(key)
       }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
+import type { ReceivedFile } from '../../media/shared/channels'
 import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { createBroadcastMemory } from './broadcast-memory'
+import { createMessageFiles } from './message-files'
 
 test('what a class was promised comes back after a power cut, and only to this class', async (context) => {
   const { start } = openPc(context)
@@ -20,6 +22,35 @@ test('what a class was promised comes back after a power cut, and only to this c
   const waiting = after.memory.enter(7)
   assert.deepEqual(waiting, before.screen)
   assert.deepEqual([after.memory.wasBroadcastProcessed(7, '1'), after.memory.wasBroadcastProcessed(8, 1)], [true, false])
+})
+
+test('a file that was cut off comes after a restart or with the next connection, once', async (context) => {
+  const { start, clock } = openPc(context)
+  const fetched: string[] = []
+  const open = (outcome: () => Promise<void>) => {
+    const { memory } = start()
+    const receiveFile = ({ fileName }: ReceivedFile) => outcome().then(() => void fetched.push(fileName))
+    return { memory, files: createMessageFiles({ clock, memory, receiveFile }) }
+  }
+  const file = { url: 'http://school.test/a.pdf', fileName: 'a.pdf', fileSize: 3, printOptions: { enablePrinting: true, printCopies: 2 } }
+
+  const before = open(() => new Promise(() => {}))
+  before.memory.enter(7)
+  before.files.fetchFile(file)
+  await clock.advance(500)
+  await before.memory.rememberBroadcastProcessed(7, 1)
+
+  const answers = [() => Promise.reject(new Error('socket hang up')), () => Promise.resolve()]
+  const after = open(() => answers.shift()?.() ?? assert.fail('fetched again'))
+  context.mock.method(console, 'error', () => {})
+  after.memory.enter(7)
+  const [missing] = after.memory.missingFiles().all()
+  assert.deepEqual(missing, { ...file, since: missing?.since })
+  for (let connection = 0; connection < 4; connection++) {
+    after.files.fetchMissing()
+    await clock.settle()
+  }
+  assert.deepEqual([fetched, after.memory.missingFiles().all()], [['a.pdf'], []])
 })
 
 test('what waits at a logout is kept for the class’s next login', (context) => {
@@ -47,6 +78,7 @@ function openPc(context: TestContext) {
   const connection = createFakeConnection(context)
   return {
     settings: connection.settings,
+    clock: connection.clock,
     start() {
       const screen: BroadcastMessage[] = []
       return { screen, memory: createBroadcastMemory({ ...connection, unseen: () => [...screen] }) }

@@ -3,22 +3,27 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import { fields, isFields, list, text } from '../../desktop/shared/read'
+import { fields, isFields, list, number, text } from '../../desktop/shared/read'
+import type { ReceivedFile } from '../../media/shared/channels'
 import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 
 /** The school may repeat some of them at any time; older ones come only to a class that catches up. */
 const MOST_AFTER_CATCH_UP = 500
+
+/** A file of a message that is not on this PC yet. */
+export type MissingFile = ReceivedFile & { since: number }
 
 interface ClassMemory {
   /** The ids of what the class has had, oldest first. */
   processed: Set<string>
   /** What it has still to see, while another class is on the screen. */
   waiting: readonly BroadcastMessage[]
+  missing: Set<MissingFile>
   file: BackgroundFile
 }
 
 /**
- * What each class has had of its broadcasts, and what it has still to see. Both lie in one file, so that a PC that is
+ * What each class has had of its broadcasts, and what it has still to see or to get. All lie in one file, so that a PC that is
  * switched off at any moment neither loses a message nor shows it twice.
  */
 export function createBroadcastMemory({
@@ -38,7 +43,7 @@ export function createBroadcastMemory({
     const known = classes.get(id)
     if (known) return known
     const path = join(userData, 'broadcasts', `${shortStableHash(id)}.json`)
-    const { processed, waiting } = fields(readJson(path))
+    const { processed, waiting, missing } = fields(readJson(path))
     // Where earlier versions kept them, newest first.
     const earlier = () => [...list(settings.getSync(`realtime.broadcastProcessed.${id}`))].reverse()
     const memory: ClassMemory = {
@@ -46,15 +51,18 @@ export function createBroadcastMemory({
       waiting: list(waiting)
         .filter(isFields)
         .map((metadata) => normalizeGatewayMessage({ metadata }, { classId: id, now: clock.now() })),
-      file: createBackgroundFile(
-        path,
-        () => JSON.stringify({ processed: [...memory.processed], waiting: memory === onScreen ? unseen() : memory.waiting }),
-        0o600,
-      ),
+      missing: new Set(list(missing).map(readMissingFile)),
+      file: createBackgroundFile(path, () => JSON.stringify(contentOf(memory)), 0o600),
     }
     classes.set(id, memory)
     return memory
   }
+
+  const contentOf = (memory: ClassMemory) => ({
+    processed: [...memory.processed],
+    waiting: memory === onScreen ? unseen() : memory.waiting,
+    missing: [...memory.missing],
+  })
 
   return {
     wasBroadcastProcessed: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).processed.has(text(messageId)),
@@ -68,6 +76,9 @@ export function createBroadcastMemory({
       await file.save()
     },
 
+    /** Whether all that was remembered outlasts a power cut. */
+    isKept: (classId: unknown): Promise<boolean> => memoryOf(classId).file.settle(),
+
     /** Call when the school has given all that the class missed, and will not give it again. */
     forgetOldBroadcasts(classId: unknown): void {
       const memory = memoryOf(classId)
@@ -77,6 +88,21 @@ export function createBroadcastMemory({
     /** Call when something that waited was seen. */
     noteSeen(): void {
       void onScreen?.file.save()
+    },
+
+    /** Of the class on the screen, also when that has left meanwhile. A new one is written down with its message. */
+    missingFiles() {
+      const memory = onScreen
+      const missing = memory?.missing ?? new Set<MissingFile>()
+      return {
+        all: () => [...missing],
+        has: (file: MissingFile) => missing.has(file),
+        add: (file: MissingFile) => void missing.add(file),
+        delete(file: MissingFile): void {
+          missing.delete(file)
+          void memory?.file.save()
+        },
+      }
     },
 
     /** The screen belongs to this class from now on. Returns what it was promised and has not seen. */
@@ -98,6 +124,18 @@ export function createBroadcastMemory({
     close(): void {
       for (const { file } of classes.values()) file.close()
     },
+  }
+}
+
+function readMissingFile(stored: unknown): MissingFile {
+  const { url, fileName, fileSize, printOptions, since } = fields(stored)
+  const { enablePrinting, printCopies } = fields(printOptions)
+  return {
+    url: text(url),
+    fileName: text(fileName),
+    fileSize: number(fileSize) || 0,
+    printOptions: { enablePrinting: enablePrinting === true, printCopies: number(printCopies) || 0 },
+    since: number(since) || 0,
   }
 }
 

@@ -110,7 +110,7 @@ function openIntake() {
     }),
     enrichTeacherDisplayData: (message) => message,
     showStudentPointsReward: () => false,
-    receiveFile: async (file) => void files.push(file),
+    fetchFile: (file) => void files.push(file),
     enqueue(message) {
       const { type, content, fileName, imageGroup, contentError } = message
       messages.push(message)

@@ -15,8 +15,6 @@ import { shortened } from '../shared/shortened'
 
 /** Pictures join one group while each comes within this time of the one before. */
 const IMAGE_BUFFER_DELAY = 1500
-/** The window comes first; files can wait a moment. */
-const DOWNLOAD_DELAY = 500
 
 /** The one way of a message to the screen, for what people send and for the reminders of this PC. */
 export function createDisplayIntake({
@@ -25,7 +23,7 @@ export function createDisplayIntake({
   fileAddress,
   enrichTeacherDisplayData,
   showStudentPointsReward,
-  receiveFile,
+  fetchFile,
   enqueue,
   showBroadcastWindow,
 }: {
@@ -37,7 +35,8 @@ export function createDisplayIntake({
   enrichTeacherDisplayData: (message: BroadcastMessage) => BroadcastMessage
   /** True when the message was a reward, which has a window of its own. */
   showStudentPointsReward: (message: BroadcastMessage) => boolean
-  receiveFile: (file: ReceivedFile) => Promise<void>
+  /** Has a file fetched in the background. */
+  fetchFile: (file: ReceivedFile) => void
   enqueue: (message: BroadcastMessage) => void
   showBroadcastWindow: (message: BroadcastMessage) => unknown
 }) {
@@ -82,15 +81,12 @@ export function createDisplayIntake({
     }
   }
 
-  /** Has the file fetched in the background; one that cannot be had says why instead. */
+  /** A file that cannot be had says why instead. */
   function prepareFile(message: BroadcastMessage): BroadcastMessage {
     const { content: url, contentError, fileName, fileSize } = message
     if (contentError) return message
     if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
-    const file = { url, fileName, fileSize, printOptions: printOptionsOf(message) }
-    clock.after(DOWNLOAD_DELAY, () => {
-      receiveFile(file).catch((error) => console.error('[broadcast] file not received:', fileName, error))
-    })
+    fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
     return message
   }
 

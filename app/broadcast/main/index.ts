@@ -7,7 +7,7 @@ import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
-import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
@@ -20,20 +20,16 @@ import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
+import { createMessageFiles } from './message-files'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
 /** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
 export interface BroadcastSinks
-  extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders'>,
+  extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders' | 'keepInInbox'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
     Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
-
-type BroadcastEvents = BroadcastWindowEvents & {
-  /** The school has sent the class something new, which is on its way to the screen or has become the background. */
-  accepted: (message: BroadcastMessage) => void
-}
 
 export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
   connection: Connection
@@ -51,11 +47,13 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     // Whoever sent it is told.
     setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
     localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
+    keepInInbox: async () => {},
     showStudentPointsReward: () => false,
     markConfirmed: () => {},
   }
   const delivery: BroadcastSinks = {
-    setWallpaper: (message) => sinks.setWallpaper(message),
+    setWallpaper: (...given) => sinks.setWallpaper(...given),
+    keepInInbox: async (message) => sinks.keepInInbox(message),
     localReminders: {
       shouldSuppressRemoteBroadcast: (...copy) => sinks.localReminders.shouldSuppressRemoteBroadcast(...copy),
       noteRemoteBroadcastProcessed: (...copy) => sinks.localReminders.noteRemoteBroadcastProcessed(...copy),
@@ -64,7 +62,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),
   }
 
-  const events = createEvents<BroadcastEvents>('broadcast')
+  const events = createEvents<BroadcastWindowEvents>('broadcast')
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
@@ -93,18 +91,18 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     clock,
     isQuiting,
     fileAddress: (given) => connection.currentAddress(fileAddress(given)),
-    receiveFile: needs.media.receiveFile,
+    fetchFile: (file) => files.fetchFile(file),
     enqueue: queue.enqueue,
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
+  const files = createMessageFiles({ clock, memory, ...needs.media })
   const intake = createBroadcastIntake({
     ...needs,
     ...delivery,
     clock,
     memory,
     processMessageData: display.processMessageData,
-    accepted: (message) => events.tell('accepted', message),
   })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
@@ -139,6 +137,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   /** What the class was promised before the client ended, or before it logged out. */
   const takeUp = ({ classId }: AuthData) => {
     for (const message of memory.enter(classId)) queue.enqueue(message)
+    files.fetchMissing()
   }
   connection.onLogin('restored', takeUp)
   connection.onLogin('entered', takeUp)
@@ -149,7 +148,10 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   connection.onGateway('opened', teacherProfiles.rememberTeacherProfile)
   connection.onFrame('broadcast.message', createBroadcastFrames({ ...delivery, ...needs.remoteControl, connection, clock, intake, memory }))
   connection.onFrame('teacher.profile.updated', teacherProfiles.applyTeacherProfileUpdate)
-  connection.onFrame('identity:accepted', () => void catchUpDesktopBroadcasts())
+  connection.onFrame('identity:accepted', () => {
+    files.fetchMissing()
+    void catchUpDesktopBroadcasts()
+  })
 
   const shown = () => windows.live().filter(({ window }) => !window.isMinimized())
   const waits = () => queue.busy() || display.waitingPictures().length > 0

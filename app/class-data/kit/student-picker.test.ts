@@ -5,7 +5,7 @@ import { openScreenBrowser } from '../../../test/screen-browser'
 
 /** A page that registers something for pupils, before a main process that knows `classes`. */
 const SCRIPT = `
-  import { createOperatorForm, registerEach } from './operator-form'
+  import { createOperatorForm, registerEach } from '../../registration/kit/operator-form'
   import { createStudentPicker } from './student-picker'
 
   const at = (id) => document.getElementById(id)
@@ -15,15 +15,22 @@ const SCRIPT = `
     label: '提交',
     isComplete: () => picker.chosen.length > 0,
     submit: async (code, progress) => {
-      const register = async ({ name }) => (sent.push(name + code), answers[name] ?? { success: true })
-      await registerEach(picker, { register, progress, done: (count) => '已为' + count + '名学生登记' })
+      const send = async ({ pupils }) => {
+        sent.push(pupils.map(({ name }) => name).join('、') + code)
+        await answered
+        const idsOf = (names) => pupils.filter(({ name }) => names.includes(name)).map(({ id }) => id)
+        return { stored: pupils.length - left.length, left: idsOf(left), unconfirmed: idsOf(unconfirmed) }
+      }
+      await registerEach(picker, { entry: {}, send, progress, done: (count) => '已为' + count + '名学生登记' })
     },
   })`
 
 const MAIN_PROCESS = `
   own = 7
   sent = []
-  answers = {}
+  left = []
+  unconfirmed = []
+  answered = undefined
   hears = {}
   push = (name, news) => hears[name].forEach((hear) => hear(news))
   desktop = {
@@ -134,40 +141,31 @@ test('pupils are chosen in every view, found by name or number, and let go with 
   assert.deepEqual(await chosen(), [])
 })
 
-test('a code submits once for everybody chosen; whom the school refused stays, and nothing doubtful is sent again', async (context) => {
-  const students = ['王一诺', '李沐辰', '张雨桐', '刘子墨'].map((name, index) => pupil(index + 1, name))
+test('a code submits once for everybody chosen; whom the school does not have stays, and the next choice is not lost', async (context) => {
+  const students = ['王一诺', '李沐辰', '张雨桐', '刘子墨', '陈思远'].map((name, index) => pupil(index + 1, name))
   const { page, chosen } = await openPage(context, { 7: { students, seatLayout } })
   const submit = page.getByRole('button', { name: '提交' })
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.getByRole('button', { name: key, exact: true }).click()
   }
   const sent = () => page.evaluate('sent.splice(0)')
-  for (const { name } of students) await page.getByText(name).click()
+  for (const { name } of students.slice(0, 4)) await page.getByText(name).click()
   assert.equal(await submit.isDisabled(), true)
   await press('1', '清除操作码')
   assert.equal(await submit.isDisabled(), true)
   await press('4', '0')
 
-  await page.evaluate(`answers = {
-    李沐辰: { success: false, cause: 'refused', message: '今天已登记' },
-    张雨桐: { success: false, cause: 'unconfirmed', message: '没有收到学校的确认' },
-  }`)
+  await page.evaluate(`left = ['李沐辰', '张雨桐']; unconfirmed = ['张雨桐']; answered = new Promise((resolve) => (answer = resolve)); 0`)
   await submit.dblclick()
-  await page.getByText('提交完成！成功：1人，失败：3人\n失败原因：今天已登记\n未登记：李沐辰、张雨桐、刘子墨').waitFor()
-  await press('知道了')
-  assert.deepEqual(
-    [await sent(), await chosen()],
-    [
-      ['王一诺40', '李沐辰40', '张雨桐40'],
-      ['李沐辰', '张雨桐', '刘子墨'],
-    ],
-  )
-  assert.deepEqual(await page.locator('.pupil i').allTextContents(), ['未确认'])
+  await page.getByText('陈思远').click()
+  await page.evaluate('answer()')
+  await page.locator('.pupil i', { hasText: '未确认' }).waitFor()
+  assert.deepEqual([await sent(), await chosen()], [['王一诺、李沐辰、张雨桐、刘子墨40'], ['李沐辰', '张雨桐', '陈思远']])
 
-  await page.evaluate('answers = {}')
+  await page.evaluate('left = unconfirmed = []; answered = undefined')
   assert.equal(await submit.isDisabled(), true)
   await press('7')
   await submit.click()
   await page.getByText('已为3名学生登记').waitFor()
-  assert.deepEqual([await sent(), await chosen()], [['李沐辰7', '张雨桐7', '刘子墨7'], []])
+  assert.deepEqual([await sent(), await chosen()], [['李沐辰、张雨桐、陈思远7'], []])
 })

@@ -1,5 +1,6 @@
 import { type Fields, fields, first, firstText, number, rows } from '../../desktop/shared/read'
 import type { ClassDataEnvelope, SeatLayoutData } from '../shared/class-data'
+import { isWithdrawn } from '../shared/todos'
 
 /** The modules into which the school also sends single rows. */
 export type PushedModule = 'todos' | 'broadcasts'
@@ -19,7 +20,7 @@ export function applyDelta(envelope: ClassDataEnvelope | null, module: PushedMod
   const { id, row } = pushedRow(module, payload)
   const known = rows(envelope)
   const others = known.filter((other) => recordId(other) !== id)
-  const gone = module === 'todos' && (payload.action === 'deleted' || row.status === 'deleted' || row.status === 'inactive')
+  const gone = module === 'todos' && isWithdrawn(payload.action, row)
   const merged = gone ? others : [{ ...fields(known.find((other) => recordId(other) === id)), ...row, id }, ...others]
   return { success: true, ...envelope, data: module === 'todos' ? { items: merged } : merged.slice(0, MOST_BROADCASTS) }
 }

@@ -1,6 +1,3 @@
-import { neededModules } from '../../wallpaper/shared/desktop-data'
-import { normalizeSettings } from '../../wallpaper/shared/desktop-settings'
-import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import type { ClassDataModule } from '../shared/class-data'
 
 /** The words by which the school names what changed. */
@@ -37,7 +34,3 @@ const SCOPES = new Map<string, readonly ClassDataModule[]>(
 export function keysForScopes(scopes: readonly string[]): ClassDataModule[] {
   return [...new Set(scopes.flatMap((scope) => SCOPES.get(scope) ?? []))]
 }
-
-/** What the wallpaper shows, and so has to be fresh without anyone asking. */
-export const selectedKeys = ({ welcomeWallpaperMode, dynamicDesktop }: WelcomeQuoteSettings): ClassDataModule[] =>
-  welcomeWallpaperMode ? neededModules(normalizeSettings(dynamicDesktop)) : []

@@ -19,7 +19,7 @@ import { createEvents } from '../../desktop/main/events'
 import { createSenders } from '../../desktop/main/senders'
 import type { Requests } from '../../desktop/shared/channels'
 import { type Fields, fields, rows } from '../../desktop/shared/read'
-import { type ClassDataNeeds, createClassData } from '.'
+import { createClassData } from '.'
 import { createClassDataCache } from './class-data-cache'
 
 const AUTH: AuthData = { classId: 7, className: '三年级二班', sessionToken: 'spring', loginTime: '2026-09-01T00:00:00.000Z' }
@@ -244,7 +244,6 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   } as unknown as Core
   const classData = createClassData(core, {
     connection,
-    displaySettings: { getWelcomeQuoteSettingsSync: () => ({ welcomeWallpaperMode: false }) } as ClassDataNeeds['displaySettings'],
     start: { switches: { showLoginWindow: false, showMainWindow: false, packageCheck: false } },
   })
 

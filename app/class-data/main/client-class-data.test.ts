@@ -259,19 +259,18 @@ test('of what the school sends whole, the newest stays', async (context) => {
   assert.equal(next.snapshot(sent('studentGroups', 5, groups)), false)
 })
 
-test('the wallpaper and the readers decide what is fresh; a reconnection reads it again', async (context) => {
-  const { store, answers, asked, settings, hold } = open(context)
-  settings.welcomeWallpaperMode = false
+test('what is on show and the readers decide what is fresh; a reconnection reads it again', async (context) => {
+  const { store, answers, asked, hold } = open(context)
+  let shown: ClassDataModule[] = []
+  store.keepFresh(() => shown)
   await store.sync()
   assert.deepEqual(asked(), [])
 
-  settings.welcomeWallpaperMode = true
-  settings.dynamicDesktop = { modules: { homework: false } }
+  shown = ['safety', 'courses', 'cadres']
   answers['/schedules/course-schedules'] = new HttpError('connect ECONNREFUSED', 'ECONNREFUSED')
   await store.sync()
   const wanted = asked()
-  assert.ok(wanted.includes('/daily-safety/current/7') && wanted.includes('/schedules/course-schedules?classId=7'))
-  assert.ok(!wanted.some((route) => route.startsWith('/homework')))
+  assert.deepEqual(wanted, ['/daily-safety/current/7', '/schedules/course-schedules?classId=7', '/class-cadres/class/7'])
 
   // Nobody told of changes before the line was there, the first time too. What is being read is shown and then read again.
   const config = hold('/duty-students')
@@ -285,7 +284,7 @@ test('the wallpaper and the readers decide what is fresh; a reconnection reads i
   assert.deepEqual(asked().sort(), [...wanted, ...Array(2).fill('/duty-students/display-config/7')].sort())
 
   // Nobody wants the cadres now. Shown again later, they must not pass for fresh.
-  settings.welcomeWallpaperMode = false
+  shown = []
   assert.equal(store.read('cadres').stale, false)
   await store.sync({ scopes: ['class-cadres'] })
   assert.deepEqual(asked(), [])
@@ -378,7 +377,6 @@ function open(context: TestContext) {
     },
   })
   const { clock, userData, settings: stored, savedLogin, requests } = school
-  const settings = { welcomeWallpaperMode: false } as Record<string, unknown>
   const file = join(userData, 'class-data.json')
   const changes: ClassDataModule[] = []
   let seen = 0
@@ -387,7 +385,6 @@ function open(context: TestContext) {
     createClientClassDataService({
       clock,
       connection: school,
-      getSettings: () => settings as ReturnType<Parameters<typeof createClientClassDataService>[0]['getSettings']>,
       ...disk,
       notify: (modules) => changes.push(...modules),
     })
@@ -397,7 +394,6 @@ function open(context: TestContext) {
     clock,
     answers,
     requests,
-    settings,
     settingsStore: stored,
     savedLogin,
     file,

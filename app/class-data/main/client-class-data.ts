@@ -5,7 +5,6 @@ import { isCredentialRefusal } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
-import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import {
   CLASS_CREDENTIALS,
   type ClassDataEnvelope,
@@ -19,7 +18,7 @@ import {
   type PassiveModule,
 } from '../shared/class-data'
 import { applyDelta, isSeatLayoutOf, keepReceivedAt, type PushedModule, pushedRow, receivedAt } from './class-data-merge'
-import { keysForScopes, selectedKeys } from './class-data-modules'
+import { keysForScopes } from './class-data-modules'
 import { ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'
 
 interface Entry {
@@ -62,7 +61,6 @@ export type StoredClassData = {
 export interface ClientClassDataNeeds {
   clock: Clock
   connection: Pick<Connection, 'request' | 'server' | 'readAuthData'>
-  getSettings: () => WelcomeQuoteSettings
   /** What the disk holds of this login, or the promise of it where that is much. It may be damaged. */
   load: (identity: string, earlier: string) => unknown
   save: (identity: string, data: StoredClassData) => void
@@ -79,9 +77,10 @@ export const isDayModule = (module: string): module is DayModule => includes(DAY
  * The class's data: one copy of what the school knows, for the class that is logged in.
  * What it hands out is shared, not copied: a change replaces a module's data and never touches the old.
  */
-export function createClientClassDataService({ clock, connection, getSettings, load, save, notify }: ClientClassDataNeeds) {
+export function createClientClassDataService({ clock, connection, load, save, notify }: ClientClassDataNeeds) {
   const request = createClassDataRequest(connection)
   let bound: Bound | null = null
+  const onShow: (() => readonly ClassDataModule[])[] = []
 
   /** The current login's data. A new login starts with what the disk holds of it, the old one's unfinished work is dropped. */
   function bind(): Bound | null {
@@ -248,7 +247,7 @@ export function createClientClassDataService({ clock, connection, getSettings, l
     )
   }
 
-  const wantedBy = (own: Bound) => [...new Set([...selectedKeys(getSettings()), ...own.interests])]
+  const wantedBy = (own: Bound) => [...new Set([...onShow.flatMap((modules) => modules()), ...own.interests])]
 
   const observe = (own: Bound, modules: readonly ClassDataModule[]) => {
     for (const module of modules) own.interests.add(module)
@@ -262,7 +261,12 @@ export function createClientClassDataService({ clock, connection, getSettings, l
       return { data, at, stale: stale || dirty }
     },
 
-    /** Keeps modules fresh from now on. */
+    /** Keeps fresh whatever `modules` says at the time, under every login: for what shows class data all day. */
+    keepFresh(modules: () => readonly ClassDataModule[]): void {
+      onShow.push(modules)
+    },
+
+    /** Keeps modules fresh from now on, under this login. */
     observe(modules: readonly ClassDataModule[]): void {
       const own = bind()
       if (own) observe(own, modules)

@@ -6,8 +6,8 @@ import { createEvents } from '../../desktop/main/events'
 import type { ClientStart } from '../../desktop/main/process'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
-import type { DisplaySettings } from '../../wallpaper/main'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
+import { isBreakTime, isLessonTime } from '../shared/courses'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
 import { createClassDataFile } from './class-data-file'
@@ -37,12 +37,11 @@ const DAILY_SCOPES = [
 
 export type ClassDataNeeds = {
   connection: Connection
-  displaySettings: DisplaySettings
   start: Pick<ClientStart, 'switches'>
 }
 
 /** The class's own data: kept fresh from the school, and there without it. */
-export function createClassData(core: Core, { connection, displaySettings, start }: ClassDataNeeds) {
+export function createClassData(core: Core, { connection, start }: ClassDataNeeds) {
   const { clock, channels, senders, announcer } = core
   const events = createEvents<ClassDataEvents>('class-data')
   const file = createClassDataFile({ ...core, path: join(core.userData, 'class-data.json') })
@@ -57,7 +56,6 @@ export function createClassData(core: Core, { connection, displaySettings, start
   const store = createClientClassDataService({
     clock,
     connection,
-    getSettings: displaySettings.getWelcomeQuoteSettingsSync,
     ...file,
     notify,
   })
@@ -68,6 +66,12 @@ export function createClassData(core: Core, { connection, displaySettings, start
   channels.answer('request-class-data-sync', senders.anyPage, (wanted) => requestClassDataSync(wanted?.modules))
   // While a PC is being set up, what its welcome page shows is written down.
   if (start.switches.showMainWindow) homeRenderStatus({ ...core, accepts: store.accepts })
+
+  /** The school's bells, which are kept fresh once somebody asks. */
+  function bells(): unknown {
+    store.ensure(['periods']).catch((error) => console.error('[client-class-data] the bells could not be read:', error))
+    return store.read('periods').data?.data
+  }
 
   let today = chinaDate(clock.now())
   const stopCalendar = every(clock, 30_000, () => {
@@ -85,7 +89,15 @@ export function createClassData(core: Core, { connection, displaySettings, start
     stopCalendar()
     file.close()
   })
-  return { ...store, ...cache, on: events.on, requestClassDataSync }
+  return {
+    ...store,
+    ...cache,
+    on: events.on,
+    requestClassDataSync,
+    isLesson: () => isLessonTime(bells(), clock.now()),
+    /** Between two lessons, or after the last one. */
+    isBreak: () => isBreakTime(bells(), clock.now()),
+  }
 }
 
 export type ClassData = ReturnType<typeof createClassData>

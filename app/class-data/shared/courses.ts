@@ -1,28 +1,25 @@
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
-import { between, type Fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { between, text } from '../../desktop/shared/read'
+import { isLesson, readCourses, readPeriods } from './timetable-rows'
 
 export type TodayCourse = { period: string; subject: string; start: string; end: string }
 
 /** Today's lessons by the school's bells; without bells, by the courses' own times. */
 export function todayCourses(courseRows: unknown, periodRows: unknown, at: number): TodayCourse[] {
-  const weekday = chinaWeekday(at)
-  const courses = list(courseRows).filter((row) => isFields(row) && number(first(row, 'day_of_week', 'dayOfWeek')) === weekday)
-  const periods = list(periodRows).filter(isLesson)
+  const courses = readCourses(courseRows).filter(({ weekday }) => weekday === chinaWeekday(at))
+  const periods = readPeriods(periodRows).filter(isLesson)
   // Courses that take turns by the week share a period: the first of them stands.
-  const byPeriod = new Map([...courses].reverse().map((course) => [nameKey(course), course]))
-  const courseOf = (period: unknown) => byPeriod.get(nameKey(period))
+  const byPeriod = new Map([...courses].reverse().map((course) => [periodNameKey(course.period), course]))
   const lessons = periods.length
-    ? periods.map((period) => ({ period, course: courseOf(period) }))
-    : courses.filter((course) => !nameKey(course) || course === courseOf(course)).map((course) => ({ period: course, course }))
+    ? periods.map(({ name, start, end }) => ({ period: name, start, end, course: byPeriod.get(periodNameKey(name)) }))
+    : courses
+        .filter((course) => !course.period || course === byPeriod.get(periodNameKey(course.period)))
+        .map((course) => ({ period: course.period, start: '', end: '', course }))
 
   return lessons
-    .filter(({ course }) => course)
-    .map(({ period, course }) => ({
-      period: periodName(period),
-      subject: firstText(course, 'subject_name', 'subjectName') || '未排课',
-      start: clock(period, 'start_time', 'startTime') || clock(course, 'start_time', 'startTime'),
-      end: clock(period, 'end_time', 'endTime') || clock(course, 'end_time', 'endTime'),
-    }))
+    .flatMap(({ period, start, end, course }) =>
+      course ? { period, subject: course.subject || '未排课', start: start || course.start, end: end || course.end } : [],
+    )
     .filter(({ start, end }) => start && start < end)
     .sort((one, other) => Number(minutes(one.start)) - Number(minutes(other.start)))
 }
@@ -40,13 +37,26 @@ export function courseState<Row extends { start: string; end: string }>(
   }
 }
 
+/** The lessons of the bells, in minutes since midnight. */
+const lessonTimes = (periodRows: unknown) =>
+  readPeriods(periodRows)
+    .filter(isLesson)
+    .map(({ start, end }) => ({ start: minutes(start) ?? Number.NaN, end: minutes(end) ?? Number.NaN }))
+
 /** Whether a lesson is on by the school's bells. Its first and its last minute belong to it. */
 export function isLessonTime(periodRows: unknown, at: number): boolean {
   const now = chinaMinutes(at)
-  const time = (row: unknown, ...names: string[]) => minutes(firstText(row, ...names)) ?? Number.NaN
-  return list(periodRows).some(
-    (row) => isLesson(row) && time(row, 'start_time', 'startTime') <= now && now <= time(row, 'end_time', 'endTime'),
-  )
+  return lessonTimes(periodRows).some(({ start, end }) => start <= now && now <= end)
+}
+
+/** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */
+export const BREAK = { after: 2, before: 1 }
+
+/** Whether the class has a break, or its last lesson behind it. Without the school's bells nobody knows of any. */
+export function isBreakTime(periodRows: unknown, at: number): boolean {
+  const now = chinaMinutes(at)
+  const lessons = lessonTimes(periodRows).map(({ start, end }) => ({ start: start - BREAK.before, end: end + BREAK.after }))
+  return lessons.some(({ end }) => end <= now) && !lessons.some(({ start, end }) => start <= now && now < end)
 }
 
 const DIGITS = '一二三四五六七八九'
@@ -76,26 +86,4 @@ export function courseGridLayout(width: number, height: number, count: number): 
     if (fontSize > best.fontSize) best = { columns, fontSize }
   }
   return best
-}
-
-/** Whether a row of the school's bells is a lesson, not a break or a meal. One that does not say counts as a lesson. */
-export const isLesson = (period: unknown): period is Fields => isFields(period) && ['', 'class'].includes(periodType(period))
-
-/** The same for the week's timetable and the turns of the main window, which go only by bells that the school calls lessons. */
-export const isDeclaredLesson = (period: unknown): period is Fields => periodType(period) === 'class'
-
-const periodType = (period: unknown) => firstText(period, 'period_type', 'periodType').toLowerCase()
-
-function periodName(row: unknown): string {
-  return firstText(row, 'period_name', 'periodName')
-}
-
-function nameKey(row: unknown): string {
-  return periodNameKey(periodName(row))
-}
-
-/** `HH:MM` of a row's time; empty when that is none. */
-function clock(row: unknown, ...names: string[]): string {
-  const time = firstText(row, ...names)
-  return minutes(time) === undefined ? '' : time.replace(/^(\d+:\d\d).*$/s, '$1').padStart(5, '0')
 }

@@ -1,5 +1,6 @@
 import { chinaDate, recordDate } from '../../desktop/shared/china-time'
 import { first, firstText, list, text } from '../../desktop/shared/read'
+import { pupilIdIn } from './pupils'
 import { namesById } from './students'
 
 export type TodayHomework = { id: string; subject: string; content: string; note: string }
@@ -37,7 +38,7 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
   const names = namesById(list(students).filter((student) => isIn(student, text(classId))))
   const subjects = new Map<string, Map<string, string>>()
   for (const row of owed) {
-    const id = firstText(row, 'student_id', 'studentId')
+    const id = pupilIdIn(row)
     const name = names.get(id)
     const subject = firstText(row, 'subject')
     if (name && subject) subjects.set(subject, (subjects.get(subject) ?? new Map<string, string>()).set(id, name))

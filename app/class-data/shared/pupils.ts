@@ -1,4 +1,4 @@
-import { type Fields, first, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { type Fields, fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** One of the class, as every page that shows pupils knows them. */
 export interface Pupil {
@@ -11,14 +11,21 @@ export interface Pupil {
   record: Fields
 }
 
-export const pupilName = (record: unknown) => firstText(record, 'student_name', 'studentName', 'name', 'real_name', 'nickname')
+const NAMES = ['student_name', 'studentName', 'name', 'real_name', 'nickname', 'cadre_name']
+
+/** Whom a row of the school names, their own or any about them; empty for nobody. */
+export const pupilName = (row: unknown): string => NAMES.map((name) => text(fields(row)[name])).find(Boolean) ?? ''
+
+/** The id of the pupil in their own row, and in one about them, whose `id` is its own. */
+export const pupilId = (record: unknown): string => firstText(record, 'id', 'student_id', 'studentId', 'user_id')
+export const pupilIdIn = (row: unknown): string => firstText(row, 'student_id', 'studentId', 'user_id')
 
 /** The class list, each pupil once. A row that names nobody still is a pupil: the class has to be complete. */
 export function readPupils(students: unknown): Pupil[] {
   const pupils = new Map<string, Pupil>()
   for (const [position, record] of list(students).entries()) {
     if (!isFields(record)) continue
-    const id = text(first(record, 'id', 'student_id', 'studentId', 'user_id')) || `student-${position}`
+    const id = pupilId(record) || `student-${position}`
     const number = text(firstPresent(record, 'seat_number', 'seatNumber', 'seat_no', 'seatNo', 'student_number', 'studentNumber'))
     pupils.set(id, { id, name: pupilName(record) || `学生${id}`, number, record })
   }

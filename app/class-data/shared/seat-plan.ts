@@ -1,5 +1,5 @@
-import { fields, first, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
-import type { Pupil } from './pupils'
+import { fields, first, firstPresent, firstText, list, number } from '../../desktop/shared/read'
+import { type Pupil, pupilId, pupilIdIn, pupilName } from './pupils'
 import {
   aisleHasStudents,
   aisleLabelRows,
@@ -63,8 +63,8 @@ export const isDefaultLayout = (layout: unknown) =>
 export const readSeats = (seatLayout: unknown): Seat[] =>
   list(fields(seatLayout).seats).map((seat) => ({
     ...placeOf(seat),
-    studentId: firstText(seat, 'student_id', 'studentId', 'user_id'),
-    name: text(firstPresent(seat, 'student_name', 'studentName', 'name')),
+    studentId: pupilIdIn(seat) || pupilId(fields(seat).student),
+    name: pupilName(seat) || pupilName(fields(seat).student),
     number: seatNumber(seat),
     studentNumber: firstText(seat, 'student_number', 'studentNumber'),
     type: firstText(seat, 'seat_type', 'seatType'),

@@ -1,9 +1,10 @@
 import { chinaDate, recordDate } from '../../desktop/shared/china-time'
 import { first, firstText, list } from '../../desktop/shared/read'
+import { pupilId, pupilIdIn, pupilName } from './pupils'
 
 /** Only pupils with both an id and a name. */
 export function namesById(students: unknown): Map<string, string> {
-  const names = list(students).map((student) => [firstText(student, 'id', 'student_id'), studentName(student)] as const)
+  const names = list(students).map((student) => [pupilId(student), pupilName(student)] as const)
   return new Map(names.filter(([id, name]) => id && name))
 }
 
@@ -11,7 +12,7 @@ export function birthdays(students: unknown, at: number): { name: string }[] {
   const today = chinaDate(at).slice(5)
   return list(students)
     .filter((student) => recordDate(first(student, 'birth_date', 'birthDate', 'birthday')).slice(5) === today)
-    .map((student) => ({ name: studentName(student) }))
+    .map((student) => ({ name: pupilName(student) }))
     .filter(({ name }) => name)
 }
 
@@ -22,12 +23,8 @@ export function praise(rows: unknown, students: unknown, at: number): { name: st
   const names = namesById(praised.length ? students : [])
   return praised
     .map((row) => ({
-      name: firstText(row, 'student_name', 'studentName') || names.get(firstText(row, 'student_id', 'studentId')) || '',
+      name: pupilName(row) || names.get(pupilIdIn(row)) || '',
       content: firstText(row, 'content', 'description', 'praise_content', 'title', 'praise_category'),
     }))
     .filter(({ name, content }) => name && content)
-}
-
-function studentName(student: unknown): string {
-  return firstText(student, 'name', 'student_name', 'studentName')
 }

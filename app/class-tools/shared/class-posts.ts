@@ -1,3 +1,4 @@
+import { pupilName } from '../../class-data/shared/pupils'
 import { type Fields, fields, firstPresent, isFields, list, number, text } from '../../desktop/shared/read'
 
 /** One pupil's duty on one weekday; 0 stands for none of the week. */
@@ -13,7 +14,7 @@ export const NO_AREA = '未设置区域'
 export function weeklyDutyRows(envelope: unknown): WeeklyDutyRow[] {
   return list(firstPresent(envelope, 'data', 'schedules'))
     .filter(isFields)
-    .map((row) => ({ id: number(row.id) || 0, weekday: getDutyDay(row), student: getDutyStudentName(row), area: getDutyArea(row) }))
+    .map((row) => ({ id: number(row.id) || 0, weekday: getDutyDay(row), student: pupilName(row) || '未指定学生', area: getDutyArea(row) }))
     .sort((one, other) => one.weekday - other.weekday || one.id - other.id)
 }
 
@@ -23,7 +24,7 @@ export function cadreRecords(envelope: unknown): CadreRecord[] {
     .filter(isFields)
     .map((row) => ({
       role: filled(row, 'role_name', 'roleName') || '班干部',
-      student: filled(row, 'student_name', 'name', 'cadre_name') || '未命名',
+      student: pupilName(row) || '未命名',
       scope: filled(row, 'duty_scope', 'description') || '已设置岗位，等待更多说明。',
     }))
 }
@@ -31,10 +32,6 @@ export function cadreRecords(envelope: unknown): CadreRecord[] {
 function getDutyDay(row: Fields): number {
   const day = Number(filled(row, 'day_of_week', 'dayOfWeek', 'weekday'))
   return Number.isInteger(day) && day >= 1 && day <= 7 ? day : 0
-}
-
-function getDutyStudentName(row: Fields): string {
-  return filled(row, 'student_name', 'studentName', 'name') || '未指定学生'
 }
 
 function getDutyArea(row: Fields): string {

@@ -1,4 +1,4 @@
-import { pupilName } from '../../class-data/shared/pupils'
+import { pupilId, pupilName } from '../../class-data/shared/pupils'
 import { readGroupSchemes } from '../../class-data/shared/student-groups'
 import { firstText } from '../../desktop/shared/read'
 
@@ -21,7 +21,7 @@ export function trayRandomCallRoster({
   const names = new Map<string, string>()
   for (const [position, student] of students.entries()) {
     const name = pupilName(student)
-    if (name) names.set(firstText(student, 'id', 'student_id') || `row-${position}`, name)
+    if (name) names.set(pupilId(student) || `row-${position}`, name)
   }
 
   const schemes = readGroupSchemes(studentGroups).map(({ name, groups }) => ({

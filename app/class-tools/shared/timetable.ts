@@ -1,6 +1,7 @@
-import { isDeclaredLesson, periodNameKey } from '../../class-data/shared/courses'
+import { periodNameKey } from '../../class-data/shared/courses'
+import { type Course, isDeclaredLesson, readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
-import { type Fields, first, firstText, isFields, list, number } from '../../desktop/shared/read'
+import { type Fields, firstText } from '../../desktop/shared/read'
 
 /** What a class has in one period of one weekday. */
 export type TimetableCell = {
@@ -16,20 +17,20 @@ export type WeeklyTimetableRow = { periodName: string; startTime: string; endTim
 export type Lesson = Pick<WeeklyTimetableRow, 'startTime' | 'endTime'> & Pick<TimetableCell, 'subjectName'>
 
 /** The whole week as a table: the bells say which lessons there are, the courses what is taught in them. */
-export function buildWeeklyRows(courses: unknown, periods: unknown): WeeklyTimetableRow[] {
-  const slots = new Map<string, Fields[]>()
-  for (const course of list(courses).filter(isFields)) {
-    const slot = `${number(first(course, 'day_of_week', 'dayOfWeek'))} ${periodNameKey(periodName(course))}`
+export function buildWeeklyRows(courseRows: unknown, periodRows: unknown): WeeklyTimetableRow[] {
+  const slots = new Map<string, Course[]>()
+  for (const course of readCourses(courseRows)) {
+    const slot = `${course.weekday} ${periodNameKey(course.period)}`
     slots.set(slot, [...(slots.get(slot) ?? []), course])
   }
-  return list(periods)
+  return readPeriods(periodRows)
     .filter(isDeclaredLesson)
-    .sort((one, other) => sortOrder(one) - sortOrder(other))
-    .map((period) => ({
-      periodName: periodName(period),
-      startTime: firstText(period, 'start_time', 'startTime'),
-      endTime: firstText(period, 'end_time', 'endTime'),
-      days: [1, 2, 3, 4, 5, 6, 7].map((weekday) => cell(slots.get(`${weekday} ${periodNameKey(periodName(period))}`) ?? [])),
+    .sort((one, other) => one.order - other.order)
+    .map(({ name, start, end }) => ({
+      periodName: name,
+      startTime: start,
+      endTime: end,
+      days: [1, 2, 3, 4, 5, 6, 7].map((weekday) => cell(slots.get(`${weekday} ${periodNameKey(name)}`) ?? [])),
     }))
 }
 
@@ -53,9 +54,9 @@ function lessonsOfDay(rows: readonly WeeklyTimetableRow[], at: number): Lesson[]
     .filter(({ subjectName }) => subjectName)
 }
 
-function cell(rows: readonly Fields[]): TimetableCell {
-  const courses = rows
-    .map((row) => ({ subject: firstText(row, 'subject_name', 'subjectName'), weekLabel: getCourseWeekLabel(row) }))
+function cell(held: readonly Course[]): TimetableCell {
+  const courses = held
+    .map(({ subject, record }) => ({ subject, weekLabel: getCourseWeekLabel(record) }))
     .filter(({ subject, weekLabel }) => subject || weekLabel)
   return { courses, subjectName: courses.map(getCourseSubjectText).join(' / ') }
 }
@@ -71,6 +72,3 @@ function getCourseWeekLabel(course: Fields): string {
   if (type === 'custom') return rule || '自定义周'
   return rule === 'all' ? '' : rule
 }
-
-const periodName = (row: Fields) => firstText(row, 'period_name', 'periodName')
-const sortOrder = (period: Fields) => number(first(period, 'sort_order', 'sortOrder')) || 0

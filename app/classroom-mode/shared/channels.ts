@@ -18,7 +18,6 @@ export interface PlanEdit {
 /** The session that the window shows from now on. */
 export interface SessionView {
   mode: ClassroomMode
-  openSettings?: boolean
   /** A plan or a teacher wants the camera on. */
   camera?: boolean
 }
@@ -66,7 +65,7 @@ declare module '../../desktop/shared/channels' {
     'v2-classroom-comparison-get': (of: ComparisonOf) => ClassroomRankingData | null
 
     // The launcher.
-    'v2-open-classroom': (wanted: { mode: ClassroomMode; openSettings?: boolean }) => Outcome
+    'v2-open-classroom': (mode: ClassroomMode) => Outcome
     'v3-classroom-status': () => ClassroomModeSnapshot
     'v3-classroom-stop': () => Outcome
 

@@ -1,5 +1,6 @@
-import { chinaWeekday, clockOf, minutes } from '../../desktop/shared/china-time'
-import { first, firstText, number } from '../../desktop/shared/read'
+import { periodNameKey } from '../../class-data/shared/courses'
+import { readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
+import { chinaWeekday } from '../../desktop/shared/china-time'
 import type { ClassroomMode } from './classroom-modes'
 
 /** When the school's timetable has the class read. */
@@ -18,18 +19,12 @@ export function findCoursePeriod(
 ): ClassroomCoursePeriod | undefined {
   const names = NAMES[mode]
   if (!names) return undefined
-  const periods = schoolRows
-    .map((row) => ({
-      name: nameOf(row),
-      start: minutes(firstText(row, 'startTime', 'start_time')) ?? Number.NaN,
-      end: minutes(firstText(row, 'endTime', 'end_time')) ?? Number.NaN,
-    }))
-    .filter(({ name, start, end }) => names.test(name) && end > start)
-    .sort((one, other) => one.start - other.start)
+  const periods = readPeriods(schoolRows)
+    .filter(({ name, start, end }) => names.test(name) && start && start < end)
+    .sort((one, other) => one.start.localeCompare(other.start))
 
-  const today = courseRows.filter((row) => number(first(row, 'dayOfWeek', 'day_of_week')) === chinaWeekday(now)).map(nameOf)
-  const found = courseRows.length ? periods.find(({ name }) => today.includes(name)) : periods[0]
-  return found && { start: clockOf(found.start), end: clockOf(found.end) }
+  const courses = readCourses(courseRows)
+  const today = courses.filter(({ weekday }) => weekday === chinaWeekday(now)).map(({ period }) => periodNameKey(period))
+  const found = courses.length ? periods.find(({ name }) => today.includes(periodNameKey(name))) : periods[0]
+  return found && { start: found.start, end: found.end }
 }
-
-const nameOf = (row: unknown) => firstText(row, 'periodName', 'period_name')

@@ -1,5 +1,5 @@
 import { chinaDate, chinaMoment, minutes } from '../../desktop/shared/china-time'
-import { between } from '../../desktop/shared/read'
+import { between, fields, list } from '../../desktop/shared/read'
 import type { ClassroomCoursePeriod } from './classroom-course-period'
 import { type ClassroomPlan, runsOn } from './classroom-schedule'
 
@@ -63,6 +63,13 @@ export function campusGrowth(qualifiedMs: number, { startAt, endAt }: CourseWind
   const progress = between(qualifiedMs / Math.max(1, endAt - startAt), 0, 1)
   // A ninth added up nine times is not quite one.
   return { progress, level: Math.min(10, 1 + Math.floor(progress * 9 + 1e-9)) }
+}
+
+export function readSamples(given: unknown): TimelineSample[] {
+  return list(given).flatMap((sample): TimelineSample[] => {
+    const { t, v } = fields(sample)
+    return typeof t === 'number' && (v === null || typeof v === 'number') ? [{ t, v }] : []
+  })
 }
 
 /** More than two hours are kept in less detail, so that a session that is forgotten never grows. */

@@ -1,5 +1,4 @@
 import type { Core } from '../../desktop/main/core'
-import { isFields } from '../../desktop/shared/read'
 import { failureText } from '../shared/envelope'
 import type { ConnectionDiagnostics } from './connection-diagnostics'
 import type { ConnectionRepair } from './connection-repair'
@@ -30,14 +29,6 @@ export function gatewayChannels({
   channels.answer('desktop-manual-reconnect', senders.anyPage, () =>
     isLeaving() ? { accepted: false, busy: false, phase: 'failed', message: LEAVING, retryAt: 0 } : manualReconnect.request(),
   )
-  channels.answer('gateway-send', senders.anyPage, (frame) => {
-    if (!isFields(frame) || typeof frame.type !== 'string') return { success: false, message: '消息格式不正确' }
-    try {
-      return gateway.sendRealtimeGatewayPayload(frame)
-    } catch (error) {
-      return { success: false, message: failureText(error, '消息没有发出，请稍后重试') }
-    }
-  })
 
   const settings = senders.page('settings')
   channels.answer(

@@ -1,4 +1,4 @@
-import type { GatewayFrame, GatewaySendResult, ManualReconnectState, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
+import type { ManualReconnectState, PublishedGatewayStatus, RealtimeGatewayStatus } from './gateway'
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
@@ -6,7 +6,6 @@ declare module '../../desktop/shared/channels' {
     'get-realtime-gateway-status': () => RealtimeGatewayStatus
     'get-desktop-manual-reconnect-status': () => ManualReconnectState
     'desktop-manual-reconnect': () => ManualReconnectState & { accepted: boolean }
-    'gateway-send': (frame: GatewayFrame) => GatewaySendResult
   }
 
   interface Pushes {

@@ -1,7 +1,7 @@
 import { renameSync, rmSync } from 'node:fs'
 import { mkdir, open, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { whenFree, writeWhole } from './files'
+import { syncFolder, whenFree, writeWhole } from './files'
 
 export type BackgroundFile = ReturnType<typeof createBackgroundFile>
 
@@ -31,6 +31,7 @@ export function createBackgroundFile(path: string, content: () => string | Itera
       }
       if (isClosed) return false
       whenFree(() => renameSync(temporary, path))
+      syncFolder(dirname(path))
       isWritten = !isQueued
       return true
     } catch (error) {
@@ -40,14 +41,18 @@ export function createBackgroundFile(path: string, content: () => string | Itera
     }
   }
 
+  function save(): Promise<boolean> {
+    isWritten = false
+    if (!isQueued) last = last.then(write)
+    isQueued = true
+    return last
+  }
+
   return {
     /** Call after a change. Says whether the disk has it or has refused it. */
-    save(): Promise<boolean> {
-      isWritten = false
-      if (!isQueued) last = last.then(write)
-      isQueued = true
-      return last
-    },
+    save,
+    /** Says whether the disk has all changes. What it has refused is tried once more. */
+    settle: (): Promise<boolean> => last.then(() => isWritten || save()),
 
     /** At quitting: writes at once what is not written yet, and nothing after that. */
     close(): void {

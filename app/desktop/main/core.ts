@@ -13,6 +13,7 @@ import type { Senders } from './senders'
 import type { Settings } from './settings'
 import type { Stage } from './stage'
 import type { Supervision } from './supervision'
+import type { TeachingMode } from './teaching-mode'
 import type { WindowPlacement } from './window-bounds'
 
 /** What every feature of the main process may stand on. */
@@ -49,5 +50,6 @@ export interface Core {
   quit: QuitSequence
   quickActions: QuickActions
   stage: Stage
+  teachingMode: TeachingMode
   supervision: Supervision
 }

@@ -9,6 +9,8 @@ export interface PageWindowRequest {
   options: BrowserWindowConstructorOptions
   /** An isolated page's own bridge; without it the page gets the client's channels. */
   bridge?: string
+  /** Nobody in the classroom has asked for it: during slides it comes without the keyboard, which belongs to them. */
+  uninvited?: boolean
   /** Sends the window its first data: after each load, so a reloaded page has it again. */
   onLoaded?(window: BrowserWindow): void
 }
@@ -23,15 +25,19 @@ export function createPageOpener({
   appFolder,
   pageFile,
   debug,
+  isTaught,
 }: {
   clock: Clock
   appFolder: string
   pageFile: (name: string) => string
   debug: boolean
+  /** A teacher shows slides. */
+  isTaught: () => boolean
 }): OpenPage {
-  return ({ page, query, options, bridge, onLoaded }) => {
+  return ({ page, query, options, bridge, uninvited, onLoaded }) => {
     const window = new BrowserWindow({
       ...options,
+      ...(uninvited && { show: false }),
       webPreferences: {
         ...options.webPreferences,
         preload: join(appFolder, 'preload', `${bridge ?? 'channels'}.js`),
@@ -43,6 +49,10 @@ export function createPageOpener({
         devTools: debug,
       },
     })
+    if (uninvited) {
+      leaveKeyboard(window, isTaught)
+      if (options.show !== false) window.show()
+    }
     // The page's own title would take the place of the one that names this build.
     if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
     if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
@@ -59,6 +69,14 @@ export function createPageOpener({
     })
     return window
   }
+}
+
+/** While `isTaught`, the window neither comes with the keyboard nor takes it later, however it is shown. */
+function leaveKeyboard(window: BrowserWindow, isTaught: () => boolean): void {
+  const show = window.show.bind(window)
+  const focus = window.focus.bind(window)
+  window.show = () => (isTaught() ? window.showInactive() : show())
+  window.focus = () => void (isTaught() || focus())
 }
 
 /**

@@ -1,4 +1,5 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /** Replaces a file in one step, so that a power cut leaves the old or the new one, never half of it. */
@@ -15,9 +16,45 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
       closeSync(file)
     }
     whenFree(() => renameSync(temporary, path))
+    syncFolder(dirname(path))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+/** Waits until the disk has a file that somebody else has written. */
+export async function syncFile(path: string): Promise<void> {
+  const file = await open(path, 'r+')
+  try {
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+/** Settles what was renamed into a folder, where the system can: a power cut could bring the old name back. */
+export function syncFolder(folder: string): void {
+  try {
+    const opened = openSync(folder, 'r')
+    try {
+      fsyncSync(opened)
+    } finally {
+      closeSync(opened)
+    }
+  } catch {
+    // Windows has no such thing, and does not need it.
+  }
+}
+
+/** Adds to the end of a file what then outlasts a power cut. */
+export function appendWhole(path: string, content: string): void {
+  const file = openSync(path, 'a')
+  try {
+    writeFileSync(file, content)
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
   }
 }
 

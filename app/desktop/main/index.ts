@@ -20,6 +20,7 @@ import { createCompactSettings, initializeV3Defaults, settingsFile } from './set
 import { createStage } from './stage'
 import { applyStartupMinimizedDefault, createStartupPolicy } from './startup-policy'
 import { createSupervision } from './supervision'
+import { createTeachingMode } from './teaching-mode'
 import { createTray } from './tray'
 import { createWindowPlacement, normalWindowBounds } from './window-bounds'
 import { blockDeveloperTools, windowChannels } from './window-channels'
@@ -53,11 +54,12 @@ export function createCore({ identity, userData, appFolder, environment, platfor
   guardNavigation({ app, shell, ...senders })
   const debug = isDebugMode(environment)
   const quit = createQuitSequence({ quit: () => app.quit() })
+  const teachingMode = createTeachingMode({ clock: systemClock, platform, quit })
   const windows = {
     clock: systemClock,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents }),
-    openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug }),
+    openPage: createPageOpener({ clock: systemClock, appFolder, pageFile: rendererPackFile, debug, isTaught: teachingMode.isOn }),
   }
   return {
     ...windows,
@@ -81,6 +83,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     quit,
     quickActions: createQuickActions(),
     stage: createStage(),
+    teachingMode,
     supervision: createSupervision(quit),
   }
 }

@@ -20,7 +20,7 @@ test('pages come from a sound pack, and all others from the installation', (cont
   assert.ok(!existsSync(activeFile))
 
   writeJson(activeFile, { version: '2.3.0' })
-  writeWhole(join(pack, 'renderer', 'banner.html'), '')
+  writeWhole(join(pack, 'renderer', 'banner.html'), 'new')
   for (const minAppVersion of [null, '2.0.5', '2.2.0']) {
     writeJson(join(pack, 'installed.json'), { version: '2.3.0', minAppVersion })
     assert.deepEqual(packs.init(), { active: null, incompatible: '2.3.0' })
@@ -31,6 +31,10 @@ test('pages come from a sound pack, and all others from the installation', (cont
   assert.deepEqual(packs.init(), { active: '2.3.0' })
   assert.equal(packs.resolveFile('/banner.html'), join(pack, 'renderer', 'banner.html'))
   assert.equal(packs.resolveFile('inbox.html'), join('/installed', 'renderer', 'inbox.html'))
+
+  // Whoever has installed a newer program since gets the pages that came with it.
+  const newer = createRendererPacks({ userDataDir, bundledRoot: '/installed', appVersion: '2.3.1', minimumPackAppVersion: '2.0.6' })
+  assert.deepEqual(newer.init(), { active: null, incompatible: '2.3.0' })
 })
 
 test('versions are ordered by their numbers and safe as folder names', () => {

@@ -1,12 +1,16 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { fields, text } from '../shared/read'
+import { type Fields, fields, text } from '../shared/read'
 import { readJson, writeJson } from './files'
 
 const PACK_DIR_NAME = 'renderer-packs'
 const ACTIVE_FILE = 'active.json'
 export const INSTALLED_MARK = 'installed.json'
+
+/** What a file of a pack was when it came, by its path in the pack. */
+export type PackedFiles = Record<string, { size: number; sha256: string }>
 /** For a quick way back, beside the active one. */
 const KEEP_OLD_PACKS = 1
 
@@ -17,7 +21,8 @@ export type RendererPacks = ReturnType<typeof createRendererPacks>
 
 /**
  * Pages can be newer than the installed program: they then come from a pack in the user's folder. The installed ones
- * stay behind it for every page that the pack lacks, and for all of them when it is damaged or of another generation.
+ * stay behind it for every page that the pack lacks or that was damaged there, and for all of them when it is older than
+ * the program or of another generation.
  */
 export function createRendererPacks({
   userDataDir,
@@ -34,19 +39,35 @@ export function createRendererPacks({
 }) {
   const packsRoot = join(userDataDir, PACK_DIR_NAME)
   const installedPages = join(bundledRoot, 'renderer')
-  let active: { version: string; dir: string } | null = null
+  let active: { version: string; dir: string; files: Fields; isSound: Map<string, boolean> } | null = null
   /** The packs whose pages may still be on the screen. */
   const shown = new Set<string>()
 
   function use(version: string) {
-    active = { version, dir: join(packsRoot, version) }
+    const dir = join(packsRoot, version)
+    active = { version, dir, files: fields(fields(readJson(join(dir, INSTALLED_MARK))).files), isSound: new Map() }
     shown.add(version)
   }
 
-  /** Why this client cannot show a pack that was made for `madeFor`. */
-  function refusal(madeFor: string): 'incompatible-app-generation' | 'app-too-old' | undefined {
+  /** Why this client does not show a pack that was made for `madeFor`. */
+  function refusal(version: string, madeFor: string): 'incompatible-app-generation' | 'app-too-old' | 'older-than-app' | undefined {
     if (!madeFor || compareVersions(madeFor, minimumPackAppVersion) < 0) return 'incompatible-app-generation'
-    return compareVersions(madeFor, appVersion) > 0 ? 'app-too-old' : undefined
+    if (compareVersions(madeFor, appVersion) > 0) return 'app-too-old'
+    return compareVersions(version, appVersion) < 0 ? 'older-than-app' : undefined
+  }
+
+  /** A power cut may have left a page empty, or what it needs. Each page is looked at once. */
+  function isWhole(page: string): boolean {
+    if (!active) return false
+    const { dir, files, isSound } = active
+    const own = `renderer/${page.replace(/\.html$/, '.')}`
+    const needed = Object.keys(files).filter((path) => path.startsWith(own) || path.startsWith('assets/'))
+    const isAsItCame = (path: string) => {
+      const known = isSound.get(path) ?? isSameFile(join(dir, path), fields(files[path]))
+      isSound.set(path, known)
+      return known
+    }
+    return isSameFile(join(dir, 'renderer', page)) && needed.every(isAsItCame)
   }
 
   async function pruneOldPacks() {
@@ -84,8 +105,8 @@ export function createRendererPacks({
         rmSync(join(packsRoot, ACTIVE_FILE), { force: true })
         return { active: null, invalid: version }
       }
-      if (refusal(text(mark.minAppVersion))) {
-        console.log('[renderer-pack] active pack targets another app generation; using bundled renderer:', version)
+      if (refusal(version, text(mark.minAppVersion))) {
+        console.log('[renderer-pack] active pack is not for this program; using bundled renderer:', version)
         return { active: null, incompatible: version }
       }
       use(version)
@@ -103,14 +124,13 @@ export function createRendererPacks({
     /** The file of a page (`banner.html`). */
     resolveFile(name: string): string {
       const page = name.replace(/^\/+/, '')
-      const packed = active && join(active.dir, 'renderer', page)
-      return packed && isFile(packed) ? packed : join(installedPages, page)
+      return active && isWhole(page) ? join(active.dir, 'renderer', page) : join(installedPages, page)
     },
 
     /** Where the pages lie that may be on the screen: a window keeps its page when a newer pack comes. */
     pageFolders: () => [installedPages, ...[...shown].map((version) => join(packsRoot, version, 'renderer'))],
 
-    activeInfo: () => active ?? { version: null, dir: null },
+    activeInfo: () => (active ? { version: active.version, dir: active.dir } : { version: null, dir: null }),
   }
 }
 
@@ -127,4 +147,10 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 {
 /** Safe as the name of a folder. */
 export const isSafeVersion = (version: string) => /^[a-z\d][\w.-]{0,79}$/i.test(version) && !version.includes('..')
 
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
+/** Packs that earlier versions put in place say nothing of their files: those only have to be there. */
+function isSameFile(path: string, { size, sha256 }: Fields = {}): boolean {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found?.isFile()) return false
+  if (size === undefined) return found.size > 0
+  return found.size === size && createHash('sha256').update(readFileSync(path)).digest('hex') === sha256
+}

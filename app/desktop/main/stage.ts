@@ -1,19 +1,36 @@
 /** Something that the class sees or hears, or that is recorded of it. */
 export interface Appearance {
-  kind: 'broadcast' | 'speech' | 'sound' | 'confirmation' | 'reward' | 'call' | 'question' | 'exam' | 'recording' | 'shutdown'
+  kind:
+    | 'broadcast'
+    | 'speech'
+    | 'sound'
+    | 'confirmation'
+    | 'question'
+    | 'reward'
+    | 'call'
+    | 'exam'
+    | 'session'
+    | 'recording'
+    | 'registration'
+    | 'shutdown'
   /** People sent it, or this PC plays it by itself. */
   origin: 'live' | 'local'
   /** Waiting: it is about to come, and nothing may take its place. */
   state: 'shown' | 'waiting'
 }
 
+const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']
+
 /** What is showing or playing now. Whoever would disturb the class asks here first. */
 export function createStage() {
   const sources: (() => readonly Appearance[])[] = []
+  const now = (): Appearance[] => sources.flatMap((source) => source())
   return {
     /** Each feature tells its own, whenever somebody asks. */
     report: (source: () => readonly Appearance[]) => void sources.push(source),
-    now: (): Appearance[] => sources.flatMap((source) => source()),
+    now,
+    /** The class sits an exam or is on the phone: what can wait comes after it. */
+    isLeftInPeace: () => now().some(({ kind }) => LEFT_IN_PEACE.includes(kind)),
   }
 }
 

@@ -14,14 +14,14 @@ import { createEdgeWindows } from './edge-windows'
 export interface EdgeShortcutsNeeds {
   connection: Pick<Connection, 'classId' | 'onGateway'>
   mainWindow: Pick<MainWindowControl, 'on' | 'openToolInDashboard' | 'pushToDashboard'>
-  widgets: Pick<Widgets, 'aiIcon' | 'teachingMode'>
+  widgets: Pick<Widgets, 'aiIcon'>
   wallpaper: WallpaperControl
 }
 
 /** A small handle at the edge of the screen that opens the class's tools with one touch, whatever is shown. */
 export function createEdgeShortcuts(core: Core, { connection, mainWindow, widgets, wallpaper }: EdgeShortcutsNeeds): void {
-  const { clock, settings, channels, senders, announcer, stage, quit, supervision } = core
-  const { aiIcon, teachingMode } = widgets
+  const { clock, settings, channels, senders, announcer, stage, teachingMode, quit, supervision } = core
+  const { aiIcon } = widgets
   let asleep = false
   let online = false
   let isScreenTaken = false
@@ -53,7 +53,6 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   connection.onGateway('status', ({ authenticated }) => {
     online = authenticated
   })
-  teachingMode.watchFor(() => settings.get(edgeShortcuts).enabled && settings.get(edgeShortcuts).hideDuringTeaching)
   teachingMode.on('changed', panel.refresh)
   // A class that sits an exam has no use for it, and children press whatever is in reach.
   mainWindow.on('screenTaken', (isTaken) => {

@@ -14,6 +14,8 @@ const PAGE_SIZE = 500
 
 const NO_CONTEXT = '请选择日期和科目'
 
+type SchoolRefusal = Extract<SchoolAnswer, { success: false }>
+
 /** What a teacher registers at the board, and what becomes of it. What the school has taken is remembered here too. */
 export function createMissingHomework({
   clock,
@@ -88,7 +90,7 @@ export function createMissingHomework({
       return answer
     },
 
-    async list(wanted: unknown): Promise<Outcome<{ records: MissingHomework[]; fromLocal: boolean }>> {
+    async list(wanted: unknown): Promise<Outcome<{ records: MissingHomework[]; fromLocal: boolean }> | SchoolRefusal> {
       const context = contextOf(wanted)
       if (!context) return { success: false, message: NO_CONTEXT }
       const found = await inTime((signal) => readAll(firstText(wanted, 'classId'), context, signal))
@@ -98,7 +100,7 @@ export function createMissingHomework({
       }
       if (found.success) throw new Error('An answer without records')
       const isAway = found.cause === 'unreachable' || found.cause === 'unconfirmed' || found.status >= 500
-      if (!isAway) return { success: false, message: found.message }
+      if (!isAway) return found
       return { success: true, records: history.records().filter((record) => isOf(record, context)), fromLocal: true }
     },
 

@@ -1,5 +1,6 @@
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Outcome } from '../../desktop/shared/outcome'
+import type { PupilList, Registered } from '../../registration/shared/channels'
 import type { HomeworkHistoryFilters, HomeworkHistoryResult } from './missing-history'
 import type { HomeworkContext, MissingHomework } from './missing-homework'
 import type { ReceiptPoints, ReceiptProgress, ReceiptScan, ReceiptSession } from './receipts'
@@ -10,20 +11,20 @@ type ForClass<Question> = Question & { classId: string }
 /** A refusal of the school, or a missing answer, goes to the page as it is. */
 export type ReceiptAnswer<Found = object> = ({ success: true } & Found) | Extract<SchoolAnswer, { success: false }>
 
-/** Homework that a pupil has not handed in, as a teacher registers it. */
-export type MissingHomeworkEntry = ForClass<HomeworkContext> & { studentId: string; name: string; operatorCode: string }
+/** Homework that pupils have not handed in, as a teacher registers it. */
+export type MissingHomeworkEntry = ForClass<HomeworkContext> & { operatorCode: string }
 
 /** `supplement`: handed in late. `cancel`: registered by mistake. */
 export type MissingHomeworkAction = 'supplement' | 'cancel'
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'submit-homework': (entry: MissingHomeworkEntry) => SchoolAnswer
+    /** Whoever is registered already stays so. */
+    'submit-homework': (list: PupilList<MissingHomeworkEntry>) => Registered
     /** What was registered for a day and subject; from this PC's memory while the school cannot be reached. */
     'homework-missing-records': (wanted: ForClass<HomeworkContext>) => Outcome<{ records: MissingHomework[]; fromLocal: boolean }>
-    'change-missing-homework': (
-      change: ForClass<HomeworkContext> & { action: MissingHomeworkAction; id: string; operatorCode: string },
-    ) => SchoolAnswer
+    /** Each pupil of the list stands for one record, by its id. */
+    'change-missing-homework': (list: PupilList<MissingHomeworkEntry & { action: MissingHomeworkAction }>) => Registered
     /** From this PC's memory. */
     'get-homework-history': (filters: ForClass<HomeworkHistoryFilters>) => Outcome<HomeworkHistoryResult>
 

@@ -1,4 +1,5 @@
 import { dueDate, isRegisteredByHand } from '../../class-data/shared/homework'
+import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, text, word } from '../../desktop/shared/read'
 
@@ -29,7 +30,7 @@ export type HomeworkContext = { date: string; subject: string }
 /** Nothing for rows of another class, and for those that no teacher registered by hand. */
 export function readMissingHomework(row: unknown, classId: string, now: number): MissingHomework | undefined {
   const owner = firstText(row, 'class_id', 'classId')
-  const student_id = firstText(row, 'student_id', 'studentId')
+  const student_id = pupilIdIn(row)
   const subject = firstText(row, 'subject')
   const due_date = dueDate(row)
   if (!isRegisteredByHand(row) || (owner && owner !== classId) || !student_id || !subject || !validDate(due_date)) return undefined
@@ -39,7 +40,7 @@ export function readMissingHomework(row: unknown, classId: string, now: number):
     id: firstText(row, 'id'),
     class_id: classId,
     student_id,
-    student_name: firstText(row, 'student_name', 'studentName'),
+    student_name: pupilName(row),
     subject,
     title: firstText(row, 'title') || `${subject}作业未交`,
     description: firstText(row, 'description'),

@@ -1,3 +1,4 @@
+import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { fields, firstText, isTrue, list, number } from '../../desktop/shared/read'
 
 /** Homework of one subject that is being collected. */
@@ -77,8 +78,8 @@ const readReceived = (records: unknown) =>
     .map(readReceipt)
 
 const readReceipt = (record: unknown): Receipt => ({
-  studentId: firstText(record, 'student_id', 'studentId'),
-  name: firstText(record, 'student_name', 'studentName') || '未知学生',
+  studentId: pupilIdIn(record),
+  name: pupilName(record) || '未知学生',
 })
 
 function count(record: unknown, ...names: string[]): number | undefined {

@@ -1,7 +1,8 @@
+import { pupilName } from '../../class-data/shared/pupils'
 import type { DueSession } from '../../confirmations/shared/confirmation'
 import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
 import { clockOf } from '../../desktop/shared/china-time'
-import { fields, first, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** When the classroom is cleaned, in the order of the day. */
 export const SESSIONS = ['morning', 'noon', 'evening'] as const
@@ -44,7 +45,7 @@ export function students(items: unknown): DutyStudent[] {
   const found = new Map<string, DutyStudent>()
   for (const row of list(items)) {
     const id = text(firstPresent(row, 'student_id', 'studentId', 'id'))
-    const name = text(first(row, 'student_name', 'studentName', 'name'))
+    const name = pupilName(row)
     if (!/^[1-9]\d*$/.test(id) || !name) continue
     const student = found.get(id) ?? { id, name, areas: [] }
     const area = firstText(row, 'duty_area_name', 'dutyAreaName', 'duty_area', 'area')

@@ -46,6 +46,22 @@ test('the school’s list adds to what a message said itself, and takes nothing 
   assert.deepEqual([found?.title, found?.content, found?.fileSize], ['通知', '改到下午', 5])
 })
 
+test('a list that knows less of a message takes away neither its pictures, nor a name, nor who sent it', (context) => {
+  const store = open(context).start()
+  const pictures = ['/uploads/1.png', '/uploads/2.png']
+  const said = { type: 'image_group', sender: '王老师', imageGroup: pictures.map((url, index) => ({ url, fileName: `板书${index}.png` })) }
+  store.merge([message(1, said)])
+  const [before] = store.messages()
+  assert.deepEqual(before?.morePictures, [{ mediaUrl: '/uploads/2.png', fileName: '板书1.png' }])
+  for (const row of [
+    { type: 'image', mediaUrl: pictures[0] },
+    { type: 'image_group', imageGroup: pictures.map((url) => ({ url })) },
+  ]) {
+    store.merge([message(1, { content: '', ...row })])
+    assert.deepEqual(store.messages(), [before])
+  }
+})
+
 test('five thousand messages are kept, the newest, and a damaged file harms nobody', async (context) => {
   const { start, path } = open(context)
   const store = start()

@@ -7,7 +7,7 @@ import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, text } from '../../desktop/shared/read'
-import { type InboxMessageRecord, readStoredMessage } from '../shared/inbox-message'
+import { completed, type InboxMessageRecord, readStoredMessage } from '../shared/inbox-message'
 
 /** About two years of a busy class. */
 const MOST_MESSAGES = 5000
@@ -74,7 +74,7 @@ export function createInboxStore({
       for (const message of found) {
         if (inbox.deleted.has(message.id)) continue
         const known = inbox.messages.get(message.id)
-        const next = known ? { ...known, ...filled(message) } : message
+        const next = known ? completed(known, message) : message
         if (known && JSON.stringify(known) === JSON.stringify(next)) continue
         inbox.messages.set(message.id, next)
         isChanged = true
@@ -82,6 +82,9 @@ export function createInboxStore({
       if (isChanged) changed(inbox)
       return isChanged
     },
+
+    /** Settles when the disk has all of it, or has refused it. */
+    settle: async () => own()?.file.settle(),
 
     /** Says how many were there. */
     remove(ids: readonly string[]): number {
@@ -97,7 +100,3 @@ export function createInboxStore({
     close,
   }
 }
-
-/** The school's list says less of some messages than they said themselves. */
-const filled = (message: InboxMessageRecord) =>
-  Object.fromEntries(Object.entries(message).filter(([, value]) => value !== '' && value !== 0))

@@ -2,6 +2,7 @@ import type { Broadcast } from '../../broadcast/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { between, fields, list, number, rows, text, word } from '../../desktop/shared/read'
+import type { Media } from '../../media/main'
 import type { InboxPage } from '../shared/channels'
 import { inboxMessage, readHistoryRow } from '../shared/inbox-message'
 import { FILTERS, fileKind, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
@@ -13,7 +14,11 @@ const HISTORY_ROWS = 200
 /** What the class was sent, to be read again: all that came to this PC, and what the school still knows. */
 export function createInbox(
   core: Core,
-  { connection, broadcast }: { connection: Connection; broadcast: Pick<Broadcast, 'on' | 'fileAddress'> },
+  {
+    connection,
+    broadcast,
+    media,
+  }: { connection: Connection; broadcast: Pick<Broadcast, 'deliverTo' | 'fileAddress'>; media: Pick<Media, 'knowFilesSentAs'> },
 ) {
   const { clock, channels, senders, announcer, quit } = core
   const showsInbox = senders.page('broadcast-home', 'welcome')
@@ -72,13 +77,20 @@ export function createInbox(
   connection.onLogin('entered', enter)
   connection.onLogin('left', () => tellPages(false))
   connection.onFrame('identity:accepted', refresh)
-  broadcast.on('accepted', (message) => {
-    const record = inboxMessage(message)
-    if (store.merge([record])) tellPages(true)
-    if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
-      announcer.pushToPages(showsInbox, 'inbox-silenced')
-    }
+  broadcast.deliverTo({
+    keepInInbox(message) {
+      const record = inboxMessage(message)
+      if (store.merge([record])) tellPages(true)
+      if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
+        announcer.pushToPages(showsInbox, 'inbox-silenced')
+      }
+      return store.settle()
+    },
   })
+
+  media.knowFilesSentAs(() =>
+    store.messages().flatMap(({ fileName, morePictures }) => [fileName, ...morePictures.map((one) => one.fileName)]),
+  )
 
   channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))
   channels.answer('delete-inbox-messages', senders.page('broadcast-home'), (ids) => {

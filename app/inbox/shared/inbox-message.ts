@@ -30,8 +30,10 @@ export interface InboxMessageRecord {
   /** How many copies the classroom prints by itself. */
   printCopies: number
   /** Those of a message with several pictures that follow the first one. */
-  morePictures: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>[]
+  morePictures: InboxPicture[]
 }
+
+type InboxPicture = Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>
 
 const OF_SCHOOL = 'message:'
 /** The id by which the school knows a message; empty where it gave none. */
@@ -87,11 +89,34 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   }
 }
 
+/** Whoever has not said his name. */
+const STAND_INS = { school: '管理员', teacher: '老师' }
+const isStandIn = (sender: string) => Object.values(STAND_INS).includes(sender)
+
 /** Teachers by name; all others speak for the school. */
 function senderOf({ sender, senderRole, senderDescription }: BroadcastMessage): string {
-  if (senderRole && senderRole !== 'teacher') return '管理员'
-  return senderDescription || sender || '老师'
+  if (senderRole && senderRole !== 'teacher') return STAND_INS.school
+  return senderDescription || sender || STAND_INS.teacher
 }
+
+/** What is known of a message, with what is new about it: the school's list says less of some than they said themselves. */
+export function completed(known: InboxMessageRecord, found: InboxMessageRecord): InboxMessageRecord {
+  const said = Object.entries(found).filter(([, value]) => value !== '' && value !== 0)
+  const pictures = new Map(known.morePictures.map((picture) => [picture.mediaUrl, picture]))
+  return {
+    ...known,
+    ...Object.fromEntries(said),
+    fileName: nameOf(found, known),
+    sender: isStandIn(found.sender) ? known.sender : found.sender,
+    morePictures: found.morePictures.length
+      ? found.morePictures.map((picture) => ({ ...picture, fileName: nameOf(picture, pictures.get(picture.mediaUrl)) }))
+      : known.morePictures,
+  }
+}
+
+/** One that was only made from the address tells less than any other. */
+const nameOf = (found: InboxPicture, known?: InboxPicture) =>
+  (found.fileName !== nameIn(found.mediaUrl) && found.fileName) || known?.fileName || found.fileName
 
 function nameIn(address: string): string {
   const last =

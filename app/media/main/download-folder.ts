@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import type { BrowserWindow } from 'electron'
 import type { Settings } from '../../desktop/main/settings'
 import type { Outcome } from '../../desktop/shared/outcome'
@@ -7,7 +7,7 @@ import { setting } from '../../desktop/shared/setting'
 
 const fileDownloadPath = setting('fileDownloadPath', text)
 
-/** Where the files of broadcasts are kept: on the desktop, until somebody chooses another folder. */
+/** Where the files of broadcasts are kept: on the desktop, until somebody chooses another folder, and while that is not there. */
 export function createDownloadFolder({
   settings,
   desktopFolder,
@@ -31,8 +31,24 @@ export function createDownloadFolder({
     return { success: true, message: path ? '文件下载位置设置成功' : '下载位置已重置为桌面' }
   }
 
+  const chosen = () => settings.get(fileDownloadPath) || desktopFolder()
+
+  /** A folder on a stick goes with it. */
+  function isLost(): boolean {
+    if (chosen() === desktopFolder()) return false
+    try {
+      accessSync(chosen(), constants.W_OK)
+      return !isFolder(chosen())
+    } catch {
+      return true
+    }
+  }
+
   return {
-    get: () => settings.get(fileDownloadPath) || desktopFolder(),
+    /** Where files are kept now. */
+    get: () => (isLost() ? desktopFolder() : chosen()),
+    /** The folder that was chosen and cannot be had now; empty when all is well. */
+    lost: () => (isLost() ? chosen() : ''),
     set,
     async choose(window: BrowserWindow | null): Promise<Outcome> {
       const chosen = await askFolder(window)

@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import { type Clock, pause } from '../../desktop/main/clock'
-import { whenFree } from '../../desktop/main/files'
+import { syncFile, syncFolder, whenFree } from '../../desktop/main/files'
 import type { FileDownloadProgress } from '../shared/channels'
 import { markFromOutside } from './outside-mark'
 
@@ -113,9 +113,11 @@ export function createDownloadFile({
       mkdirSync(folder, { recursive: true })
       removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
+      await syncFile(partial)
       const path = place(downloadedSize)
       // At once, before another download is given the same path.
       whenFree(() => renameSync(partial, path))
+      syncFolder(folder)
       markFromOutside(path, platform)
       return path
     } catch (error) {

@@ -123,6 +123,7 @@ test('a subject names one folder, and archives carry the mark of files from outs
     ['数/学', '数_学'],
     ['..', '其他'],
     ['. .', '其他'],
+    ['..期末', '..期末'],
   ]
   for (const [subject, folder] of subjects) {
     const file = await (await send('x', declare('a.zip', 'x'), { subject })).finish()

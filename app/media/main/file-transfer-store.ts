@@ -1,7 +1,7 @@
 import { createHash, type Hash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import type { Clock } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
 import { fields, text } from '../../desktop/shared/read'
@@ -75,7 +75,7 @@ export function createFileTransferStore({
     const date = new Date(clock.now()).toISOString().slice(0, 10)
     const base = baseDirectory()
     const path = join(base, subject || options.subject, date, name)
-    if (relative(base, path).startsWith('..')) throw new Error('文件保存路径无效')
+    if (relative(base, path).split(sep)[0] === '..') throw new Error('文件保存路径无效')
     return path
   }
 

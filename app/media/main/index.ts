@@ -7,9 +7,10 @@ import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { RemoteControl } from '../../remote-control/main'
 import { answerCameraClaims, createCameraClaim } from './camera-claim'
 import { registerCameraPreferences } from './camera-preferences'
-import { createDownloadFile } from './download'
+import { createDownloadFile, type DownloadFile } from './download'
 import { createDownloadFolder } from './download-folder'
 import { createImageViewer } from './image-viewer'
+import { createKnownFiles } from './known-files'
 import { createOpenFile } from './open-file'
 import { createPersonalFolders } from './personal-folders'
 import { createPrintFile } from './print-file'
@@ -46,7 +47,13 @@ export function createMedia(
     },
   })
 
-  const downloadFile = createDownloadFile({ ...core, ...connection })
+  const knownFiles = createKnownFiles({ platform, folders: () => [downloadFolder.get(), desktopFolder(), downloadsFolder()] })
+  const download = createDownloadFile({ ...core, ...connection })
+  const downloadFile: DownloadFile = async (wanted) => {
+    const path = await download(wanted)
+    knownFiles.note(path)
+    return path
+  }
   const printers = createPrinters(core)
   const printFile = createPrintFile({ ...core, printers })
   const receivedFiles = createReceivedFiles({
@@ -83,11 +90,13 @@ export function createMedia(
     openPath: shell.openPath,
     showItemInFolder: shell.showItemInFolder,
     createImageViewerWindow,
+    isKnown: knownFiles.includes,
   })
 
   channels.hear('download-file', senders.anyPage, requestFile)
   channels.hear('open-file', senders.anyPage, async (file, speaker) => speaker.reply('file-open-result', await openFile(file)))
   channels.answer('get-download-path', senders.anyPage, downloadFolder.get)
+  channels.answer('get-lost-download-path', isInbox, downloadFolder.lost)
   channels.answer('set-download-path', isInbox, (path) => downloadFolder.set(path))
   channels.answer('select-download-folder', isInbox, (_, { window }) => downloadFolder.choose(window))
   channels.answer('open-folder', isInbox, (path) => downloadFolder.open(path))
@@ -110,6 +119,8 @@ export function createMedia(
     /** Tells of the classroom's calls. */
     voiceCallWindows: createVoiceWindow(core, { connection, classData }),
     receiveFile: receivedFiles.receive,
+    /** Whoever knows what the class was sent, in earlier runs too, names the files in it. */
+    knowFilesSentAs: knownFiles.sentAs,
   }
 }
 

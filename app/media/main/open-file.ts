@@ -11,6 +11,7 @@ export function createOpenFile({
   openPath,
   showItemInFolder,
   createImageViewerWindow,
+  isKnown,
 }: {
   platform: NodeJS.Platform
   desktopFolder: () => string
@@ -18,11 +19,13 @@ export function createOpenFile({
   openPath: (path: string) => Promise<string>
   showItemInFolder: (path: string) => void
   createImageViewerWindow: (path: string) => void
+  /** Whether the file came from the school. */
+  isKnown: (path: string) => boolean
 }) {
   function find({ fileName, filePath }: FileReference): string {
     const name = safeFileName(fileName, platform)
     const path = filePath || (name && join(desktopFolder(), name))
-    return path && existsSync(path) ? path : ''
+    return path && isKnown(path) && existsSync(path) ? path : ''
   }
 
   /** Pictures in the client's own viewer, the rest with the program that it belongs to. */

@@ -39,6 +39,19 @@ test('a name that is too long for the disk is kept as far as it goes', async (co
   assert.equal(files.find(file), join(folder, kept))
 })
 
+test('a file goes to the desktop when the stick that it was meant for is pulled out, and is printed from there', async (context) => {
+  const { files, folder, printed, origin, moveTo } = await openFolder(context, (_request, reply) => reply.end('x'))
+  const desktop = join(folder, 'desktop')
+  const stick = join(folder, 'stick')
+  moveTo(stick)
+  const receiving = files.receive({ url: origin, fileName: '通知.pdf', fileSize: 1, printOptions: twice })
+  // A file in its place lets nothing be written there.
+  writeFileSync(stick, '')
+  moveTo(desktop)
+  await receiving
+  assert.deepEqual([readdirSync(desktop), printed], [['通知.pdf'], [`${join(desktop, '通知.pdf')} ×2`]])
+})
+
 test('a download survives redirects, refusals and a broken connection, and leaves no half file', async (context) => {
   const answers: RequestListener[] = [
     (_request, reply) => reply.writeHead(302, { location: 'files/b.txt' }).end(),
@@ -93,12 +106,13 @@ async function openFolder(context: TestContext, answer: RequestListener) {
     platform: 'win32',
   })
   const printed: string[] = []
+  let target = folder
   const files = createReceivedFiles({
     clock: hasty,
     platform: process.platform,
     downloadFile,
     printFile: async (path, options) => void printed.push(`${path} ×${options?.printCopies}`),
-    getFileDownloadPath: () => folder,
+    getFileDownloadPath: () => target,
     desktopFolder: () => join(folder, 'desktop'),
     received: () => {},
   })
@@ -106,6 +120,7 @@ async function openFolder(context: TestContext, answer: RequestListener) {
     folder,
     files,
     printed,
+    moveTo: (other: string) => (target = other),
     downloadFile,
     requests: () => requests,
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

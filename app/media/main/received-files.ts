@@ -26,6 +26,23 @@ export function createReceivedFiles({
   /** Hears when a file has come. */
   received: () => void
 }) {
+  async function fetchInto(folder: string, file: ReceivedFile): Promise<string> {
+    const { url, fileName, fileSize } = file
+    const name = safeFileName(fileName, platform) || `download_${clock.now()}`
+    const before = placeFor(folder, name, fileSize)
+    if (before.isThere) return before.path
+    try {
+      const path = await downloadFile({ url, folder, place: (size) => placeFor(folder, name, size).path })
+      received()
+      return path
+    } catch (error) {
+      // Somebody has pulled the stick out meanwhile.
+      const other = getFileDownloadPath()
+      if (other === folder) throw error
+      return fetchInto(other, file)
+    }
+  }
+
   return {
     /** Where the file already lies, or null: it came by itself, or somebody fetched it to the desktop. */
     find({ fileName, fileSize }: Pick<ReceivedFile, 'fileName' | 'fileSize'>): string | null {
@@ -35,15 +52,10 @@ export function createReceivedFiles({
       return places.find(({ isThere }) => isThere)?.path ?? null
     },
 
-    /** Fetches the file, unless it is there already, and prints it where asked. */
-    async receive({ url, fileName, fileSize, printOptions }: ReceivedFile): Promise<void> {
-      const folder = getFileDownloadPath()
-      const name = safeFileName(fileName, platform) || `download_${clock.now()}`
-      const before = placeFor(folder, name, fileSize)
-      if (before.isThere) return printFile(before.path, printOptions)
-      const path = await downloadFile({ url, folder, place: (size) => placeFor(folder, name, size).path })
-      received()
-      await printFile(path, printOptions)
+    /** Settles when the file lies on this PC; it may have been there already. Then it is printed, where that was asked for. */
+    async receive(file: ReceivedFile): Promise<void> {
+      const path = await fetchInto(getFileDownloadPath(), file)
+      printFile(path, file.printOptions).catch((error) => console.error('[media] not printed:', file.fileName, error))
     },
   }
 }

@@ -13,7 +13,7 @@ import { type Fields, fields, first, firstText } from '../../desktop/shared/read
 import type { RemoteControl } from '../../remote-control/main'
 import type { CameraControlCommand } from '../shared/channels'
 import { isForOtherClass } from '../shared/frame-class'
-import { type IceServer, iceServers } from '../shared/teacher-link-channels'
+import { type IceServer, iceServers, teacherFrames } from '../shared/teacher-link-channels'
 import { answerCameraPublish } from './camera-publish'
 import { createCameraRecordings } from './camera-recordings'
 import { answerFileTransfers } from './file-transfer-channels'
@@ -92,6 +92,10 @@ export function createTeacherLink(
   })
   channels.hear('file-transfer-status', from, (status) => announcer.pushToWindow(mainWindow.current(), 'file-transfer-status', status))
 
+  channels.answer('tell-teacher', from, (frame) => {
+    const isForTeachers = teacherFrames.some((type) => type === fields(frame).type)
+    return isForTeachers ? connection.sendRealtimeGatewayPayload(frame) : { success: false, message: '消息格式不正确' }
+  })
   channels.answer('get-ice-servers', from, (): IceServer[] => {
     const { stunServers, relay } = settings.get(iceServers)
     const stored = relay.credential

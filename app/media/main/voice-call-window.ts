@@ -62,6 +62,7 @@ export function createVoiceWindow(
     const size = { width, height, y, minWidth: 740 * scale, minHeight: 500 * scale }
     const window = openPage({
       page: 'voice-call',
+      uninvited: call?.isIncoming,
       options: {
         ...fitContentWindowOptions(size, workArea),
         title: '实时语音对讲',

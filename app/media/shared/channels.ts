@@ -50,6 +50,8 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     /** The folder that received files are kept in. */
     'get-download-path': () => string
+    /** The one that was chosen, while it cannot be had and the desktop takes its place; empty when all is well. */
+    'get-lost-download-path': () => string
     /** An empty path means the desktop. */
     'set-download-path': (path: string) => Outcome
     /** Asks the user. */

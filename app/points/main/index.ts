@@ -3,6 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { ClientStart } from '../../desktop/main/process'
 import { fields, isFields, number } from '../../desktop/shared/read'
+import type { Registrations } from '../../registration/main'
 import { readPointPeriodStatistics, readPointsRows } from '../shared/points-statistics'
 import { createClassReader } from './class-reader'
 import { petChannels } from './pets'
@@ -13,13 +14,18 @@ import { createRewards } from './rewards'
 /** What pupils are praised and blamed for, and what they have of it: points, a place in the ranking, a pet that grows. */
 export function createPoints(
   core: Core,
-  { start, connection, broadcast }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'> },
+  {
+    start,
+    connection,
+    broadcast,
+    registrations,
+  }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'>; registrations: Registrations },
 ): void {
   const { channels, senders } = core
   const isPointsPage = senders.page('points')
   const readForClass = createClassReader(connection)
 
-  channels.answer('submit-points', isPointsPage, (record) => connection.register('/student-points', record, '提交失败'))
+  channels.answer('submit-points', isPointsPage, registrations.at('/student-points', { what: '积分', failed: '提交失败' }))
   channels.answer('get-classroom-points-template', isPointsPage, createPointsTemplate({ connection, readForClass }))
   channels.answer('get-point-periods', isPointsPage, (wanted) => {
     const query = fields(fields(wanted).filters) as Record<string, string>

@@ -1,15 +1,14 @@
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Outcome } from '../../desktop/shared/outcome'
+import type { PupilList, Registered } from '../../registration/shared/channels'
 import type { ClassPets, PetKind, ShopItem } from './pets'
 import type { PointsTemplate } from './points-categories'
 import type { PointPeriodFilters, PointPeriodStatistics, PointsRow } from './points-statistics'
 import type { StudentPointsReward } from './reward'
 
-/** One pupil's points, as the school's server takes them. The main process adds the school's id. */
-export type StudentPointsRecord = {
+/** Points, as the school's server takes them for each pupil. The main process adds the school's id. */
+export type StudentPoints = {
   class_id: string
-  student_id: unknown
-  student_name: string
   /** Negative when they are taken. */
   points: number
   reason: string
@@ -28,7 +27,7 @@ export type PetAction =
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'submit-points': (record: StudentPointsRecord) => SchoolAnswer
+    'submit-points': (list: PupilList<StudentPoints>) => Registered
     /** Nothing when the teacher or the class has none. */
     'get-classroom-points-template': (wanted: OfClass) => Outcome<{ data: PointsTemplate | null }>
     'get-point-periods': (wanted: OfClass<{ filters: PointPeriodFilters }>) => Outcome<{ data: PointPeriodStatistics }>

@@ -1,3 +1,4 @@
+import { pupilName } from '../../class-data/shared/pupils'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 
 /** What a pupil has gained and lost. */
@@ -63,7 +64,7 @@ export function readPointsRows(ranking: unknown): PointsRow[] {
     const count = (name: string) => number(fields(row)[name]) || 0
     return {
       place: count('rank') || index + 1,
-      name: firstText(row, 'student_name') || '未命名学生',
+      name: pupilName(row) || '未命名学生',
       earned: count('earned_points'),
       earnedCount: count('earned_count'),
       deducted: count('deducted_points'),

@@ -20,7 +20,7 @@ export type { Questions, QuizCentre } from './questions'
 export interface QuestionsNeeds {
   connection: Connection
   wallpaper: Pick<Wallpaper, 'show' | 'refresh' | 'shows' | 'showModule'>
-  widgets: Pick<Widgets, 'floatingWindows' | 'teachingMode'>
+  widgets: Pick<Widgets, 'floatingWindows'>
 }
 
 /** The questions of the lesson, of whole papers and of the class's daily practice. */

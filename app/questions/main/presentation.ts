@@ -12,8 +12,8 @@ const LOOK_EVERY_MS = 1000
  * again. Slides keep the keyboard. While the client is locked, they wait.
  */
 export function createPresentation(
-  { clock, supervision, stage, quit }: Pick<Core, 'clock' | 'supervision' | 'stage' | 'quit'>,
-  { floatingWindows, teachingMode }: Pick<Widgets, 'floatingWindows' | 'teachingMode'>,
+  { clock, supervision, stage, teachingMode, quit }: Pick<Core, 'clock' | 'supervision' | 'stage' | 'teachingMode' | 'quit'>,
+  { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
 ) {
   const hold = createTopmost(clock)
   const windows = new Set<BrowserWindow>()

@@ -25,10 +25,25 @@ export interface TimedPlaybackNeeds {
 /** The bell that needs no server: what the school and the teachers want said plays at its minute. */
 export function createTimedPlayback(core: Core, { connection, classData, broadcast, speech }: TimedPlaybackNeeds) {
   const { clock, settings, userData } = core
-  const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player(rule, occurrence)
-  const scheduler = createLocalRecurringScheduler({ clock, settings, userData, execute })
+  const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player.executeLocalRecurringRule(rule, occurrence)
+  const scheduler = createLocalRecurringScheduler({
+    clock,
+    settings,
+    userData,
+    execute,
+    waitsForNotices: (key) => player.waitsForNotices(key),
+    withdraw: (key) => player.withdraw(key),
+  })
   const importedAudio = createImportedAudio({ clock, broadcast, speech })
-  const player = createOccurrencePlayer({ clock, broadcast, classData, importedAudio, classId: scheduler.classId })
+  const player = createOccurrencePlayer({
+    clock,
+    broadcast,
+    classData,
+    importedAudio,
+    classId: scheduler.classId,
+    stage: core.stage,
+    missed: scheduler.noteMissed,
+  })
 
   const fetchTimetable = createTimetable(classData)
   const cacheMedia = createMediaCache({ connection, userData, scheduler })

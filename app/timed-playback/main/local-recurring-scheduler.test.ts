@@ -18,6 +18,7 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
   let ahead = 0
   const pcClock = { now: () => clock.now() + ahead, after: clock.after }
   const played: string[] = []
+  const waiting = new Set<string>()
   const start = () =>
     createLocalRecurringScheduler({
       clock: pcClock,
@@ -27,6 +28,8 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
         if (title === '坏') throw new Error('no screen')
         played.push(`${title} ${new Date(scheduledAt + 8 * 3_600_000).toISOString().slice(11, 16)}`)
       },
+      waitsForNotices: (key) => waiting.has(key),
+      withdraw: (key) => void waiting.delete(key),
     })
   let scheduler = start()
   await scheduler.start('7')
@@ -35,6 +38,7 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
     userData,
     clock,
     played,
+    waiting,
     get scheduler() {
       return scheduler
     },
@@ -56,6 +60,12 @@ test('whatever happens in the second before a reminder, it plays once', async (c
     'a save': ({ scheduler }) => scheduler.saveLocalRule(rule('09:00')),
     'a synchronisation': ({ scheduler }) => scheduler.replaceSnapshot('7', { version: '2' }),
     'a restart': (pc) => pc.restart(),
+    'a power cut in the middle of a line'(pc) {
+      const folder = join(pc.userData, 'local-recurring')
+      const rules = readdirSync(folder).find((name) => name.endsWith('.rules')) ?? ''
+      appendFileSync(join(folder, rules.replace('.rules', '.played')), '{"key":"scheduled')
+      return pc.restart()
+    },
     'a clock that was set back': ({ setClock }) => setClock('07:49:40'),
     'a clock that was set to the minute': ({ setClock }) => setClock('07:50:00'),
     'a clock that was set a minute on': ({ setClock }) => setClock('07:51:00'),
@@ -120,6 +130,14 @@ test('of a reminder and the school’s own copy of it the class gets one', async
   await pc.clock.advance(10 * 60 * SECOND)
   assert.equal(isPlayed(copy), false, 'another one')
   assert.equal(isPlayed(copy, chinaMoment(DAY, '07:50:01')), true, 'one that was missed')
+
+  // Notices keep the screen, and the school's copy waits its turn among them.
+  const key = `scheduled-broadcast:42:${DAY}:07:50`
+  const then = chinaMoment(DAY, '07:50')
+  pc.waiting.add(key)
+  assert.equal(isPlayed(copy, then), false)
+  pc.scheduler.noteRemoteBroadcastProcessed(copy, then)
+  assert.deepEqual([pc.waiting.size, isPlayed(copy, then)], [0, false])
 
   pc.setClock('07:45', '2026-09-02')
   pc.scheduler.noteRemoteBroadcastProcessed(copy, chinaMoment('2026-09-02', '07:45'))

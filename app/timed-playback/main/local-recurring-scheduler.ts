@@ -50,6 +50,10 @@ export interface SchedulerNeeds {
   userData: string
   /** Plays an occurrence, or throws. */
   execute: (rule: LocalRecurringRule, occurrence: LocalRecurringOccurrence) => void
+  /** Whether an occurrence still waits for the notices on the screen, and may never get its turn. */
+  waitsForNotices: (occurrenceKey: string) => boolean
+  /** The class gets it otherwise. */
+  withdraw: (occurrenceKey: string) => void
 }
 
 type SchedulerEvents = {
@@ -77,7 +81,7 @@ function byTime(state: RecurringState): OpenClass['byTime'] {
 }
 
 /** Plays the reminders of one class at their minutes, each once, whether or not the school can be reached. */
-export function createLocalRecurringScheduler({ clock, settings, userData, execute }: SchedulerNeeds) {
+export function createLocalRecurringScheduler({ clock, settings, userData, execute, waitsForNotices, withdraw }: SchedulerNeeds) {
   const events = createEvents<SchedulerEvents>('local-recurring')
   let open: OpenClass | undefined
   let wantedClass = ''
@@ -267,16 +271,22 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
       if (changed) await keep(changed)
     },
 
-    /** Whether the class has had this broadcast of the school already, from this PC. */
+    /** An occurrence never got its turn: the school's copy of it may still come. */
+    noteMissed: (key: string) => open?.file.record([{ key, source: 'local', status: 'failed', at: clock.now() }]),
+
+    /** Whether the class gets this broadcast of the school from this PC, or has had it already. */
     shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean {
-      const played = open?.file.execution(copiedOccurrence(frame, at))
-      return played?.source === 'local' && played.status !== 'failed'
+      const key = copiedOccurrence(frame, at)
+      const played = open?.file.execution(key)
+      return played?.source === 'local' && played.status !== 'failed' && !waitsForNotices(key)
     },
 
     /** The class has had a broadcast of the school, so that this PC need not play it too. */
     noteRemoteBroadcastProcessed(frame: Fields, at: number): void {
       const key = copiedOccurrence(frame, at)
-      if (key && !open?.file.execution(key)) open?.file.record([{ key, source: 'remote', status: 'received', at: clock.now() }])
+      if (!key || (open?.file.execution(key) && !waitsForNotices(key))) return
+      withdraw(key)
+      open?.file.record([{ key, source: 'remote', status: 'received', at: clock.now() }])
     },
   }
 }

@@ -25,6 +25,7 @@ function openPlayer(context: TestContext, duty: object = {}) {
   const heard: string[] = []
   const messages: BroadcastMessage[] = []
   let isTaken = false
+  let isLeftInPeace = false
   const broadcast = {
     visibleImmediateBroadcastExists: () => isTaken,
     processMessageData(message: BroadcastMessage) {
@@ -42,7 +43,17 @@ function openPlayer(context: TestContext, duty: object = {}) {
   }
   const importedAudio = createImportedAudio({ clock, broadcast, speech })
   const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }) }
-  const execute = createOccurrencePlayer({ clock, broadcast, classData, importedAudio, classId: () => '7' })
+  const missed: string[] = []
+  const stage = { isLeftInPeace: () => isLeftInPeace }
+  const player = createOccurrencePlayer({
+    clock,
+    broadcast,
+    classData,
+    importedAudio,
+    classId: () => '7',
+    stage,
+    missed: (key) => void missed.push(key),
+  })
   return {
     clock,
     userData,
@@ -50,10 +61,16 @@ function openPlayer(context: TestContext, duty: object = {}) {
     heard,
     messages,
     importedAudio,
+    player,
+    missed,
+    leaveInPeace: () => {
+      isLeftInPeace = true
+    },
     take: (taken: boolean) => {
       isTaken = taken
     },
-    play: (rule: LocalRecurringRule | undefined) => rule && execute(rule, { key: rule.id, scheduledAt: clock.now() }),
+    play: (rule: LocalRecurringRule | undefined) =>
+      rule && player.executeLocalRecurringRule(rule, { key: rule.id, scheduledAt: clock.now() }),
   }
 }
 
@@ -80,6 +97,28 @@ test('a reminder waits while a teacher’s message is shown, but not for ever', 
     await clock.advance(400_000)
     assert.deepEqual(shown, expected, `${rule?.title} after ${freeAfter} s`)
   }
+})
+
+test('what waits behind notices gives way to the school’s copy, and tells when the class has not had it', async (context) => {
+  const { clock, take, play, player, shown, missed, leaveInPeace } = openPlayer(context)
+  const rule = announcement(2)
+  const key = rule?.id ?? ''
+  take(true)
+  play(rule)
+  assert.equal(player.waitsForNotices(key), true)
+  player.withdraw(key)
+  take(false)
+  await clock.advance(60_000)
+  assert.deepEqual([shown, missed], [[], []])
+
+  take(true)
+  play(rule)
+  await clock.advance(310_000)
+  assert.deepEqual([missed, player.waitsForNotices(key)], [[key], false])
+
+  play(rule)
+  leaveInPeace()
+  assert.equal(player.waitsForNotices(key), false)
 })
 
 test('a reminder is repeated as often as it says, and is known as one of this PC’s own', async (context) => {

@@ -1,7 +1,7 @@
-import { appendFileSync, createReadStream, mkdirSync } from 'node:fs'
+import { createReadStream, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
-import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
+import { appendWhole, fileState, whenFree, writeWhole } from '../../desktop/main/files'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, isFields, list, text } from '../../desktop/shared/read'
@@ -63,7 +63,8 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
     remember(settled)
     attempt(() => {
       mkdirSync(dirname(playedPath), { recursive: true })
-      whenFree(() => appendFileSync(playedPath, asLines(settled)))
+      // In a line of its own, whatever a power cut has left of the last one.
+      whenFree(() => appendWhole(playedPath, `\n${asLines(settled)}`))
     })
   }
 

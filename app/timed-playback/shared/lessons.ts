@@ -1,6 +1,6 @@
-import { isLesson, periodNameKey } from '../../class-data/shared/courses'
+import { periodNameKey } from '../../class-data/shared/courses'
+import { isLesson, readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { minutes } from '../../desktop/shared/china-time'
-import { first, firstText, number } from '../../desktop/shared/read'
 
 /** A lesson's time in the school's bells, in minutes since midnight. */
 export type ClassPeriod = { name: string; start: number; end: number }
@@ -12,13 +12,10 @@ export const SCHOOL_DAYS = [1, 2, 3, 4, 5]
 
 /** The lessons among the school's bells, in the order of the day. */
 export function classPeriods(schoolRows: readonly unknown[]): ClassPeriod[] {
-  return schoolRows
+  return readPeriods(schoolRows)
     .filter(isLesson)
-    .flatMap((row) => {
-      const name = firstText(row, 'periodName', 'period_name')
-      const start = minutes(firstText(row, 'startTime', 'start_time'))
-      const end = minutes(firstText(row, 'endTime', 'end_time'))
-      const order = number(first(row, 'sortOrder', 'sort_order')) || 0
+    .flatMap(({ name, order, ...times }) => {
+      const [start, end] = [minutes(times.start), minutes(times.end)]
       return name && start !== undefined && end !== undefined ? { name, start, end, order } : []
     })
     .sort((one, other) => one.order - other.order || one.start - other.start)
@@ -27,9 +24,8 @@ export function classPeriods(schoolRows: readonly unknown[]): ClassPeriod[] {
 /** When the class has which lesson. Nothing, where no timetable was entered. */
 export function taughtSlots(periods: readonly ClassPeriod[], courseRows: readonly unknown[]): Slot[] {
   const byName = new Map(periods.map((period) => [periodNameKey(period.name), period]))
-  return courseRows.flatMap((row) => {
-    const period = byName.get(periodNameKey(firstText(row, 'periodName', 'period_name')))
-    const weekday = number(first(row, 'dayOfWeek', 'day_of_week'))
+  return readCourses(courseRows).flatMap(({ weekday, ...course }) => {
+    const period = byName.get(periodNameKey(course.period))
     return period && [1, 2, 3, 4, 5, 6, 7].includes(weekday) ? { period, weekday } : []
   })
 }

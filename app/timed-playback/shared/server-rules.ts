@@ -1,6 +1,7 @@
 import { periodNameKey } from '../../class-data/shared/courses'
+import { readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
-import { type Fields, fields, firstPresent, isTrue, list, number, text } from '../../desktop/shared/read'
+import { type Fields, fields, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringRule } from './local-recurring-rule'
 import { bounded, cronSchedule, filled, filledText, normalizeTime, parseWeekdays } from './rule-reading'
 
@@ -102,20 +103,14 @@ interface Lesson {
 
 /** The class's lessons that have a day and a time: their own, or that of the school's bell for their period. */
 function readLessons(courseRows: unknown, periodRows: unknown): Lesson[] {
-  const active = list(periodRows).filter((row) => isActive(fields(row)))
-  const bells = new Map(active.map((row) => [periodNameKey(periodOf(row)), startOf(row)]))
-  return list(courseRows).flatMap((row) => {
-    const weekday = number(firstPresent(row, 'dayOfWeek', 'day_of_week'))
-    const period = periodOf(row)
-    const startsAt = minutes(startOf(row) || bells.get(periodNameKey(period)))
+  const active = readPeriods(list(periodRows).filter((row) => isActive(fields(row))))
+  const bells = new Map(active.map(({ name, start }) => [periodNameKey(name), start]))
+  return readCourses(courseRows).flatMap(({ id, weekday, period, subject, start }) => {
+    const startsAt = minutes(start || bells.get(periodNameKey(period)))
     if (![1, 2, 3, 4, 5, 6, 7].includes(weekday) || startsAt === undefined) return []
-    const id = text(fields(row).id) || `${weekday}-${period}`
-    return { id, weekday, startsAt, period, subject: filledText([fields(row)], 'subjectName', 'subject_name') }
+    return { id: id || `${weekday}-${period}`, weekday, startsAt, period, subject }
   })
 }
-
-const periodOf = (row: unknown) => filledText([fields(row)], 'periodName', 'period_name')
-const startOf = (row: unknown) => normalizeTime(filled([fields(row)], 'startTime', 'start_time'))
 
 /** What teachers have the PC say: at a time of its own, or before each lesson. */
 export function normalizeVoiceReminderRules(rows: unknown, courseRows?: unknown, periodRows?: unknown): LocalRecurringRule[] {

@@ -11,7 +11,6 @@ import { localPath } from '../../desktop/main/senders'
 import type { Pushes } from '../../desktop/shared/channels'
 import { fields, first, firstText } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
-import type { Widgets } from '../../widgets/main'
 import type { DesktopUpdateSettings, RendererPackCheckResult } from '../shared/channels'
 import { autoUpdate, updateChannel } from '../shared/settings'
 import { createAutoUpdaterLoader } from './auto-updater'
@@ -32,12 +31,11 @@ export interface UpdatesNeeds {
   connection: Connection
   mainWindow: MainWindowControl
   remoteControl: Pick<RemoteControl, 'onCommand'>
-  widgets: Pick<Widgets, 'teachingMode'>
 }
 
 /** Keeps the client up to date when the school says so: its program, and the pages that it shows. */
-export function createUpdates(core: Core, { start, connection, mainWindow, remoteControl, widgets }: UpdatesNeeds) {
-  const { clock, settings, channels, senders, announcer, stage, quit, version, platform } = core
+export function createUpdates(core: Core, { start, connection, mainWindow, remoteControl }: UpdatesNeeds) {
+  const { clock, settings, channels, senders, announcer, stage, teachingMode, quit, version, platform } = core
   const { identity, environment } = start
   const { http, server } = connection
   const { arch } = process
@@ -81,7 +79,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       available(update) {
         tellMainWindow('update-available', update)
         // A teacher's slides stay what the class sees.
-        void widgets.teachingMode.look().then((isTaught) => isTaught || mainWindow.reveal({ lock: false, closeFloating: false }))
+        void teachingMode.look().then((isTaught) => isTaught || mainWindow.reveal({ lock: false, closeFloating: false }))
       },
       progress: (progress) => tellMainWindow('download-progress', progress),
       downloaded: (update) => tellMainWindow('update-downloaded', update),

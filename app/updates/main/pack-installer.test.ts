@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
@@ -45,6 +45,7 @@ test('a pack that is not what it should be leaves nothing behind', async (contex
     [{ latest: { file: 'renderer-pack-2.3.0.zip' } }, { skipped: 'bad-latest-json' }],
     [{ latest: { version: '../2.3.0' } }, { skipped: 'bad-latest-json' }],
     [{ latest: { minAppVersion: undefined } }, { skipped: 'incompatible-app-generation' }],
+    [{ latest: { version: '2.1.0', file: 'renderer-pack-2.1.0.xpack' } }, { skipped: 'older-than-app' }],
     [{ latest: { minAppVersion: '2.2.0' } }, { skipped: 'app-too-old', required: '2.2.0' }],
     [{ latest: { sha512: 'a'.repeat(127) } }, { skipped: 'checksum-invalid' }],
     [{ pack: { format: 2 } }, { skipped: 'unsupported-format', format: 2 }],
@@ -67,6 +68,20 @@ test('a pack that is not what it should be leaves nothing behind', async (contex
   feed.set('renderer-pack-2.3.0.xpack', (feed.get('renderer-pack-2.3.0.xpack') as Buffer).subarray(0, 90))
   assert.deepEqual(await install(), { installed: false, skipped: 'signature-invalid' })
   assert.deepEqual(folders(), [])
+})
+
+test('a page that a power cut has damaged comes from the installation, and so does one whose script is', async (context) => {
+  const { install, publish, packs } = open(context)
+  const files = Object.fromEntries(
+    ['banner.html', 'banner.js', 'popup.html', 'popup.js', 'inbox.html'].map((name) => [`renderer/${name}`, page]),
+  )
+  publish('2.2.0', { pack: { files } })
+  await install()
+  const folder = join(packs.packsRoot, '2.2.0', 'renderer')
+  truncateSync(join(folder, 'banner.js'))
+  writeFileSync(join(folder, 'popup.html'), Buffer.alloc(Buffer.from(page, 'base64').length))
+  const places = ['banner', 'popup', 'inbox'].map((name) => packs.resolveFile(`${name}.html`).startsWith(folder))
+  assert.deepEqual(places, [false, false, true])
 })
 
 test('the newest pack is used, one at a time, with a way back and all that may be on the screen', async (context) => {

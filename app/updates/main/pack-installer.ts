@@ -5,7 +5,8 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
-import { compareVersions, INSTALLED_MARK, isSafeVersion, type RendererPacks } from '../../desktop/main/renderer-pack'
+import { syncFile, syncFolder } from '../../desktop/main/files'
+import { compareVersions, INSTALLED_MARK, isSafeVersion, type PackedFiles, type RendererPacks } from '../../desktop/main/renderer-pack'
 import { fields, text } from '../../desktop/shared/read'
 import type { RendererPackCheckResult } from '../shared/channels'
 import type { MakerSignature } from './maker-signature'
@@ -47,8 +48,8 @@ export function createPackInstaller({
   function refuse(skipped: string, beside: Partial<RendererPackCheckResult> = {}): RendererPackCheckResult {
     return { installed: false, skipped, ...beside }
   }
-  function refuseGeneration(minAppVersion: string): RendererPackCheckResult | undefined {
-    const skipped = packs.refusal(minAppVersion)
+  function refuseGeneration(version: string, minAppVersion: string): RendererPackCheckResult | undefined {
+    const skipped = packs.refusal(version, minAppVersion)
     return skipped && refuse(skipped, skipped === 'app-too-old' ? { required: minAppVersion } : {})
   }
 
@@ -59,7 +60,7 @@ export function createPackInstaller({
     const file = `renderer-pack-${version}.xpack`
     if (!isSafeVersion(version) || latest.file !== file) return refuse('bad-latest-json')
     const active = packs.activeInfo().version
-    const generation = refuseGeneration(text(latest.minAppVersion))
+    const generation = refuseGeneration(version, text(latest.minAppVersion))
     if (generation?.skipped === 'incompatible-app-generation') return generation
     if (!force && active && compareVersions(version, active) <= 0) return refuse('up-to-date', { version: active })
     if (generation) return generation
@@ -75,7 +76,7 @@ export function createPackInstaller({
     // It is signed too, so nobody can pass an older pack off as a new one.
     if (text(pack.version) !== version) return refuse('version-mismatch')
     const minAppVersion = text(pack.minAppVersion)
-    const refused = refuseGeneration(minAppVersion)
+    const refused = refuseGeneration(version, minAppVersion)
     if (refused) return refused
 
     await putInPlace(version, minAppVersion, fields(pack.files))
@@ -85,15 +86,16 @@ export function createPackInstaller({
   }
 
   /** Under another name until it is whole. */
-  async function putInPlace(version: string, minAppVersion: string, files: object) {
+  async function putInPlace(version: string, minAppVersion: string, content: object) {
     const folder = join(packs.packsRoot, version)
     const temporary = `${folder}.tmp-${process.pid}-${Math.floor(Math.random() * 1e6)}`
     try {
-      const fileCount = await extractPack(files, temporary)
-      const mark = { version, fileCount, minAppVersion, installedAt: new Date().toISOString() }
-      await writeFile(join(temporary, INSTALLED_MARK), JSON.stringify(mark))
+      const files = await extractPack(content, temporary)
+      const mark = { version, fileCount: Object.keys(files).length, minAppVersion, installedAt: new Date().toISOString(), files }
+      await writeSynced(join(temporary, INSTALLED_MARK), JSON.stringify(mark))
       await rm(folder, { recursive: true, force: true })
       await rename(temporary, folder)
+      syncFolder(packs.packsRoot)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })
       throw error
@@ -111,20 +113,28 @@ export function createPackInstaller({
   }
 }
 
-/** Writes the files of a pack and says how many there were. */
-export async function extractPack(files: object, folder: string): Promise<number> {
+/** Writes the files of a pack, so that they outlast a power cut, and says what each of them is. */
+export async function extractPack(files: object, folder: string): Promise<PackedFiles> {
   const entries = Object.entries(files)
   if (!entries.length) throw new Error('界面包为空')
   await mkdir(folder, { recursive: true })
+  const written: PackedFiles = {}
   for (const [path, content] of entries) {
     if (!isSafeEntryPath(path)) throw new Error(`非法路径: ${path}`)
     const target = resolve(folder, path)
     const within = relative(folder, target)
     if (within.startsWith('..') || isAbsolute(within)) throw new Error(`路径越界: ${path}`)
     await mkdir(dirname(target), { recursive: true })
-    await writeFile(target, Buffer.from(String(content), 'base64'))
+    const bytes = Buffer.from(String(content), 'base64')
+    await writeSynced(target, bytes)
+    written[path] = { size: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
   }
-  return entries.length
+  return written
+}
+
+async function writeSynced(path: string, content: string | Uint8Array): Promise<void> {
+  await writeFile(path, content)
+  await syncFile(path)
 }
 
 export const isSafeEntryPath = (path: string) => SAFE_ENTRY_RE.test(path) && !path.includes('..') && !path.includes('\\')

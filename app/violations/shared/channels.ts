@@ -1,10 +1,8 @@
-import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { PupilList, Registered } from '../../registration/shared/channels'
 
-/** One pupil's violation, as the school's server takes it. The main process adds the school's id. */
-export type StudentViolationRecord = {
+/** A violation, as the school's server takes it of each pupil. The main process adds the school's id. */
+export type StudentViolation = {
   class_id: string
-  student_id: unknown
-  student_name: string
   violation_type: string
   severity: string
   title: string
@@ -18,6 +16,6 @@ export type StudentViolationRecord = {
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'submit-violation': (record: StudentViolationRecord) => SchoolAnswer
+    'submit-violation': (list: PupilList<StudentViolation>) => Registered
   }
 }

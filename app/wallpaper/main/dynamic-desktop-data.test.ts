@@ -3,8 +3,9 @@ import { test } from 'node:test'
 import type { ClassDataEnvelope, ClassDataModule } from '../../class-data/shared/class-data'
 import type { AuthData } from '../../connection/shared/auth'
 import { normalizeWelcomeQuoteSettings } from '../shared/display-settings'
-import type { DynamicDesktopSnapshot, WallpaperData } from '../shared/snapshot'
-import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
+import type { DynamicDesktopSnapshot } from '../shared/snapshot'
+import type { WallpaperData, WallpaperShares } from '../shared/wallpaper-data'
+import { createDynamicDesktopDataService } from './dynamic-desktop-data'
 
 const NOW = Date.parse('2026-09-02T10:35:00+08:00') // a Wednesday
 const [TODAY, YESTERDAY, MONDAY] = ['2026-09-02', '2026-09-01', '2026-08-31']

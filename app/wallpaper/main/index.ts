@@ -1,5 +1,6 @@
 import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
+import { readNotices } from '../../class-data/shared/notices'
 import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
@@ -10,12 +11,13 @@ import type { Media } from '../../media/main'
 import type { Updates } from '../../updates/main'
 import type { Welcome } from '../../welcome/main'
 import type { Widgets } from '../../widgets/main'
+import { neededModules } from '../shared/desktop-data'
 import type { ModuleId } from '../shared/desktop-modules'
-import { messageId } from '../shared/waiting'
+import type { WallpaperShares } from '../shared/wallpaper-data'
 import { createBigTextPreview } from './big-text-preview'
 import type { DisplaySettings } from './display-settings'
 import { displaySettingsChannels } from './display-settings-channels'
-import { createDynamicDesktopDataService, type WallpaperShares } from './dynamic-desktop-data'
+import { createDynamicDesktopDataService } from './dynamic-desktop-data'
 import { createWallpaperVisibility } from './module-visibility'
 import { createNotificationState } from './notification-state'
 import { createWallpaperSurface } from './surface'
@@ -83,10 +85,14 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
   channels.hear('wallpaper-inbox-read', senders.page('broadcast-home'), (ids, { window }) => {
     // Only what somebody can have read, of what this class was sent.
     if (!window?.isVisible() || !window.isFocused()) return
-    const known = new Set(rows(classData.read('broadcasts').data).map(messageId))
+    const known = new Set(readNotices(rows(classData.read('broadcasts').data)).map((notice) => notice.id))
     notifications.markRead(list(ids).filter((id) => known.has(text(id))))
   })
 
+  classData.keepFresh(() => {
+    const { welcomeWallpaperMode, dynamicDesktop } = getSettings()
+    return welcomeWallpaperMode ? neededModules(dynamicDesktop) : []
+  })
   classData.on('changed', refresh)
   classData.on('newDay', refresh)
   displaySettings.on('changed', refresh)

@@ -40,10 +40,11 @@ function open(context: TestContext, powerShell: { code?: number; output?: string
     } as unknown as StaticWallpaperNeeds['displaySettings'],
     surface: { backgroundChanged: () => void changes.push({}) },
   })
-  const send = (name: string, message: Partial<BroadcastMessage> = {}) =>
-    sinks.setWallpaper({ type: 'image', messageId: name, mediaUrl: `/uploads/${name}`, ...message } as Parameters<
-      typeof sinks.setWallpaper
-    >[0])
+  const send = (name: string, message: Partial<BroadcastMessage> = {}, { isMissed = false } = {}) =>
+    sinks.setWallpaper(
+      { type: 'image', messageId: name, mediaUrl: `/uploads/${name}`, ...message } as Parameters<typeof sinks.setWallpaper>[0],
+      { isMissed },
+    )
   return { ...school, send, shown, changes }
 }
 
@@ -57,6 +58,17 @@ test('pictures become the background one after another, and the wallpaper shows 
   )
   assert.deepEqual(changes.slice(0, 2), [{ dynamicDesktop: { theme: 'system', layoutMode: 'custom' } }, {}])
   assert.equal(requests[0]?.headers?.Authorization, 'Bearer secret')
+})
+
+test('a picture that the class has missed does not take the place of a newer one', async (context) => {
+  const { send, shown } = open(context)
+  await send('new.png', { created_at: '2026-09-01 08:00:00' })
+  assert.deepEqual(await send('old.png', { created_at: '2026-09-01 07:59:59' }, { isMissed: true }), { success: true })
+  await send('newer.png', { created_at: '2026-09-01 08:00:01' }, { isMissed: true })
+  assert.deepEqual(
+    shown.map((picture) => /\w+(?=\.png)/.exec(picture)?.[0]),
+    ['new', 'newer'],
+  )
 })
 
 test('a picture that is on its way when the class logs out does not reach Windows', async (context) => {

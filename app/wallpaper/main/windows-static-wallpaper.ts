@@ -7,9 +7,10 @@ import { isAccepted } from '../../connection/shared/envelope'
 import type { Core } from '../../desktop/main/core'
 import { writeWhole } from '../../desktop/main/files'
 import type { RunCommand } from '../../desktop/main/run-command'
+import { parseTime } from '../../desktop/shared/china-time'
 import { orThrow } from '../../desktop/shared/outcome'
 import { MAX_BYTES } from '../../desktop/shared/pictures'
-import { firstText, text } from '../../desktop/shared/read'
+import { fields, firstText, number, text } from '../../desktop/shared/read'
 import type { DisplaySettings } from './display-settings'
 import type { WallpaperSurface } from './surface'
 import { runWithClass } from './windows-class'
@@ -45,7 +46,16 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     return bytes
   }
 
-  async function set({ type, messageId, classId, mediaUrl, content }: BroadcastMessage, assertSameLogin: () => void): Promise<void> {
+  /** The class has missed it, and has had a newer one since. */
+  function isOutdated(sentAt: number): boolean {
+    const shown = fields(settings.getSync('desktopStaticWallpaper'))
+    return text(shown.classId) === text(readAuthData()?.classId) && number(shown.sentAt) > sentAt
+  }
+
+  async function set(
+    { type, messageId, classId, mediaUrl, content, created_at }: BroadcastMessage,
+    assertSameLogin: () => void,
+  ): Promise<void> {
     const ownClass = text(readAuthData()?.classId)
     if (!ownClass || !token()) throw new Error('请先登录并绑定班级')
     assertSameLogin()
@@ -63,7 +73,13 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     assertSameLogin()
     await applyWindowsWallpaper(file, { platform, runCommand })
     keep(() => {
-      settings.setSync('desktopStaticWallpaper', { file, messageId: text(messageId), classId: ownClass, appliedAt: clock.now() })
+      settings.setSync('desktopStaticWallpaper', {
+        file,
+        messageId: text(messageId),
+        classId: ownClass,
+        sentAt: parseTime(created_at),
+        appliedAt: clock.now(),
+      })
       // What the wallpaper paints behind its cards is this picture, too.
       const { dynamicDesktop } = displaySettings.getWelcomeQuoteSettingsSync()
       displaySettings.persistWelcomeQuoteSettingsSync({ dynamicDesktop: { ...dynamicDesktop, theme: 'system' } })
@@ -72,13 +88,13 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
   }
 
   broadcast.deliverTo({
-    async setWallpaper(message) {
+    async setWallpaper(message, { isMissed }) {
       const login = authSession.capture()
       const assertSameLogin = () => {
         if (!authSession.isCurrent(login)) throw new Error('班级身份已切换，已取消壁纸设置')
       }
       // One after the other, however each ends.
-      const done = last.then(() => set(message, assertSameLogin))
+      const done = last.then(() => (isMissed && isOutdated(parseTime(message.created_at)) ? undefined : set(message, assertSameLogin)))
       last = done.catch(() => {})
       try {
         await done

@@ -1,42 +1,38 @@
-import { isLesson } from '../../class-data/shared/courses'
+import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { namesById } from '../../class-data/shared/students'
+import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { earliest, hasExpired } from './notices'
-import type { WallpaperAbsence, WallpaperData } from './snapshot'
+import type { WallpaperAbsence } from './snapshot'
 
 // What the wallpaper shows of the class's data. Each takes the school's records, and leaves out what they do not say.
 
 const DAY = 86_400_000
 
-/** The name of a pupil in any of the school's lists. */
-const nameOf = (row: unknown) => firstText(row, 'student_name', 'studentName', 'name')
-
-export function classPeriods(rows: unknown): WallpaperData['classPeriods'] {
-  const clock = (row: unknown, ...names: string[]) => firstText(row, ...names).slice(0, 5)
-  return list(rows)
-    .filter(isLesson)
-    .map((row) => ({ start: clock(row, 'start_time', 'startTime'), end: clock(row, 'end_time', 'endTime') }))
-    .filter(({ start, end }) => (minutes(end) ?? 0) > (minutes(start) ?? Number.POSITIVE_INFINITY))
-}
+export const classPeriods = (rows: unknown) =>
+  readPeriods(rows)
+    .filter((period) => isLesson(period) && period.start && period.start < period.end)
+    .map(({ start, end }) => ({ start, end }))
 
 /** Points count from Monday: last week's ranking is not shown as this week's. */
 export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
   firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
 
 /** Who leaves the list leaves a gap: everybody else keeps their place. */
-export function ranking(snapshot: unknown, limit: number, now: number): WallpaperData['schoolRanking'] {
+export function ranking(snapshot: unknown, limit: number, now: number) {
   return (isRankingCurrent(snapshot, now) ? list(fields(snapshot).ranking) : [])
     .slice(0, limit)
     .map((row, index) => ({
       rank: index + 1,
-      name: nameOf(row),
+      name: pupilName(row),
       className: firstText(row, 'class_name', 'className'),
       points: number(first(row, 'total_points', 'totalPoints', 'points') ?? 0),
     }))
     .filter(({ name, points }) => name && Number.isFinite(points))
 }
 
-export function checkins(rows: unknown, now: number): WallpaperData['checkins'] {
+export function checkins(rows: unknown, now: number) {
   return list(rows)
     .filter((row) => firstText(row, 'date') === chinaDate(now))
     .map((row) => ({
@@ -49,9 +45,9 @@ export function checkins(rows: unknown, now: number): WallpaperData['checkins'] 
 }
 
 /** The groups of the class's first way to divide itself. */
-export function groups(studentGroups: unknown): WallpaperData['groups'] {
+export function groups(studentGroups: unknown) {
   const { students, schemes } = fields(studentGroups)
-  const names = new Map(list(students).map((student) => [firstText(student, 'id'), nameOf(student)]))
+  const names = namesById(students)
   return list(fields(list(schemes)[0]).groups)
     .map((group) => ({
       name: firstText(group, 'name'),
@@ -64,23 +60,23 @@ export function groups(studentGroups: unknown): WallpaperData['groups'] {
     .filter(({ name, members }) => name && members)
 }
 
-export function duty(items: unknown): WallpaperData['duty'] {
+export function duty(items: unknown) {
   return list(items)
-    .map((row) => ({ name: nameOf(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
+    .map((row) => ({ name: pupilName(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
     .filter(({ name }) => name)
 }
 
 /** Of today, else whoever has that office. */
-export const dutyLeader = (day: unknown, officers: WallpaperData['cadres']): string =>
+export const dutyLeader = (day: unknown, officers: readonly { name: string; role: string }[]): string =>
   firstText(day, 'leader_name', 'responsible_name', 'leaderName') ||
   officers
     .filter(({ role }) => role.includes('值日班长'))
     .map(({ name }) => name)
     .join('、')
 
-export function cadres(rows: unknown): WallpaperData['cadres'] {
+export function cadres(rows: unknown) {
   return list(rows)
-    .map((row) => ({ name: nameOf(row), role: firstText(row, 'role_name', 'position_name', 'position', 'role') }))
+    .map((row) => ({ name: pupilName(row), role: firstText(row, 'role_name', 'position_name', 'position', 'role') }))
     .filter(({ name }) => name)
 }
 
@@ -88,17 +84,16 @@ const SESSIONS: Readonly<Record<string, string>> = { morning: '上午请假', af
 
 /** Who is away now. Why, and what else the school notes of it, is nothing for a wallpaper. */
 export function away({ leaves, absences }: { leaves: readonly unknown[]; absences: readonly unknown[] }) {
-  const idOf = (row: unknown) => firstText(row, 'student_id')
-  const ids = new Set(leaves.map(idOf))
-  const names = new Set(leaves.map(nameOf))
-  const namesAlone = new Set(leaves.filter((leave) => !idOf(leave)).map(nameOf))
-  const onLeave = (row: unknown) => (idOf(row) ? ids.has(idOf(row)) || namesAlone.has(nameOf(row)) : names.has(nameOf(row)))
+  const ids = new Set(leaves.map(pupilIdIn))
+  const names = new Set(leaves.map(pupilName))
+  const namesAlone = new Set(leaves.filter((leave) => !pupilIdIn(leave)).map(pupilName))
+  const onLeave = (row: unknown) => (pupilIdIn(row) ? ids.has(pupilIdIn(row)) || namesAlone.has(pupilName(row)) : names.has(pupilName(row)))
   const read = (rows: readonly unknown[], period: (row: unknown) => string) =>
     rows
       .map((row): WallpaperAbsence => {
         const durationLabel = firstText(row, 'durationLabel')
         return {
-          name: nameOf(row),
+          name: pupilName(row),
           attendanceUnit: firstText(row, 'attendance_unit', 'attendanceUnit'),
           durationMinutes: number(first(row, 'duration_minutes', 'durationMinutes')) || 0,
           periodCount: number(first(row, 'period_count', 'periodCount')) || 0,
@@ -123,11 +118,7 @@ export function away({ leaves, absences }: { leaves: readonly unknown[]; absence
 }
 
 /** The head teacher's word to the class, from its hour until its end, and when that changes. */
-export function teacherMessage(
-  item: unknown,
-  classId: string,
-  now: number,
-): Pick<WallpaperData, 'teacherMessage' | 'teacherMessageRefreshAt'> {
+export function teacherMessage(item: unknown, classId: string, now: number) {
   const ofClass = firstText(item, 'classId', 'class_id')
   if (!['', 'active'].includes(firstText(item, 'status')) || (ofClass && ofClass !== classId))
     return { teacherMessage: [], teacherMessageRefreshAt: 0 }

@@ -1,5 +1,5 @@
 import { between, fields, isFields, number } from '../../desktop/shared/read'
-import { type CanvasModuleId, CUSTOM_CANVAS_MODULES, TOP_BAR_MODULES } from './desktop-modules'
+import { CARDS, type CanvasModuleId, type Card, CUSTOM_CANVAS_MODULES, TOP_BAR_MODULES } from './desktop-modules'
 
 /** A place on the wallpaper in fractions of it, so that it holds on any screen. */
 export type CustomModuleItem = { x: number; y: number; w: number; h: number; fontScalePercent?: number }
@@ -7,30 +7,9 @@ export type CustomModuleItem = { x: number; y: number; w: number; h: number; fon
 export type DynamicDesktopCustomLayout = { version: 4; items: Partial<Record<CanvasModuleId, CustomModuleItem>> }
 
 /** The size that suits a module's kind of information, and how the editor calls its shape. */
-export const CUSTOM_MODULE_PRESETS: Readonly<Record<CanvasModuleId, { w: number; h: number; shape: string }>> = {
-  clock: { w: 0.48, h: 0.14, shape: '时间信息条' },
-  courses: { w: 0.14, h: 0.76, shape: '竖长条' },
-  questions: { w: 0.5, h: 0.42, shape: '横向内容区' },
-  homework: { w: 0.5, h: 0.3, shape: '横长条' },
-  missingHomework: { w: 0.25, h: 0.32, shape: '分类姓名栏' },
-  ranking: { w: 0.15, h: 0.76, shape: '竖长条' },
-  schoolRanking: { w: 0.16, h: 0.76, shape: '竖长条' },
-  checkins: { w: 0.2, h: 0.38, shape: '信息卡片' },
-  reading: { w: 0.2, h: 0.38, shape: '信息卡片' },
-  groups: { w: 0.19, h: 0.58, shape: '竖向名单' },
-  notices: { w: 0.52, h: 0.28, shape: '横长条' },
-  duty: { w: 0.15, h: 0.8, shape: '竖长条' },
-  leaves: { w: 0.25, h: 0.32, shape: '分类姓名栏' },
-  praise: { w: 0.3, h: 0.3, shape: '横向内容区' },
-  birthdays: { w: 0.25, h: 0.26, shape: '信息卡片' },
-  weather: { w: 0.2, h: 0.18, shape: '天气卡片' },
-  countdown: { w: 0.22, h: 0.2, shape: '倒计时卡片' },
-  cadres: { w: 0.18, h: 0.48, shape: '竖向名单' },
-  quote: { w: 0.25, h: 0.22, shape: '横向内容区' },
-  teacherMessage: { w: 0.5, h: 0.18, shape: '横长条' },
-  bigText: { w: 0.64, h: 0.36, shape: '大字展示区' },
-  safety: { w: 0.988, h: 0.16, shape: '横长条' },
-}
+export const CUSTOM_MODULE_PRESETS = Object.fromEntries(CUSTOM_CANVAS_MODULES.map((id) => [id, CARDS[id].box])) as Readonly<
+  Record<CanvasModuleId, NonNullable<Card['box']>>
+>
 
 const MARGIN = 0.006
 const GAP = 0.012

@@ -2,7 +2,7 @@ import { courseState, type TodayCourse } from '../../class-data/shared/courses'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { bigTextDisplayText } from './big-text'
-import { MODULES, type ModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
+import { CARDS, MODULES, type ModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
 import { type DynamicDesktopSettings, normalizeSettings } from './desktop-settings'
 
 export type ModuleState = 'ready' | 'unavailable' | 'unconfigured' | 'partial'
@@ -14,29 +14,6 @@ export type DynamicDesktopLayout = {
   emptyMessages: Partial<Record<ModuleId, string>>
   /** The visible small cards, the preferred ones first. */
   side: SideModuleId[]
-}
-
-/** How a module is called when its data is not there, what it says when there is none, and the data it needs. */
-const WORDS: Partial<Record<ModuleId, { label: string; empty: string; needs?: readonly string[] }>> = {
-  courses: { label: '课表', empty: '今日暂无课程安排', needs: ['courses', 'periods'] },
-  questions: { label: '课堂题目', empty: '等待教师发送题目' },
-  homework: { label: '作业', empty: '暂无作业', needs: ['homework'] },
-  missingHomework: { label: '未交作业名单', empty: '暂无已登记的欠交学生', needs: ['studentHomework', 'students'] },
-  ranking: { label: '班级积分榜', empty: '暂无班级积分排名' },
-  schoolRanking: { label: '全校积分榜', empty: '暂无全校积分排名' },
-  checkins: { label: '打卡', empty: '暂无打卡任务' },
-  reading: { label: '朗读', empty: '暂无朗读记录' },
-  groups: { label: '学习小组', empty: '暂无学习小组' },
-  notices: { label: '通知', empty: '暂无通知与待办', needs: ['todos', 'broadcasts'] },
-  duty: { label: '值日', empty: '今日暂无值日安排' },
-  leaves: { label: '请假', empty: '暂无请假或缺勤记录' },
-  praise: { label: '表扬', empty: '暂无表扬记录', needs: ['praise'] },
-  birthdays: { label: '生日', empty: '今日暂无生日祝福', needs: ['students'] },
-  weather: { label: '天气', empty: '暂无天气信息' },
-  countdown: { label: '倒计时', empty: '请先设置倒计时事项、日期和时间' },
-  cadres: { label: '班干部', empty: '暂无班干部信息', needs: ['cadres'] },
-  quote: { label: '寄语', empty: '暂无每日寄语' },
-  teacherMessage: { label: '班主任寄语', empty: '暂无班主任寄语', needs: ['teacherMessage'] },
 }
 
 /** Which modules the wallpaper shows. */
@@ -102,15 +79,15 @@ function showsEmpty(id: ModuleId, { moduleDisplayMode, layoutMode }: DynamicDesk
 }
 
 function moduleState(id: ModuleId, { moduleStates, unavailable }: Fields): unknown {
-  const isMissing = list(unavailable).some((key) => WORDS[id]?.needs?.some((needed) => needed === key))
+  const isMissing = list(unavailable).some((key) => CARDS[id].needs?.some((needed) => needed === key))
   return fields(moduleStates)[id] ?? (isMissing ? 'unavailable' : 'ready')
 }
 
 function emptyMessage(id: ModuleId, state: unknown): string {
-  const { label = '数据', empty = '暂无数据' } = WORDS[id] ?? {}
-  if (state === 'unavailable') return `${label}待同步`
+  const { data = '数据', nothing = '暂无数据' } = CARDS[id]
+  if (state === 'unavailable') return `${data}待同步`
   if (state === 'unconfigured') return '请先设置倒计时事项、日期和时间'
-  return id === 'notices' && state === 'partial' ? '学校通知待同步' : empty
+  return id === 'notices' && state === 'partial' ? '学校通知待同步' : nothing
 }
 
 function byModule<Value>(value: (id: ModuleId) => Value): Record<ModuleId, Value> {

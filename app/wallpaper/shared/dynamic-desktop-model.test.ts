@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { readTimes } from '../../class-data/shared/row-times'
 import { chinaMoment } from '../../desktop/shared/china-time'
 import * as model from './dynamic-desktop-model'
 
@@ -116,7 +117,7 @@ test('only pupils of the class whose missing homework a teacher registered for t
 test('praise and birthdays are those of the China day', () => {
   const students = [
     { id: 1, name: '王一诺', birth_date: '2016-03-02' },
-    { id: 2, student_name: '李沐辰', birthday: '2016-03-01T16:00:00.000Z' },
+    { id: 2, student_name: '李沐辰', name: '小李', birthday: '2016-03-01T16:00:00.000Z' },
     { id: 3, name: '张雨桐', birth_date: '2016-03-03' },
     { id: 4, birth_date: '2016-03-02' },
   ]
@@ -143,7 +144,7 @@ test('a notice leaves an hour after it came, or when it says so', () => {
     [{ createdAt: '2026-03-02' }, undefined],
   ]
   for (const [row, time, preferences] of cases)
-    assert.equal(model.noticeDeadline(row, preferences), time ? on('02', time) : 0, JSON.stringify(row))
+    assert.equal(model.noticeDeadline(readTimes(row), preferences), time ? on('02', time) : 0, JSON.stringify(row))
 })
 
 test('what is still to do stays above the newest notices', () => {
@@ -321,7 +322,7 @@ test('nothing that a server may send breaks the view', () => {
       model.displayState({ preferences: { displayMode: 'break_only' }, date: '2026-03-02', data: { courses: other } }, at)
     }
     model.selectNotices(all)
-    for (const row of all) model.noticeDeadline(row, one)
+    for (const row of all) model.noticeDeadline(readTimes(row), one)
   }
 })
 

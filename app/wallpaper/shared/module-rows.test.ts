@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
 import { normalizeSettings } from './desktop-settings'
 import { courseRows, moduleRows, questionHeading, rankingWeek } from './module-rows'
-import type { WallpaperData } from './snapshot'
+import type { WallpaperData } from './wallpaper-data'
 
 const day = (data: Partial<WallpaperData>) => ({ authenticated: true, date: '2026-09-02', preferences: normalizeSettings(), data })
 

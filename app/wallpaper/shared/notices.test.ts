@@ -61,7 +61,7 @@ test('what is still to do', () => {
     { todo_title: '交回执', created_at: TEN_PAST },
     { title: '大扫除', status: 'completed' },
     { title: '领书', end_at: '2026-09-02 00:15' },
-    { title: '春游', end_at: '明天' },
+    { title: '放学', status: 'Inactive' },
     { status: 'active' },
     null,
   ]

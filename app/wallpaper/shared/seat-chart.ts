@@ -1,6 +1,7 @@
+import { pupilId, pupilName } from '../../class-data/shared/pupils'
 import { covers, geometry, seatNumber } from '../../class-data/shared/seat-grid-layout'
-import { layoutOf } from '../../class-data/shared/seat-plan'
-import { fields, first, firstPresent, firstText, list, number } from '../../desktop/shared/read'
+import { layoutOf, readSeats } from '../../class-data/shared/seat-plan'
+import { first, firstText, list } from '../../desktop/shared/read'
 import type { SeatChart } from './snapshot'
 
 const LARGEST = 50
@@ -14,25 +15,20 @@ export function project(seatLayout: unknown, students: readonly unknown[]): Seat
   const isSize = (size: number) => Number.isInteger(size) && size >= 1 && size <= LARGEST
   if (!isSize(rows) || !isSize(cols)) return null
 
-  const roster = new Map(students.map((student) => [firstText(student, 'id', 'student_id'), student]))
+  const roster = new Map(students.map((student) => [pupilId(student), student]))
   const customGrid = list(first(layout, 'customGrid', 'custom_grid'))
   const taken = new Set(fixtures.map(({ row, col }) => `${row}:${col}`))
   const isSeat = (row: number, col: number) =>
     isWithin(row, rows) && isWithin(col, cols) && !covers(podium, row, col) && list(customGrid[row - 1])[col - 1] !== false
 
   const seats: SeatChart['seats'] = []
-  for (const seat of list(fields(seatLayout).seats).slice(0, MOST_SEATS)) {
-    const row = number(firstPresent(seat, 'row_number', 'rowNumber', 'row'))
-    const col = number(firstPresent(seat, 'col_number', 'colNumber', 'col'))
+  for (const { row, col, studentId, ...seat } of readSeats(seatLayout).slice(0, MOST_SEATS)) {
     const cell = `${row}:${col}`
     if (!isSeat(row, col) || taken.has(cell)) continue
     taken.add(cell)
-    const student = roster.get(firstText(seat, 'student_id', 'studentId'))
-    const name =
-      firstText(seat, 'student_name', 'studentName') ||
-      firstText(fields(seat).student, 'name') ||
-      firstText(student, 'student_name', 'name')
-    seats.push({ row, col, name: name.slice(0, LONGEST_NAME), number: seatNumber(seat) || seatNumber(student) })
+    const student = roster.get(studentId)
+    const name = seat.name || pupilName(student)
+    seats.push({ row, col, name: name.slice(0, LONGEST_NAME), number: seat.number || seatNumber(student) })
   }
   return {
     rows,

@@ -1,11 +1,9 @@
-import type { TodayCourse } from '../../class-data/shared/courses'
-import type { MissingHomework, TodayHomework } from '../../class-data/shared/homework'
 import type { SeatFixture, SeatPodium } from '../../class-data/shared/seat-grid-layout'
-import type { ResolvedSafetyTip } from '../../welcome/shared/welcome-quotes'
 import type { Countdown } from '../../widgets/shared/countdown'
 import type { ModuleState } from './desktop-layout'
 import type { ModuleId } from './desktop-modules'
 import type { DynamicDesktopSettings } from './desktop-settings'
+import type { WallpaperData } from './wallpaper-data'
 
 /** All that the wallpaper shows, at one moment. Without a login only `preferences`, `date` and perhaps a countdown are in it. */
 export type DynamicDesktopSnapshot = {
@@ -23,45 +21,6 @@ export type DynamicDesktopSnapshot = {
   /** The class data that is out of date or was never there. */
   unavailable?: string[]
   cachedAt?: number
-}
-
-/** What belongs to a module that is off is empty. */
-export type WallpaperData = {
-  seats: SeatChart | null
-  headerNotifications: WallpaperHeaderNotifications
-  headerCourses: TodayCourse[]
-  /** What the class does as one: reading, a timer. Nothing reports any yet. */
-  headerActivity: unknown
-  /** When the next notice or to-do is over; 0 for never. The next two likewise. */
-  noticeRefreshAt: number
-  attendanceRefreshAt: number
-  teacherMessageRefreshAt: number
-  courses: TodayCourse[]
-  classPeriods: { start: string; end: string }[]
-  /** The question that a teacher has put to the class. */
-  questions: unknown
-  homework: TodayHomework[]
-  missingHomework: MissingHomework[]
-  ranking: { rank: number; name: string; points: number }[]
-  schoolRanking: { rank: number; name: string; className: string; points: number }[]
-  checkins: { title: string; submitted: number; expected: number; cutoffTime: string }[]
-  reading: { score: number; validSeconds: number; date: string }[]
-  groups: { name: string; leader: string; members: string }[]
-  notices: WallpaperNotice[]
-  duty: { name: string; area: string }[]
-  dutyLeader: string
-  leaves: WallpaperAbsence[]
-  absences: WallpaperAbsence[]
-  praise: { name: string; content: string }[]
-  birthdays: { name: string }[]
-  cadres: { name: string; role: string }[]
-  countdown: WallpaperCountdown | null
-  safetyTips: ResolvedSafetyTip[]
-  safety: string
-  /** None or one. */
-  teacherMessage: { title: string; content: string; source: string }[]
-  quote: string
-  weather: string | null
 }
 
 export type WallpaperNotice = {

@@ -4,7 +4,6 @@ import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
 import type { DisplaySettings } from '../../wallpaper/main'
-import type { Widgets } from '../../widgets/main'
 import { startWelcomeAutoSwitch } from './auto-switch'
 import { createWeatherService } from './weather-service'
 import { createWelcomeWeather } from './welcome-weather'
@@ -15,16 +14,15 @@ export interface WelcomeNeeds {
   displaySettings: DisplaySettings
   mainWindow: MainWindowControl
   start: Pick<ClientStart, 'identity'>
-  widgets: Pick<Widgets, 'teachingMode'>
 }
 
 /** The class's home page: when it comes up by itself, and the weather on it. */
-export function createWelcome(core: Core, { connection, classData, displaySettings, mainWindow, start, widgets }: WelcomeNeeds) {
-  const { clock, quit, channels, senders } = core
+export function createWelcome(core: Core, { connection, classData, displaySettings, mainWindow, start }: WelcomeNeeds) {
+  const { clock, quit, channels, senders, teachingMode } = core
   const readWeather = createWeatherService({ connection, outside: start.identity.outside })
   const getSettings = displaySettings.getWelcomeQuoteSettingsSync
   channels.answer('get-welcome-weather', senders.page('welcome'), createWelcomeWeather({ clock, getSettings, readWeather }))
-  startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow, isTaught: widgets.teachingMode.look })
+  startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow, isTaught: teachingMode.look })
   return { readWeather }
 }
 

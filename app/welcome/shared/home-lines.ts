@@ -1,3 +1,4 @@
+import { pupilName } from '../../class-data/shared/pupils'
 import type { RealtimeGatewayStatus } from '../../connection/shared/gateway'
 import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
@@ -18,7 +19,7 @@ export function namesOfDay(snapshot: unknown, name: 'items' | 'leaves', at: numb
   if (date && date !== chinaDate(at)) return undefined
   return list(data[name]).map((row) => {
     const role = firstText(row, 'role_name')
-    return (firstText(row, 'student_name', 'name', 'cadre_name') || '未命名') + (role && ` · ${role}`)
+    return (pupilName(row) || '未命名') + (role && ` · ${role}`)
   })
 }
 

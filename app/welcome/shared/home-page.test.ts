@@ -41,22 +41,24 @@ test('the hint tells of lessons that are taught, and of none on a Sunday', () =>
 })
 
 test('the class reads what is still to do, however much somebody wrote', () => {
+  const noon = chinaMoment(MONDAY, '12:00')
   const rows = [
     { title: ' 交回执 ', content: '' },
     { title: '交作业', status: 'completed' },
+    { title: '领书', display_until: `${MONDAY} 11:59` },
     { todo_title: '', name: '', note: '放学前' },
     ['扫地', '课后'],
     null,
     { title: '读书', content: '字'.repeat(10_000) },
   ]
-  const todos = normalizeTodoItems(rows)
+  const todos = normalizeTodoItems(rows, noon)
   assert.deepEqual(todos.slice(0, 3), [
     { title: '交回执', note: '' },
     { title: '待办事项', note: '放学前' },
     { title: '扫地', note: '课后' },
   ])
   assert.ok(Number(todos[3]?.note.length) < 1000)
-  assert.deepEqual(normalizeTodoItems({ items: 'damaged' }), [])
+  assert.deepEqual(normalizeTodoItems({ items: 'damaged' }, noon), [])
 })
 
 test('a broadcast is summed up in one line, whatever its sender wrote', () => {

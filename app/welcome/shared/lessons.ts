@@ -23,10 +23,14 @@ export function lessonsOfDay(courses: unknown, periods: unknown, at: number): Le
   const lessons = rows
     .filter(({ startTime, endTime }) => startTime && endTime)
     .map(({ periodName, startTime, endTime, days }): DayLesson => {
-      const [start = '', end = ''] = [startTime, endTime].map((time) => time.slice(0, 5))
       const isPast = (minutes(endTime) ?? Number.NaN) < now
       const state = startTime === current?.startTime ? 'current' : startTime === next?.startTime ? 'next' : isPast ? 'past' : 'later'
-      return { periodName: periodName || '未标记', time: `${start}-${end}`, subject: days[day]?.subjectName || NOTHING_TAUGHT, state }
+      return {
+        periodName: periodName || '未标记',
+        time: `${startTime}-${endTime}`,
+        subject: days[day]?.subjectName || NOTHING_TAUGHT,
+        state,
+      }
     })
   return { lessons, current: current?.subjectName, next: next?.subjectName }
 }

@@ -1,4 +1,4 @@
-import { firstText, isFields, list, text } from '../../desktop/shared/read'
+import { isOver, readTodos } from '../../class-data/shared/todos'
 import type { LessonDay } from './lessons'
 
 export type TodoEntry = { title: string; note: string }
@@ -6,20 +6,11 @@ export type TodoEntry = { title: string; note: string }
 /** Nobody reads more of it from a seat, and a page that holds a whole book is slow. */
 const LONGEST = 300
 
-const DONE = ['completed', 'cancelled', 'closed', 'inactive', 'deleted']
-
-/** Whether a row of the school's to-dos asks nothing of the class any more. */
-export const isTodoDone = (row: unknown): boolean => DONE.includes(firstText(row, 'status', 'todo_status').toLowerCase())
-
 /** What is still to do, as the school ordered it. */
-export function normalizeTodoItems(rows: unknown): TodoEntry[] {
-  return list(rows)
-    .filter((row) => !isTodoDone(row))
-    .flatMap((row) => {
-      if (Array.isArray(row)) return [entry(text(row[0]), text(row[1]))]
-      return isFields(row) ? [entry(firstText(row, 'title', 'todo_title', 'name'), firstText(row, 'content', 'note', 'description'))] : []
-    })
-}
+export const normalizeTodoItems = (rows: unknown, now: number): TodoEntry[] =>
+  readTodos(rows)
+    .filter((todo) => !isOver(todo, now))
+    .map(({ title, content }) => entry(title, content))
 
 /** What the class reads there while it has nothing to do. `ready`: its timetable is known. */
 export function lessonHint({ current, next }: LessonDay, ready: boolean): TodoEntry {

@@ -126,6 +126,7 @@ function classroom({ seen = true } = {}) {
       senders: { page: () => () => true },
       announcer: { pushToWindow: (_window: unknown, _name: string, items: readonly ClassTodoItem[]) => void (room.items = items) },
       stage: { now: () => room.stage },
+      teachingMode: { look: async () => false },
     },
     floatingWindows: {
       add(added: FloatingWidget) {
@@ -163,6 +164,6 @@ function classroom({ seen = true } = {}) {
       },
     },
   }
-  createClassTodos({ ...needs, teachingMode: { look: async () => false } } as unknown as ClassTodosNeeds)
+  createClassTodos(needs as unknown as ClassTodosNeeds)
   return room
 }

@@ -16,7 +16,6 @@ import {
 } from '../shared/class-todo'
 import { positionSetting, sizeSetting } from '../shared/settings'
 import type { FloatingWindows } from './floating-windows'
-import type { TeachingMode } from './teaching-mode'
 
 const LONGEST_WAIT_MS = 24 * 3_600_000
 /** Before each speech. */
@@ -24,17 +23,16 @@ const PAUSE_MS = 300
 const MOST_REMEMBERED = 500
 
 export interface ClassTodosNeeds {
-  core: Pick<Core, 'clock' | 'channels' | 'senders' | 'announcer' | 'stage'>
+  core: Pick<Core, 'clock' | 'channels' | 'senders' | 'announcer' | 'stage' | 'teachingMode'>
   floatingWindows: Pick<FloatingWindows, 'add'>
   connection: Pick<Connection, 'onFrame' | 'request' | 'readAuthData' | 'classId'>
   classData: Pick<ClassData, 'accepts' | 'delta'>
   speech: Pick<Speech, 'on' | 'speak' | 'stop'>
-  teachingMode: Pick<TeachingMode, 'look'>
 }
 
 /** What teachers want the class to do: shown on the desktop until it is out of date, read aloud, and acknowledged. */
-export function createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode }: ClassTodosNeeds): void {
-  const { clock, channels, senders, announcer, stage } = core
+export function createClassTodos({ core, floatingWindows, connection, classData, speech }: ClassTodosNeeds): void {
+  const { clock, channels, senders, announcer, stage, teachingMode } = core
   let items: readonly ClassTodoItem[] = []
   let cancelExpiry = () => {}
 

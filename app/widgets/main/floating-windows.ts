@@ -63,7 +63,7 @@ interface Widget extends FloatingWidget {
 
 /**
  * What floats on the desktop: each window at its remembered place, never outside the screen, above ordinary windows, and
- * all of them out of sight while a teacher's program or an exam fills the screen.
+ * all of them out of sight while a teacher's program, an exam or a session fills the screen.
  */
 export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
   const { settings, channels, senders, placement } = core
@@ -200,12 +200,11 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       for (const widget of widgets) if (!stays(widget)) close(widget)
     },
     /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
-    suppress(reason: 'slides' | 'mainWindow' | 'questions', on: boolean) {
+    suppress(reason: 'slides' | 'mainWindow' | 'session' | 'questions', on: boolean) {
       if (on) reasons.add(reason)
       else reasons.delete(reason)
       widgets.forEach(refresh)
     },
-    isAnySeen: () => widgets.some(({ window }) => window?.isVisible()),
     /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
       for (const widget of widgets) {

@@ -1,7 +1,6 @@
 import { app, screen } from 'electron'
 import type { Broadcast } from '../../broadcast/main'
 import type { ClassData } from '../../class-data/main'
-import { isLessonTime } from '../../class-data/shared/courses'
 import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
@@ -16,7 +15,6 @@ import { createDisplayMode } from './display-mode'
 import { createExamCountdown } from './exam-countdown'
 import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
-import { createTeachingMode } from './teaching-mode'
 import { widgetSwitches } from './widget-switches'
 
 export interface WidgetsNeeds {
@@ -30,15 +28,10 @@ export interface WidgetsNeeds {
 
 /** The floating widgets that take the main window's place on the desktop. */
 export function createWidgets(core: Core, { broadcast, connection, classData, displaySettings, mainWindow, speech }: WidgetsNeeds) {
-  const { clock, settings } = core
+  const { clock, settings, teachingMode } = core
 
-  /** By the school's bells, which are kept fresh once somebody asks. */
-  function isLesson(): boolean {
-    classData.ensure(['periods']).catch((error) => console.error('[widgets] the bells could not be read:', error))
-    return isLessonTime(classData.read('periods').data?.data, clock.now())
-  }
-  const floatingWindows = createFloatingWindows({ core, screen, isLesson })
-  const teachingMode = createTeachingMode({ core, floatingWindows })
+  const floatingWindows = createFloatingWindows({ core, screen, isLesson: classData.isLesson })
+  teachingMode.on('changed', (isTaught) => floatingWindows.suppress('slides', isTaught))
 
   const leaveMode = createDisplayMode({ settings, mode: leaveAttendanceDisplayMode, enabled: leaveAttendanceEnabled })
   const leaveBoard = createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode: leaveMode, random: Math.random })
@@ -69,7 +62,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   })
 
   const examCountdown = createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
-  createClassTodos({ core, floatingWindows, connection, classData, speech, teachingMode })
+  createClassTodos({ core, floatingWindows, connection, classData, speech })
 
   mainWindow.on('away', () => {
     courseCard.open()
@@ -101,7 +94,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     widgets: { leave: { window: leaveBoard, displayMode: leaveMode }, ai: { window: aiIcon, displayMode: aiMode } },
   })
   core.channels.hear('close-course-display', core.senders.anyPage, courseCard.close)
-  return { floatingWindows, teachingMode, aiIcon, courseCard, examCountdown }
+  return { floatingWindows, aiIcon, courseCard, examCountdown }
 }
 
 export type Widgets = ReturnType<typeof createWidgets>

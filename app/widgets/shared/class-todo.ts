@@ -1,6 +1,7 @@
 import { shortened } from '../../broadcast/shared/shortened'
-import { chinaClock, parseTime } from '../../desktop/shared/china-time'
-import { type Fields, first, firstText, isFields, isTrue, list, number, text } from '../../desktop/shared/read'
+import { isOver, isWithdrawn, readTodo, readTodos, type Todo } from '../../class-data/shared/todos'
+import { chinaClock } from '../../desktop/shared/china-time'
+import { type Fields, first, firstText, isFields, isTrue, number } from '../../desktop/shared/read'
 
 /** Something that a teacher wants the class to do. */
 export interface ClassTodoItem {
@@ -22,43 +23,31 @@ export interface ClassTodoItem {
   speech?: { voiceType: string; rate: number; volume: number; audioUrl: string }
 }
 
-/** Whether a row says that its to-do is taken away. */
-export const isWithdrawn = (row: unknown): boolean =>
-  ['deleted', 'inactive'].includes(firstText(row, 'status', 'todoStatus', 'todo_status').toLowerCase())
-
-export const todoId = (row: unknown): string => firstText(row, 'id', 'todoId', 'todo_id')
-
 /** What is to be shown now of the rows that the school sent. */
-export function normalizeClassTodoItems(rows: unknown, now: number): ClassTodoItem[] {
-  return list(rows)
-    .map((row) => (Array.isArray(row) ? { title: row[0], content: row[1] } : row))
-    .filter((row): row is Fields => isFields(row) && (firstText(row, 'status') || 'active') === 'active')
-    .map((row) => readTodo(shortened(row)))
-    .filter((item) => isCurrent(item, now))
-}
+export const normalizeClassTodoItems = (rows: unknown, now: number): ClassTodoItem[] =>
+  readTodos(shortened(rows))
+    .filter((todo) => todo.status === 'active' && !isOver(todo, now))
+    .map(readItem)
 
 export const isCurrent = ({ endsAt }: ClassTodoItem, now: number): boolean => !endsAt || endsAt > now
 
-function readTodo(row: Fields): ClassTodoItem {
-  const end = first(row, 'displayUntil', 'display_until')
-  const endsAt = parseTime(end) || 0
-  const feedback = first(row, 'feedbackRequired', 'feedback_required')
+function readItem({ id, title, content, endsAt, feedbackRequired, feedbackDone, record }: Todo): ClassTodoItem {
   return {
-    id: todoId(row),
-    title: text(row.title),
-    content: text(row.content),
-    teacher: firstText(row, 'creatorName', 'createdByTeacherName', 'teacherName', 'teacher_name', 'creator'),
-    endsAt,
-    until: endsAt ? `显示至 ${chinaClock(endsAt)}` : end === undefined ? '直到手动停用' : '',
-    changedAt: firstText(row, 'updatedAt', 'updated_at', 'createdAt', 'created_at'),
-    feedbackRequired: feedback === true || feedback === 1,
-    feedbackDone: firstText(row, 'feedbackStatus', 'feedback_status') === 'confirmed',
-    ...(isSpoken(row) && {
+    id,
+    title,
+    content,
+    teacher: firstText(record, 'creatorName', 'createdByTeacherName', 'teacherName', 'teacher_name', 'creator'),
+    endsAt: endsAt || 0,
+    until: endsAt ? `显示至 ${chinaClock(endsAt)}` : endsAt === undefined ? '直到手动停用' : '',
+    changedAt: firstText(record, 'updatedAt', 'updated_at', 'createdAt', 'created_at'),
+    feedbackRequired,
+    feedbackDone,
+    ...(isSpoken(record) && {
       speech: {
-        voiceType: firstText(row, 'ttsVoiceType', 'tts_voice_type', 'ttsVoiceKey', 'tts_voice_key'),
-        rate: number(first(row, 'ttsRate', 'tts_rate')) || 0,
-        volume: number(first(row, 'ttsVolume', 'tts_volume')) || 100,
-        audioUrl: firstText(row, 'ttsAudioUrl', 'tts_audio_url'),
+        voiceType: firstText(record, 'ttsVoiceType', 'tts_voice_type', 'ttsVoiceKey', 'tts_voice_key'),
+        rate: number(first(record, 'ttsRate', 'tts_rate')) || 0,
+        volume: number(first(record, 'ttsVolume', 'tts_volume')) || 100,
+        audioUrl: firstText(record, 'ttsAudioUrl', 'tts_audio_url'),
       },
     }),
   }
@@ -72,7 +61,7 @@ function isSpoken(row: Fields): boolean {
 /** What the school says in one message: to-dos that are new or changed, or one that is taken away. */
 export function readTodoFrame(frame: Fields, now: number): { items: ClassTodoItem[]; withdrawn?: string } {
   const item = [frame.item, frame.todo, frame.data].find(isFields)
-  if (text(frame.action).toLowerCase() === 'deleted' || isWithdrawn(item)) return { items: [], withdrawn: todoId(item) || todoId(frame) }
+  if (isWithdrawn(frame.action, item)) return { items: [], withdrawn: readTodo(item).id || readTodo(frame).id }
   return { items: normalizeClassTodoItems(item ? [item] : (frame.items ?? frame.todos), now) }
 }
 

@@ -11,8 +11,8 @@ export type CardLesson = { subject: string; start: string; end: string }
 export function cardLessons(courses: unknown, periods: unknown, at: number): CardLesson[] {
   return buildWeeklyRows(courses, periods).map(({ startTime, endTime, days }) => ({
     subject: days[chinaWeekday(at) - 1]?.courses[0]?.subject || '自习',
-    start: startTime.slice(0, 5),
-    end: endTime.slice(0, 5),
+    start: startTime,
+    end: endTime,
   }))
 }
 

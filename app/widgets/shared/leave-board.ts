@@ -1,3 +1,4 @@
+import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -11,14 +12,12 @@ export function awayPupils(attendance: unknown, at: number): AwayPupil[] {
   const away = new Map<string, AwayPupil>()
   for (const record of [...list(leaves), ...list(absences)].filter(isFields)) {
     const key = keyOf(record)
-    if (key && !away.has(key)) away.set(key, { name: nameOf(record), duration: awayDuration(record) })
+    if (key && !away.has(key)) away.set(key, { name: pupilName(record) || '未命名', duration: awayDuration(record) })
   }
   return [...away.values()]
 }
 
-const keyOf = (record: Fields) =>
-  ['student_id', 'studentId', 'id', 'student_name', 'name'].map((name) => text(record[name] || '')).find(Boolean)
-const nameOf = (record: Fields) => firstText(record, 'student_name', 'name', 'real_name', 'nickname') || '未命名'
+const keyOf = (record: Fields) => [pupilIdIn(record), text(record.id), pupilName(record)].find((key) => key && key !== '0')
 
 const UNITS: Record<string, string> = {
   ...{ day: '天', days: '天', full_day: '天', hour: '小时', hours: '小时' },

@@ -148,5 +148,5 @@ function renderError(message: string): void {
 }
 
 function timeRange({ startTime, endTime }: Pick<Lesson, 'startTime' | 'endTime'>): string {
-  return [startTime, endTime].map((time) => time.slice(0, 5) || '--:--').join(' - ')
+  return [startTime, endTime].map((time) => time || '--:--').join(' - ')
 }

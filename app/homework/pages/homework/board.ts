@@ -83,7 +83,7 @@ export function createBoard(
 
   function act(action: MissingHomeworkAction) {
     const about = pupils().filter((pupil) => chosen.has(keyOf(pupil)))
-    const open = about.flatMap((pupil) => openOf(keyOf(pupil)))
+    const open = about.flatMap((pupil) => openOf(keyOf(pupil)).map(({ id }) => ({ id, pupil })))
     if (!open.length) return
     const own = { classId, ...context }
     closeDialog = askOperator({
@@ -92,26 +92,14 @@ export function createBoard(
       names: about.map(({ name }) => name).join('、'),
       danger: action === 'cancel',
       async run(operatorCode) {
-        let count = 0
-        let fault = ''
-        let isUncertain = false
-        for (const { id } of open) {
-          const answer = await ask('change-missing-homework', { ...own, action, id, operatorCode }).catch(
-            (error) => ({ success: false, message: textForPeople(error) || '操作失败，请刷新后重试', cause: 'unconfirmed' }) as const,
-          )
-          if (!answer.success) {
-            fault = answer.message
-            isUncertain = answer.cause === 'unconfirmed'
-            break
-          }
-          count += 1
-        }
-        if (own.classId !== classId) return ''
-        if (fault && !count && !isUncertain) return fault
-        const unread = await load()
-        const words = `${count ? `已${ACTIONS[action]} ${count} 条记录。` : ''}${fault || unread}`
-        if (words) say(words, Boolean(fault || unread))
-        return ''
+        const listed = open.map(({ id, pupil }) => ({ id, name: pupil.name, studentId: id }))
+        const changed = await ask('change-missing-homework', { press: '', entry: { ...own, action, operatorCode }, pupils: listed })
+        if (!changed || own.classId !== classId) return
+        const fault = await load()
+        // The screen names them; here they stay chosen for another try.
+        chosen = new Set(open.filter(({ id }) => changed.left.includes(id)).map(({ pupil }) => keyOf(pupil)))
+        if (changed.stored) say(`已${ACTIONS[action]} ${changed.stored} 条记录。${fault}`, Boolean(fault))
+        else draw()
       },
     })
   }

@@ -10,7 +10,7 @@ import { icon } from '../../../page-kit/icons'
 import type { InboxPage } from '../../shared/channels'
 import { everything, FILTERS, type InboxQuery, RANGES } from '../../shared/inbox-query'
 import { drawDevice } from './device-panel'
-import { drawDownloads } from './download-panel'
+import { drawDownloads, readDownloadFolder } from './download-panel'
 import { followFiles, lookForFiles } from './files'
 import { createFilterPanel } from './filter-panel'
 import { drawMessage } from './message-card'
@@ -204,8 +204,10 @@ hearShell('dashboard-tool-activated', ({ entry }) => {
   tab = entry.broadcastTab ?? 'realtime-broadcast'
   document.title = entry.label
   tell('refresh-inbox')
+  void readDownloadFolder(drawPanel)
   draw()
 })
+listen('files-received', () => void readDownloadFolder(drawPanel))
 followFiles(draw)
 followSound(draw)
 reportRead()

@@ -4,12 +4,13 @@ import { ask, textForPeople } from '../../../page-kit/channels'
 import { drawStatus, type Status } from './status'
 
 let path: string | undefined
+let lost = ''
 let status: Status | undefined
 let isBusy = false
 
 /** Where the files that teachers send are kept. */
 export function drawDownloads(redraw: () => void) {
-  if (path === undefined) void read(redraw)
+  if (path === undefined) void readDownloadFolder(redraw)
 
   async function change(run: () => Promise<Outcome>, done: string, failed: string) {
     isBusy = true
@@ -21,7 +22,7 @@ export function drawDownloads(redraw: () => void) {
       status = { tone: 'bad', text: textForPeople(error) || failed }
     }
     isBusy = false
-    await read(redraw)
+    await readDownloadFolder(redraw)
   }
 
   const choose = () => change(() => ask('select-download-folder'), '文件下载位置已更新', '选择文件夹时出错')
@@ -33,13 +34,15 @@ export function drawDownloads(redraw: () => void) {
       <button class="button soft" ?disabled=${isBusy} @click=${choose}>浏览...</button>
       <button class="button soft" ?disabled=${isBusy} @click=${open}>打开文件夹</button>
       <button class="button soft" ?disabled=${isBusy} @click=${reset}>重置为桌面</button>
-      ${drawStatus(status)}
+      ${drawStatus(lost ? { tone: 'warn', text: `找不到文件夹“${lost}”，老师发来的文件先保存在桌面。请插回U盘，或选择其他位置。` } : status)}
       <p class="faint">老师发来的文件会自动保存到这里；在消息里点“下载”的文件保存在桌面。</p>
     </div>`
 }
 
-async function read(redraw: () => void): Promise<void> {
+/** Call whenever the folder may have come or gone. */
+export async function readDownloadFolder(redraw: () => void): Promise<void> {
   path ??= ''
   path = await ask('get-download-path').catch(() => '获取路径失败')
+  lost = await ask('get-lost-download-path').catch(() => '')
   redraw()
 }

@@ -1,8 +1,8 @@
-import type { GatewayFrame } from '../../../connection/shared/gateway'
 import { type Fields, first, firstText, text } from '../../../desktop/shared/read'
 import { ask } from '../../../page-kit/channels'
 import type { CameraDevice } from '../../kit/camera'
 import type { CameraControlCommand } from '../../shared/channels'
+import type { TeacherFrame } from '../../shared/teacher-link-channels'
 import { type CameraManager, createCameraManager } from './camera-manager'
 import type { ViewerSignal } from './viewers'
 
@@ -77,9 +77,9 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
   const ownClass = ask('get-own-class')
 
   /** A frame that the school does not get now is lost: what it said is soon no longer so. */
-  async function send(frame: GatewayFrame): Promise<void> {
+  async function send(frame: TeacherFrame): Promise<void> {
     const { classId } = await ownClass
-    const sent = await ask('gateway-send', { classId, timestamp: Date.now(), ...frame })
+    const sent = await ask('tell-teacher', { classId, timestamp: Date.now(), ...frame })
     if (!sent.success) console.warn('[camera] not sent:', frame.type, sent.message)
   }
   const sendCameraSignalToGateway = (signal: ViewerSignal) => send({ type: 'camera.signal', ...signal })

@@ -5,6 +5,7 @@ import type { CameraQualityPreset } from '../../shared/camera-quality'
 const SLICE_MS = 1000
 const STOP_TIMEOUT_MS = 10_000
 const NOT_SAVED = '保存本地录像失败'
+const EMPTY = '没有录到画面，请检查摄像头后重新录像'
 
 /** How a recording began, goes on or ended; what does not apply is left out. */
 export type CameraRecordingResult = Outcome<object> & {
@@ -61,6 +62,7 @@ export function createLocalRecorder() {
       try {
         const { fileSize } = await ask('camera-recording-close', id)
         if (broken) throw broken
+        if (!fileSize) throw new Error(EMPTY)
         return { success: true, recording: false, filePath, fileSize, durationMs, mimeType: recorder.mimeType || 'video/webm', quality }
       } catch (error) {
         console.error('[camera] recording not saved:', error)

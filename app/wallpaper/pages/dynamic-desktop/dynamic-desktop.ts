@@ -18,6 +18,7 @@ import { renderHeader, renderServerStatus } from './header'
 import { setText, unit } from './measure'
 import { adoptTips, renderSafety, turnTips } from './safety-bar'
 import { shown } from './shown'
+import { addSmallCards } from './small-cards'
 import { steadyTime } from './steady-time'
 import { sync as placeCards } from './wallpaper-custom-layout-runtime'
 import * as seats from './wallpaper-seats'
@@ -30,6 +31,7 @@ const bridge = (globalThis as { dynamicDesktop?: DynamicDesktopBridge }).dynamic
 declare const BRAND_LINE: string
 
 const [bigText, bigTextCopy] = [element('wallpaperBigText'), element('wallpaperBigTextCopy')]
+addSmallCards(element('supplementalGrid'))
 const lists = createCardLists()
 const layout = createAutomaticLayout(lists)
 

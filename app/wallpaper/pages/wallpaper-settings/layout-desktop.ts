@@ -5,11 +5,10 @@ import { courseGridLayout } from '../../../class-data/shared/courses'
 import { between } from '../../../desktop/shared/read'
 import { normalizeBigText } from '../../shared/big-text'
 import type { CustomModuleItem } from '../../shared/custom-layout'
-import { type CanvasModuleId, CUSTOM_CANVAS_MODULES, MODULES, type ModuleId } from '../../shared/desktop-modules'
+import { CARDS, type CanvasModuleId, CUSTOM_CANVAS_MODULES, MODULES, type ModuleId } from '../../shared/desktop-modules'
 import { type Corner, type Guides, itemsOf, moveItem, placeItem, resizeItem } from '../../shared/layout-edits'
 import { apply, fit } from '../wallpaper-big-text'
 import { placeOnCanvas, showLook } from '../wallpaper-look'
-import { SAMPLES } from './layout-samples'
 import { layoutOf, type WallpaperForm } from './values'
 
 // The desktop as it will be, on which teachers move the modules about.
@@ -122,7 +121,7 @@ function drawSample(id: Exclude<CanvasModuleId, 'bigText'>) {
   return html`
     <b class="title">${id === 'missingHomework' ? '未交作业' : shortLabelOf(id)}${extra ? html`<small>${extra}</small>` : nothing}</b>
     <ul class="sample">
-      ${SAMPLES[id].map(
+      ${CARDS[id].sample?.map(
         ({ label, text, names, end }) => html`
           <li>
             ${label ? html`<b>${label}</b>` : null}
@@ -168,7 +167,7 @@ function fitSample(box: HTMLElement): void {
 
   box.style.setProperty('--size', String(size))
   if (box.dataset.module === 'courses') {
-    const { columns, fontSize } = courseGridLayout(sample.clientWidth, sample.clientHeight * LINES, SAMPLES.courses.length)
+    const { columns, fontSize } = courseGridLayout(sample.clientWidth, sample.clientHeight * LINES, CARDS.courses.sample?.length ?? 0)
     const { largest, least } = COURSE_TYPE
     sample.style.gridTemplateColumns = `repeat(${columns}, minmax(0, 1fr))`
     sample.style.fontSize = `${Math.max(least, Math.round(Math.min(largest, fontSize) * size))}px`

@@ -50,7 +50,7 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
       : html`<li class="nothing">${icon('calendar')}${coursesReady ? '今日暂无课程安排' : '课程数据同步中'}</li>`,
     element('courseList'),
   )
-  const todos = normalizeTodoItems(rows(known.todos))
+  const todos = normalizeTodoItems(rows(known.todos), at)
   showTodos(todos.length ? todos : [lessonHint(day, coursesReady)])
 
   const duty = namesOfDay(known.dutyToday, 'items', at)

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import type { Clock } from '../../desktop/main/clock'
-import { scriptArguments } from '../../desktop/main/power-shell'
-import { type Fields, isFields } from '../../desktop/shared/read'
+import { type Fields, isFields } from '../shared/read'
+import type { Clock } from './clock'
 import { ANSWER, FOREGROUND_WINDOW_PROBE_SCRIPT } from './foreground-script'
+import { scriptArguments } from './power-shell'
 
 const TIMEOUT_MS = 6000
 const IDLE_MS = 15_000

@@ -1,4 +1,4 @@
-import { type Fields, number, text } from '../../desktop/shared/read'
+import { type Fields, number, text } from './read'
 
 const BROWSERS = ['chrome', 'msedge', 'firefox', 'opera', 'brave', '360chrome', 'qqbrowser', 'sogouexplorer']
 const PRESENTERS = ['powerpnt', 'wpp', 'wps']

@@ -1,0 +1,55 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { ReceivedFile } from '../../media/shared/channels'
+import type { BroadcastMemory, MissingFile } from './broadcast-memory'
+
+/** The window comes first; files can wait a moment. */
+const DOWNLOAD_DELAY = 500
+/** No school keeps a file for ever. */
+const LONGEST_MISSING_MS = 30 * 86_400_000
+
+/**
+ * Fetches the files that messages bring, in the background. The school was told that they have come, so those that were
+ * cut off are fetched again until they are here.
+ */
+export function createMessageFiles({
+  clock,
+  memory,
+  receiveFile,
+}: {
+  clock: Clock
+  memory: Pick<BroadcastMemory, 'missingFiles'>
+  /** Settles when the file lies on this PC. */
+  receiveFile: (file: ReceivedFile) => Promise<void>
+}) {
+  const underWay = new Set<MissingFile>()
+
+  async function get(file: MissingFile, missing: ReturnType<BroadcastMemory['missingFiles']>): Promise<void> {
+    if (underWay.has(file) || !missing.has(file)) return
+    underWay.add(file)
+    try {
+      await receiveFile(file)
+      missing.delete(file)
+    } catch (error) {
+      console.error('[broadcast] file not received, and tried again with the next connection:', file.fileName, error)
+    }
+    underWay.delete(file)
+  }
+
+  return {
+    fetchFile(wanted: ReceivedFile): void {
+      const missing = memory.missingFiles()
+      const file = { ...wanted, since: clock.now() }
+      missing.add(file)
+      clock.after(DOWNLOAD_DELAY, () => void get(file, missing))
+    },
+
+    /** Call when the class or the school is back. */
+    fetchMissing(): void {
+      const missing = memory.missingFiles()
+      for (const file of missing.all()) {
+        if (clock.now() - file.since > LONGEST_MISSING_MS) missing.delete(file)
+        else void get(file, missing)
+      }
+    },
+  }
+}

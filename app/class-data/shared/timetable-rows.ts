@@ -1,0 +1,63 @@
+import { minutes } from '../../desktop/shared/china-time'
+import { type Fields, first, firstText, isFields, list, number } from '../../desktop/shared/read'
+
+/** One of the school's bells: a lesson, a break, a meal. */
+export interface Period {
+  name: string
+  /** `HH:MM`; empty where it is none. */
+  start: string
+  end: string
+  /** `class` for a lesson; empty where the school does not say. */
+  kind: string
+  /** Its place in the day, as the school counts. */
+  order: number
+}
+
+/** What a class has on one weekday in one period. */
+export interface Course {
+  id: string
+  /** 1 for Monday to 7 for Sunday. */
+  weekday: number
+  /** The name of its period, which may be spelled otherwise than the bell's: compare them by `periodNameKey`. */
+  period: string
+  subject: string
+  /** Of its own, where the bells do not know them. */
+  start: string
+  end: string
+  record: Fields
+}
+
+export const readPeriods = (rows: unknown): Period[] =>
+  list(rows)
+    .filter(isFields)
+    .map((row) => ({
+      name: firstText(row, 'period_name', 'periodName', 'label', 'name'),
+      ...timesOf(row),
+      kind: firstText(row, 'period_type', 'periodType').toLowerCase(),
+      order: number(first(row, 'sort_order', 'sortOrder')) || 0,
+    }))
+
+export const readCourses = (rows: unknown): Course[] =>
+  list(rows)
+    .filter(isFields)
+    .map((record) => ({
+      id: firstText(record, 'id'),
+      weekday: number(first(record, 'day_of_week', 'dayOfWeek')),
+      period: firstText(record, 'period_name', 'periodName'),
+      subject: firstText(record, 'subject_name', 'subjectName'),
+      ...timesOf(record),
+      record,
+    }))
+
+/** Whether a bell is a lesson, not a break or a meal. One that does not say counts as a lesson. */
+export const isLesson = ({ kind }: Pick<Period, 'kind'>): boolean => kind === '' || kind === 'class'
+
+/** The same for the week's timetable and the turns of the main window, which go only by bells that the school calls lessons. */
+export const isDeclaredLesson = ({ kind }: Pick<Period, 'kind'>): boolean => kind === 'class'
+
+const timesOf = (row: Fields) => ({ start: clock(row, 'start_time', 'startTime', 'start'), end: clock(row, 'end_time', 'endTime', 'end') })
+
+function clock(row: Fields, ...names: string[]): string {
+  const time = firstText(row, ...names)
+  return minutes(time) === undefined ? '' : time.replace(/^(\d+:\d\d).*$/s, '$1').padStart(5, '0')
+}

@@ -1,0 +1,153 @@
+import type { Connection } from '../../connection/main/connection'
+import { fields, text } from '../../desktop/shared/read'
+import { planList } from '../shared/classroom-schedule'
+import type { ClassroomPlanning } from './classroom-plans'
+import type { ClassroomRecord, ClassroomRecords, SyncState } from './classroom-records'
+
+const ANSWER_MS = 8000
+/** One for what has changed here, one for what the school then turns out to have, and one for what comes meanwhile. */
+const MOST_PASSES = 3
+const CONFLICT = '手机内容或计划已更新，本机未同步的修改已保留为备份'
+const FAILED = '计划同步失败，重连或再次保存时重试'
+
+/** What the school has of a class. Its revision is text: it may be a number longer than a number can be. */
+interface SchoolCopy {
+  revision: string
+  plans: unknown
+  contents: unknown
+}
+
+/** Undefined for an answer without plans. */
+function readCopy(given: unknown): SchoolCopy | undefined {
+  const { revision, plans, contents } = fields(given)
+  return Array.isArray(plans) ? { revision: text(revision), plans, contents } : undefined
+}
+
+/** Keeps morning and noon reading as teachers have it on their phones. 自习 never leaves the classroom. */
+export function createClassroomCloudSync({
+  connection,
+  records,
+  planning,
+  changed,
+}: {
+  connection: Pick<Connection, 'request'>
+  records: ClassroomRecords
+  planning: ClassroomPlanning
+  /** The school should hear how it went. */
+  changed: () => void
+}) {
+  let isWanted = false
+  let running: Promise<void> | undefined
+  let pushed: { record: ClassroomRecord; copy: SchoolCopy } | undefined
+
+  const pathOf = ({ classId }: ClassroomRecord) => `/devices/classroom-startup/${encodeURIComponent(classId)}`
+  const own = ({ kept }: ClassroomRecord) => {
+    const { reading, noon } = kept.contents
+    return {
+      plans: planList(kept.plans).filter(({ mode }) => mode !== 'study'),
+      contents: { ...(reading && { reading }), ...(noon && { noon }) },
+    }
+  }
+
+  function note(record: ClassroomRecord, changes: Partial<SyncState>): void {
+    Object.assign(record.kept.sync, changes)
+    void record.file.save()
+  }
+
+  async function ask(record: ClassroomRecord, body?: object) {
+    const request = { path: pathOf(record), classId: record.classId, timeoutMs: ANSWER_MS }
+    return connection.request(body ? { ...request, method: 'PUT', body } : request)
+  }
+
+  async function pass(record: ClassroomRecord): Promise<void> {
+    const { sync } = record.kept
+    const fail = ({ status }: { status: number }) => {
+      note(record, { error: status === 404 ? '服务器尚未支持启动管理' : FAILED })
+      // Somebody was faster: what they have done is read now.
+      if (status === 409) isWanted = true
+    }
+    const takePushed = () => {
+      const copy = pushed?.record === record ? pushed.copy : undefined
+      pushed = undefined
+      return copy
+    }
+
+    let copy = takePushed()
+    // What was changed here goes out at once, unless the school has refused it before.
+    if (!copy && !(sync.dirty && !sync.error)) {
+      const answer = await ask(record)
+      copy = takePushed() ?? (answer.success ? readCopy(answer.data) : undefined)
+      if (!copy) return fail(answer.success ? { status: 0 } : answer)
+    }
+    if (copy?.revision && sync.dirty && copy.revision !== sync.revision) {
+      note(record, { replaced: own(record) })
+      return take(record, copy, CONFLICT)
+    }
+    if (copy?.revision && !sync.dirty) return take(record, copy, '')
+
+    const sent = own(record)
+    const answer = await ask(record, { revision: (copy?.revision ?? sync.revision) || null, ...sent })
+    if (!answer.success) return fail(answer)
+    const isSame = JSON.stringify(sent) === JSON.stringify(own(record))
+    note(record, { revision: text(fields(answer.data).revision), dirty: !isSame, error: '' })
+    isWanted ||= !isSame
+  }
+
+  function take(record: ClassroomRecord, copy: SchoolCopy, error: string): void {
+    if (records.own() !== record) return
+    const isNew = copy.revision !== record.kept.sync.revision
+    const taken = isNew ? planning.takeSchools(copy) : { success: true as const }
+    note(record, taken.success ? { revision: copy.revision, dirty: false, error } : { error: FAILED })
+  }
+
+  async function run(): Promise<void> {
+    for (let passes = 0; isWanted && passes < MOST_PASSES; passes++) {
+      isWanted = false
+      const record = records.own()
+      if (!record) return
+      await pass(record).catch((error) => {
+        console.error('[classroom] plans and texts:', error)
+        note(record, { error: FAILED })
+      })
+      if (records.own() !== record) isWanted = true
+      changed()
+    }
+  }
+
+  /** Whoever asks while it runs has another pass. */
+  function sync(): Promise<void> {
+    isWanted = true
+    running ??= run().finally(() => {
+      running = undefined
+    })
+    return running
+  }
+
+  planning.on('changedHere', () => {
+    const record = records.own()
+    if (!record) return
+    note(record, { dirty: true, error: '' })
+    void sync()
+  })
+
+  return {
+    sync,
+    /** The school tells of a change by itself. */
+    receive(frame: unknown): void {
+      const { classId, settings } = fields(frame)
+      const record = records.own()
+      const copy = readCopy(settings)
+      if (!record || text(classId) !== record.classId || !copy?.revision) return
+      const known = pushed?.record === record ? pushed.copy.revision : record.kept.sync.revision
+      if (isOlder(copy.revision, known)) return
+      pushed = { record, copy }
+      void sync()
+    },
+    snapshot() {
+      const { revision, dirty, error } = records.own()?.kept.sync ?? { revision: '', dirty: false, error: '' }
+      return { revision: revision || null, pending: dirty, syncError: error || null }
+    },
+  }
+}
+
+const isOlder = (one: string, other: string) => /^\d+$/.test(one) && /^\d+$/.test(other) && BigInt(one) < BigInt(other)

@@ -1,0 +1,99 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { fields, number, text } from '../../desktop/shared/read'
+import type { ClassroomHistoryView } from '../shared/channels'
+import { type ClassroomDailyRow, mergeRows, readRows } from '../shared/classroom-daily-history'
+import { VERSION } from '../shared/classroom-evaluation'
+import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
+
+/** The class's own come first: a teacher's session may have ended meanwhile. */
+const CREDENTIALS = ['classToken', 'classCode', 'token', 'sessionToken', 'accessToken', 'jwt']
+const ANSWER_MS = 8000
+const SYNC_EVERY_MS = 30_000
+/** As many rows as the school takes at once. */
+const BATCH = 32
+
+export type ClassroomHistory = ReturnType<typeof createClassroomHistory>
+
+/** A class's days, of which the school has a copy sooner or later. */
+export function createClassroomHistory(
+  { clock }: Pick<Core, 'clock'>,
+  { connection, records, changed }: { connection: Pick<Connection, 'request'>; records: ClassroomRecords; changed: () => void },
+) {
+  let lastTryAt = Number.NEGATIVE_INFINITY
+
+  const waiting = ({ kept }: ClassroomRecord): ClassroomDailyRow[] =>
+    kept.local.filter(({ key, updatedAt }) => (kept.synced[key] ?? 0) < updatedAt)
+
+  function view(): ClassroomHistoryView {
+    const record = records.own()
+    if (!record) return { classId: '', rows: [], syncedAt: 0, pending: 0 }
+    const { classId, kept } = record
+    return { classId, rows: mergeRows(kept.local, kept.remote, records.source()), syncedAt: kept.syncedAt, pending: waiting(record).length }
+  }
+
+  /** Hands rows over, and takes what the school has of all its PCs. Undefined when it has answered. */
+  async function exchange(record: ClassroomRecord, batch: readonly ClassroomDailyRow[]): Promise<string | undefined> {
+    const { classId, kept, file } = record
+    const source = records.source()
+    const body = { version: VERSION, classId, source, rows: batch.map(({ sessionTotals: _own, ...row }) => row) }
+    let refusal = '历史同步暂不可用，已保存在本地'
+    for (const credential of CREDENTIALS) {
+      const path = '/classroom-ranking/history-v4/sync'
+      const answer = await connection.request({ method: 'POST', path, body, classId, credentials: [credential], timeoutMs: ANSWER_MS })
+      if (!answer.success) {
+        // The login has no such credential, or the school takes another one.
+        if (answer.cause === 'left' || answer.status === 401 || answer.status === 403) continue
+        refusal = answer.cause === 'refused' && answer.status ? answer.message : refusal
+        return refusal
+      }
+      const remote = fields(answer.data).rows
+      if (!Array.isArray(remote)) return refusal
+      kept.remote = readRows(remote, classId, clock.now())
+      const taken = new Map(kept.remote.map((row) => [row.key, number(fields(row.sources)[source]) || 0]))
+      const isTaken = ({ key, updatedAt }: ClassroomDailyRow) => (taken.get(key) ?? 0) >= updatedAt
+      kept.synced = Object.fromEntries(kept.local.filter(isTaken).map(({ key, updatedAt }) => [key, updatedAt]))
+      void file.save()
+      if (!batch.every(isTaken)) return '后台尚未确认部分历史，记录已保留在本机'
+      kept.syncedAt = clock.now()
+      return undefined
+    }
+    return refusal
+  }
+
+  const sync = oneAtATime(async (): Promise<Outcome<{ view: ClassroomHistoryView }>> => {
+    const record = records.own()
+    if (!record) return { success: false, message: '请先登录班级' }
+    lastTryAt = clock.now()
+    // What is heard meanwhile waits for the next time.
+    const rows = waiting(record)
+    let problem: string | undefined
+    for (let from = 0; !problem && (from === 0 || from < rows.length); from += BATCH)
+      problem = await exchange(record, rows.slice(from, from + BATCH))
+    if (records.own() !== record) return { success: false, message: '班级已切换' }
+    changed()
+    return problem ? { success: false, message: problem } : { success: true, view: view() }
+  })
+
+  return {
+    view,
+    sync,
+    /** For what a session has left behind, which an upload that is under way does not have yet. */
+    async flush(): Promise<void> {
+      await sync()
+      const record = records.own()
+      if (record && waiting(record).length) await sync()
+    },
+    /** For whatever has changed by itself: not more often than the school likes. */
+    syncSoon(): void {
+      if (clock.now() - lastTryAt >= SYNC_EVERY_MS) void sync()
+    },
+    /** How the class read today, for its wallpaper. */
+    today(date: string) {
+      const rows = view().rows.filter((row) => row.mode === 'reading' && row.date === date && row.score !== null)
+      return rows.map(({ score, validSeconds }) => ({ score: Number(score), validSeconds, date: text(date) }))
+    },
+  }
+}

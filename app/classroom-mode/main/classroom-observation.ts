@@ -1,0 +1,44 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Clock } from '../../desktop/main/clock'
+import { summarize } from '../shared/classroom-evaluation'
+import type { RunMode } from '../shared/classroom-modes'
+import type { KeptSession } from './classroom-records'
+import type { ClassroomSessions, SessionState } from './classroom-sessions'
+
+const REPORT_EVERY_MS = 15_000
+const ANSWER_MS = 8000
+const TREND_SAMPLES = 60
+
+/** Lets teachers see from afar how a session goes. Nobody misses a report that did not arrive. */
+export function reportObservations({
+  clock,
+  connection,
+  sessions,
+  runMode,
+}: {
+  clock: Clock
+  connection: Pick<Connection, 'request'>
+  sessions: Pick<ClassroomSessions, 'on'>
+  runMode: () => RunMode
+}): void {
+  let lastAt = Number.NEGATIVE_INFINITY
+
+  function report({ mode, startedAt, evaluation, samples }: KeptSession, said: Omit<SessionState, 'state'> & { state: string }): void {
+    lastAt = clock.now()
+    const { score = null, validSeconds = 0, coverage = 0 } = evaluation ? summarize(evaluation) : {}
+    const trend = samples.slice(-TREND_SAMPLES).map(({ t, v }) => ({ t, v }))
+    const body = { mode, runMode: runMode(), sessionStartedAt: startedAt, ...said, score, validSeconds, coverage, trend }
+    void connection.request({
+      method: 'POST',
+      path: '/devices/classroom-data/report',
+      body,
+      credentials: ['sessionToken', 'token', 'accessToken'],
+      timeoutMs: ANSWER_MS,
+    })
+  }
+
+  sessions.on('heard', (session, state) => {
+    if (clock.now() - lastAt >= REPORT_EVERY_MS) report(session, state)
+  })
+  sessions.on('left', (session, { dbfs }) => report(session, { dbfs, state: 'ended', reason: '检测已结束' }))
+}

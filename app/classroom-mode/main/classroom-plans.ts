@@ -1,0 +1,111 @@
+import type { ClassData } from '../../class-data/main'
+import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
+import { chinaDate } from '../../desktop/shared/china-time'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { fields, list, rows } from '../../desktop/shared/read'
+import type { PlanEdit } from '../shared/channels'
+import { type ClassroomContent, type ClassroomContents, LONGEST_CONTENT, readContents } from '../shared/classroom-contents'
+import { findCoursePeriod } from '../shared/classroom-course-period'
+import { type ClassroomMode, readMode } from '../shared/classroom-modes'
+import { type ClassroomPlan, type ClassroomPlans, isSamePlan, normalizePlan, planList, plansOverlap } from '../shared/classroom-schedule'
+import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
+
+export type PlanEvents = {
+  /** Whoever changed them: the settings centre, the session's own window or the school. */
+  plansChanged: (plans: ClassroomPlans) => void
+  contentsChanged: (contents: ClassroomContents) => void
+  /** Somebody in this classroom has changed what the school has too. */
+  changedHere: () => void
+}
+
+export type ClassroomPlanning = ReturnType<typeof createClassroomPlanning>
+
+const NOT_KEPT = '本机保存失败，请重试'
+const NO_CLASS = '请先登录班级'
+
+/** When the class reads, and what. Everybody changes it here, and hears of the others. */
+export function createClassroomPlanning(
+  { clock }: Pick<Core, 'clock'>,
+  { records, classData }: { records: ClassroomRecords; classData: Pick<ClassData, 'ensure' | 'read'> },
+) {
+  const events = createEvents<PlanEvents>('classroom-plans')
+
+  function keep({ kept, file }: ClassroomRecord, changes: { plans?: ClassroomPlans; contents?: ClassroomContents }): Promise<boolean> {
+    Object.assign(kept, changes)
+    if (changes.plans) events.tell('plansChanged', changes.plans)
+    if (changes.contents) events.tell('contentsChanged', changes.contents)
+    return file.save()
+  }
+
+  return {
+    on: events.on,
+    /** Undefined while no class is logged in. */
+    plans: () => records.own()?.kept.plans,
+    contents: () => records.own()?.kept.contents ?? {},
+
+    /** Changes only the plans that were edited. */
+    async save(given: unknown): Promise<Outcome<{ plans: ClassroomPlan[] }>> {
+      const record = records.own()
+      if (!record) return refuse(NO_CLASS)
+      const next = { ...record.kept.plans }
+      const edits = list(given).map((edit) => fields(edit) as unknown as PlanEdit)
+      for (const { plan, before } of edits) {
+        const mode = readMode(fields(plan).mode)
+        if (!mode) return refuse('定时类型无效')
+        if (!isSamePlan(record.kept.plans[mode], before)) return refuse('计划已更新，请重新打开设置后修改')
+        const read = normalizePlan(mode, plan)
+        if (!read.success) return read
+        next[mode] = read.plan
+      }
+      const isReadingEdited = edits.some(({ plan }) => plan.mode !== 'study')
+      if (isReadingEdited && plansOverlap(next)) return refuse('早读与午读计划时间重叠')
+      const isKept = await keep(record, { plans: next })
+      if (isReadingEdited) events.tell('changedHere')
+      return isKept ? { success: true, plans: planList(next) } : refuse(NOT_KEPT)
+    },
+
+    async saveContent(given: unknown): Promise<Outcome<{ contents: ClassroomContents }>> {
+      const record = records.own()
+      if (!record) return refuse(NO_CLASS)
+      const { mode: named, text: written, before } = fields(given)
+      const mode = readMode(named)
+      if (!mode || typeof written !== 'string' || written.length > LONGEST_CONTENT) return refuse('内容或日期无效')
+      if (!isSamePlan(record.kept.contents[mode] ?? null, before ?? null)) return refuse('内容已被老师更新，请重新编辑')
+      const content: ClassroomContent = { text: written.trim(), date: chinaDate(clock.now()) }
+      const contents = { ...record.kept.contents, [mode]: content }
+      const isKept = await keep(record, { contents })
+      if (mode !== 'study') events.tell('changedHere')
+      return isKept ? { success: true, contents } : refuse(NOT_KEPT)
+    },
+
+    /** Takes what the school has. 自习 is planned in the classroom alone; a mode that the school leaves out does not run. */
+    takeSchools(given: { plans: unknown; contents: unknown }): Outcome {
+      const record = records.own()
+      if (!record) return refuse(NO_CLASS)
+      const next = { ...record.kept.plans }
+      for (const mode of ['reading', 'noon'] as const) {
+        const said = list(given.plans).filter((plan) => fields(plan).mode === mode)
+        const read = normalizePlan(mode, said.length ? said[said.length - 1] : { ...next[mode], enabled: false })
+        if (!read.success) return read
+        next[mode] = read.plan
+      }
+      const { reading, noon } = readContents(given.contents)
+      const { study } = record.kept.contents
+      void keep(record, { plans: next, contents: { ...(reading && { reading }), ...(noon && { noon }), ...(study && { study }) } })
+      return { success: true }
+    },
+
+    /** Today's reading lesson. Asks for the timetable, so that it is there the next time. */
+    period(mode: ClassroomMode) {
+      classData.ensure(['courses', 'periods']).catch((error) => console.warn('[classroom] the timetable could not be read:', error))
+      const [courseRows, schoolRows] = (['courses', 'periods'] as const).map((module) => rows(classData.read(module).data)) as [
+        unknown[],
+        unknown[],
+      ]
+      return findCoursePeriod(mode, { courseRows, schoolRows }, clock.now())
+    },
+  }
+}
+
+const refuse = (message: string) => ({ success: false as const, message })

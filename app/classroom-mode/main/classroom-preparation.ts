@@ -1,0 +1,52 @@
+import type { BrowserWindow, Screen } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import { createTopmost, FLOATING_WINDOW } from '../../desktop/main/topmost'
+import type { ClassroomMode } from '../shared/classroom-modes'
+
+/** How long before a session the class is told to get ready. */
+export const PREPARATION_MS = 60_000
+
+export type ClassroomPreparation = ReturnType<typeof createClassroomPreparation>
+
+/** Counts down to a session over whatever the screen shows, without taking a press or a key from it. */
+export function createClassroomPreparation(
+  core: Pick<Core, 'clock' | 'openPage'>,
+  { screen }: { screen: Pick<Screen, 'getPrimaryDisplay'> },
+) {
+  const { clock, openPage } = core
+  const hold = createTopmost(clock)
+  let cancel = () => {}
+
+  return {
+    /** Resolves when the session is to begin, or when somebody cannot wait. */
+    show(mode: ClassroomMode, startAt: number): Promise<void> {
+      cancel()
+      const { workArea } = screen.getPrimaryDisplay()
+      const width = Math.round(workArea.width * 0.96)
+      const height = Math.round(Math.min(460 * Math.max(1, workArea.height / 1080), workArea.height * 0.6))
+      const x = Math.round(workArea.x + (workArea.width - width) / 2)
+      const y = Math.round(workArea.y + (workArea.height - height) * 0.38)
+      return new Promise((resolve) => {
+        const window: BrowserWindow = openPage({
+          page: 'classroom-preparation',
+          query: { mode, startAt: String(startAt) },
+          options: { ...FLOATING_WINDOW, x, y, width, height, focusable: false, webPreferences: { backgroundThrottling: false } },
+        })
+        window.setIgnoreMouseEvents(true)
+        const stopWaiting = clock.after(Math.max(1000, startAt - clock.now()), () => cancel())
+        window.once('ready-to-show', () => {
+          window.showInactive()
+          hold(window)
+        })
+        window.once('closed', () => {
+          stopWaiting()
+          resolve()
+        })
+        cancel = () => {
+          if (!window.isDestroyed()) window.destroy()
+        }
+      })
+    },
+    cancel: () => cancel(),
+  }
+}

@@ -1,0 +1,121 @@
+import type { Connection } from '../../connection/main/connection'
+import { type Clock, every } from '../../desktop/main/clock'
+import { word } from '../../desktop/shared/read'
+import type { ClassroomComparison } from '../shared/channels'
+import { summarize, VERSION } from '../shared/classroom-evaluation'
+import {
+  type ClassroomRankingData,
+  type ComparisonOf,
+  type ComparisonScope,
+  createRankingSchedule,
+  readRanking,
+} from '../shared/classroom-ranking'
+import type { ClassroomRecords, KeptSession } from './classroom-records'
+import type { ClassroomSessions } from './classroom-sessions'
+
+const CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token']
+const ANSWER_MS = 7000
+const LOOK_EVERY_MS = 1000
+const REPORT_INTERVAL_SECONDS = 180
+const PATH = '/classroom-ranking/snapshot-v3'
+
+/** Compares the class with others for as long as it looks at the comparison, and takes it out again afterwards. */
+export function createClassroomRanking({
+  clock,
+  connection,
+  records,
+  sessions,
+  show,
+  random = Math.random,
+}: {
+  clock: Clock
+  connection: Pick<Connection, 'request'>
+  records: ClassroomRecords
+  sessions: Pick<ClassroomSessions, 'now' | 'on'>
+  show: (comparison: ClassroomComparison) => void
+  random?: () => number
+}) {
+  const schedule = createRankingSchedule({ now: clock.now, random })
+  let scope: ComparisonScope | undefined
+  let stopLooking = () => {}
+  let wasEligible = false
+  /** The session that the school compares now. */
+  let reported: KeptSession | undefined
+  /** A late answer must not bring a class back that has left: one thing is said after the other. */
+  let said: Promise<unknown> = Promise.resolve()
+
+  const keyOf = ({ mode, style, scope }: ComparisonOf) => [mode, style, scope].join(':')
+  const last = (of: ComparisonOf): ClassroomRankingData | null => readRanking(records.own()?.kept.comparisons[keyOf(of)]) ?? null
+
+  function tell(path: string, body: object) {
+    const answer = said.then(() => connection.request({ method: 'POST', path, body, credentials: CREDENTIALS, timeoutMs: ANSWER_MS }))
+    said = answer
+    return answer
+  }
+
+  function look(): void {
+    const session = sessions.now()
+    if (!scope || !session?.evaluation) return
+    const summary = summarize(session.evaluation)
+    const eligible = session.state === 'sampling' && summary.score !== null
+    const hasChanged = eligible !== wasEligible
+    wasEligible = eligible
+    if (schedule.take(hasChanged)) void report(session, scope, eligible)
+  }
+
+  async function report(session: KeptSession, scope: ComparisonScope, eligible: boolean): Promise<void> {
+    const record = records.own()
+    if (!record || !session.evaluation) return
+    reported = session
+    const { mode, style, startedAt } = session
+    const { validSeconds, coverage, intensity, continuity, stability } = summarize(session.evaluation)
+    const answer = await tell(PATH, {
+      version: VERSION,
+      mode,
+      style,
+      scope,
+      sessionStartedAt: startedAt,
+      reportIntervalSeconds: REPORT_INTERVAL_SECONDS,
+      eligible,
+      validSeconds,
+      coverage,
+      intensity,
+      continuity,
+      stability,
+    })
+    const of = { mode, style, scope }
+    const data = answer.success ? readRanking(answer.data) : undefined
+    if (data && answer.success) {
+      record.kept.comparisons[keyOf(of)] = answer.data
+      void record.file.save()
+    }
+    if (records.own() !== record) return
+    const isUnknown = answer.success ? !data : answer.status === 404
+    show({ ...of, data: data ?? last(of), problem: data ? '' : isUnknown ? 'unsupported' : 'unreachable' })
+  }
+
+  function leave(): void {
+    schedule.reset()
+    wasEligible = false
+    if (!reported) return
+    const { mode, style, startedAt } = reported
+    reported = undefined
+    void tell(`${PATH}/leave`, { version: VERSION, mode, style, sessionStartedAt: startedAt })
+  }
+
+  sessions.on('left', leave)
+
+  return {
+    last,
+    /** The class looks at this comparison from now on, or at none. */
+    compare(wanted: unknown): void {
+      leave()
+      stopLooking()
+      scope = wanted === null || wanted === undefined ? undefined : word(wanted, 'teacher', 'school')
+      if (!scope) return
+      stopLooking = every(clock, LOOK_EVERY_MS, look)
+      const session = sessions.now()
+      if (session) show({ mode: session.mode, style: session.style, scope, data: last({ ...session, scope }), problem: '' })
+    },
+  }
+}

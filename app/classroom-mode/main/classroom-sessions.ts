@@ -1,0 +1,135 @@
+import type { Core } from '../../desktop/main/core'
+import { createEvents } from '../../desktop/main/events'
+import { fields, number, text, word } from '../../desktop/shared/read'
+import { recordDaily } from '../shared/classroom-daily-history'
+import { readEvaluation } from '../shared/classroom-evaluation'
+import { type ClassroomMode, readMode } from '../shared/classroom-modes'
+import type { ClassroomProgress, ClassroomSession } from '../shared/classroom-session'
+import { addSamples, courseWindow, readSamples } from '../shared/classroom-timeline'
+import type { ClassroomPlanning } from './classroom-plans'
+import type { ClassroomRecord, ClassroomRecords, KeptSession } from './classroom-records'
+
+/** A power cut takes no more than this along. */
+const WRITE_EVERY_MS = 30_000
+/** Whoever has pressed a wrong tab comes back within this, also when a session has gone on longer than usual. */
+const RETURN_WITHIN_MS = 600_000
+
+/** How a session goes, as its page told last. */
+export type SessionState = Pick<ClassroomProgress, 'state' | 'reason' | 'dbfs'>
+
+export type SessionEvents = {
+  /** What was heard has gone into the day's row. */
+  recorded: () => void
+  /** Every second, while a page listens. */
+  heard: (session: KeptSession, state: SessionState) => void
+  /** The class has turned to something else, or stopped. */
+  left: (session: KeptSession, state: SessionState) => void
+}
+
+export type ClassroomSessions = ReturnType<typeof createClassroomSessions>
+
+const STARTING: SessionState = { state: 'starting', reason: '', dbfs: null }
+
+/** When the session's window was opened by a plan or by a teacher, rather than by hand. */
+export type Launch = { startAt: number; endAt: number; start: string; end: string }
+
+/** Keeps what the session's page hears, second by second: the page may be gone at any of them. */
+export function createClassroomSessions(
+  { clock }: Pick<Core, 'clock'>,
+  { records, planning }: { records: ClassroomRecords; planning: Pick<ClassroomPlanning, 'period'> },
+) {
+  const events = createEvents<SessionEvents>('classroom-sessions')
+  let current: KeptSession | undefined
+  /** Whose session it is: another class may be logged in when it ends. */
+  let record: ClassroomRecord | undefined
+  let state: SessionState = STARTING
+  let writtenAt = 0
+
+  /** Puts what was heard into the day's row, and all of it on the disk. */
+  function write(): void {
+    if (!record || !current) return
+    writtenAt = clock.now()
+    const { classId, kept, file } = record
+    const { evaluation, startedAt, deviceKey, measurementCount, measurementSum } = current
+    if (evaluation)
+      kept.local = recordDaily(kept.local, { classId, startedAt, deviceKey, evaluation, measurementCount, measurementSum }, writtenAt)
+    void file.save()
+    events.tell('recorded')
+  }
+
+  function leave(): void {
+    if (!current) return
+    write()
+    const left = Object.assign(current, { leftAt: clock.now() })
+    current = undefined
+    events.tell('left', left, state)
+    state = STARTING
+  }
+
+  function find(sessions: ClassroomRecord['kept']['sessions'], mode: ClassroomMode): KeptSession | undefined {
+    const kept = sessions[mode]
+    const now = clock.now()
+    return kept && (kept === current || kept.window.endAt > now || now - (kept.leftAt ?? 0) < RETURN_WITHIN_MS) ? kept : undefined
+  }
+
+  return {
+    on: events.on,
+    now: (): (KeptSession & SessionState) | undefined => current && { ...current, ...state },
+
+    /** The session of this mode that is still kept, if it is the same one; else a new one. */
+    begin(given: unknown, launch: Launch | undefined): ClassroomSession | null {
+      const { mode: named, style: wanted, deviceKey: device, anew } = fields(given)
+      const [mode, style, deviceKey] = [readMode(named), word(wanted, 'choral', 'free'), text(device)]
+      const own = records.own()
+      if (!mode || !own) return null
+      const known = find(own.kept.sessions, mode)
+      const isSameDevice = !deviceKey || !known?.deviceKey || known.deviceKey === deviceKey
+      const next = known?.style === style && isSameDevice && anew !== true ? known : undefined
+      if (next && next === current) return next
+
+      leave()
+      record = own
+      const startedAt = clock.now()
+      // Another microphone, or another way to read, begins a new score in the same lesson.
+      const lesson = known?.window.scheduled ? known.window : undefined
+      const window = () => lesson ?? courseWindow({ plan: own.kept.plans[mode], period: planning.period(mode), launch, now: startedAt })
+      const heard = { evaluation: null, samples: [], measurementCount: 0, measurementSum: 0 }
+      current = next ?? { mode, style, startedAt, window: window(), deviceKey, ...heard }
+      delete current.leftAt
+      own.kept.sessions[mode] = current
+      writtenAt = startedAt
+      return current
+    },
+
+    hear(given: unknown): void {
+      const said = fields(given)
+      // What a page still had to say of the session before.
+      if (!current || said.startedAt !== current.startedAt) return
+      const evaluation = readEvaluation(said.evaluation)
+      if (evaluation?.mode === current.mode && evaluation.style === current.style) {
+        current.evaluation = evaluation
+        current.deviceKey = text(said.deviceKey)
+        current.measurementCount = number(said.measurementCount) || 0
+        current.measurementSum = number(said.measurementSum) || 0
+      }
+      addSamples(current.samples, readSamples(said.samples))
+      state = {
+        state: word(said.state, 'starting', 'sampling', 'paused', 'error'),
+        reason: text(said.reason).slice(0, 240),
+        dbfs: typeof said.dbfs === 'number' && Number.isFinite(said.dbfs) ? said.dbfs : null,
+      }
+      if (clock.now() - writtenAt >= WRITE_EVERY_MS) write()
+      events.tell('heard', current, state)
+    },
+
+    /** The window has gone. A session without a place in the day is over with it. */
+    end(): void {
+      leave()
+      if (!record) return
+      const { kept, file } = record
+      kept.sessions = Object.fromEntries(Object.entries(kept.sessions).filter(([, { window }]) => window.scheduled))
+      void file.save()
+      record = undefined
+    },
+  }
+}

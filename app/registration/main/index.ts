@@ -1,0 +1,71 @@
+import type { Connection } from '../../connection/main/connection'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { fields, list, text } from '../../desktop/shared/read'
+import type { ListedPupil, PupilList, Registered } from '../shared/channels'
+import { type Register, registerEach } from './register-each'
+import { createUnregisteredWindow } from './unregistered-window'
+
+/**
+ * Registers something for each pupil whom a teacher has chosen, to the end of the list: the page that it comes from may be
+ * gone by then, with the next touch on another tool. Updates wait for it.
+ */
+export function createRegistrations(core: Core, { connection }: { connection: Pick<Connection, 'onLogin' | 'register'> }) {
+  const notice = createUnregisteredWindow(core)
+  let running = 0
+  core.stage.report(() => (running ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
+  // Names are not for the next class.
+  connection.onLogin('left', notice.clear)
+
+  /** `what` names it on the screen: `考勤`. */
+  async function registerAll(
+    pupils: readonly ListedPupil[],
+    { what, register, progress = () => {} }: { what: string; register: Register; progress?: (done: number) => void },
+  ) {
+    running += 1
+    const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, register, progress).finally(() => {
+      running -= 1
+    })
+    if (hasClassLeft) {
+      const words = `班级已退出登录，还有${left.length}人未登记，请重新登录后核对`
+      notice.tell({ what, stored, reason: words, refused: [], unconfirmed: [] })
+      return null
+    }
+    const refused = left.filter((pupil) => !unconfirmed.includes(pupil))
+    if (left.length) notice.tell({ what, stored, reason, refused: refused.map(nameOf), unconfirmed: unconfirmed.map(nameOf) })
+    return { stored, left, unconfirmed, reason }
+  }
+
+  /** For a page's list. */
+  async function registerList(said: PupilList, speaker: Speaker, how: { what: string; register: Register }): Promise<Registered> {
+    const press = text(fields(said).press)
+    const progress = (done: number) => speaker.reply('registration-progress', { press, done })
+    const registered = await registerAll(list(fields(said).pupils).map(readPupil), { ...how, progress })
+    return registered && { stored: registered.stored, left: registered.left.map(idOf), unconfirmed: registered.unconfirmed.map(idOf) }
+  }
+
+  return {
+    registerAll,
+    registerList,
+
+    /** Answers a page whose lists become records at one of the school's routes. */
+    at:
+      (path: string, { what, failed }: { what: string; failed: string }) =>
+      (said: PupilList<{ class_id: string }>, speaker: Speaker): Promise<Registered> =>
+        registerList(said, speaker, {
+          what,
+          register: ({ name, studentId }) =>
+            connection.register(path, { ...said.entry, student_id: studentId, student_name: name }, failed),
+        }),
+  }
+}
+
+export type Registrations = ReturnType<typeof createRegistrations>
+
+function readPupil(said: unknown): ListedPupil {
+  const { id, name, studentId } = fields(said)
+  return { id: text(id), name: text(name), studentId }
+}
+
+const idOf = ({ id }: ListedPupil) => id
+const nameOf = ({ name }: ListedPupil) => name

@@ -1,0 +1,32 @@
+import { html, nothing, render } from 'lit-html'
+import { listen, tell } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { Unregistered } from '../../shared/channels'
+
+const close = () => tell('close-unregistered')
+
+const line = (label: string, value: string, kind = '') => (value ? html`<dt>${label}</dt><dd class=${kind}>${value}</dd>` : nothing)
+
+const drawList = ({ what, stored, reason, refused, unconfirmed }: Unregistered) => html`<section>
+  <dl>
+    ${line('登记内容', stored ? `${what}，已登记${stored}人` : what)}
+    ${line('未登记', refused.join('、'), 'names refused')}
+    ${line('未确认', unconfirmed.join('、'), 'names unconfirmed')}
+    ${line('原因', reason)}
+  </dl>
+</section>`
+
+listen('unregistered', (lists) => {
+  const count = lists.reduce((sum, { refused, unconfirmed }) => sum + refused.length + unconfirmed.length, 0)
+  render(
+    html`<header class="handle"><h1>${count ? `有${count}名学生没有登记成功` : '登记没有完成'}</h1></header>
+      <div class="lists scroll">${lists.map(drawList)}</div>
+      <footer><button class="button" @click=${close}>知道了</button></footer>`,
+    element('card'),
+  )
+  takeNoPress()
+})
+window.onkeydown = ({ key }) => {
+  if (key === 'Escape') close()
+}

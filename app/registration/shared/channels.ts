@@ -1,0 +1,46 @@
+/** One of those whom a teacher registers with one press. */
+export interface ListedPupil {
+  id: string
+  name: string
+  /** As the school's records name them. */
+  studentId: unknown
+}
+
+/** What is registered for each pupil of a list. */
+export interface PupilList<Entry = object> {
+  /** Names the press that it comes from, for `registration-progress`. */
+  press: string
+  entry: Entry
+  pupils: readonly ListedPupil[]
+}
+
+/** What became of a list; `null` when its class has left meanwhile. */
+export type Registered = {
+  stored: number
+  /** The ids of those whom the school does not have, or may not have. */
+  left: string[]
+  /** Those of them whose record it may have all the same. */
+  unconfirmed: string[]
+} | null
+
+/** Whom a press could not register, as the class's screen names them. */
+export interface Unregistered {
+  /** What was registered: `考勤`. */
+  what: string
+  stored: number
+  reason: string
+  /** Names. */
+  refused: string[]
+  unconfirmed: string[]
+}
+
+declare module '../../desktop/shared/channels' {
+  interface Messages {
+    'close-unregistered': () => void
+  }
+  interface Pushes {
+    /** To the page that has handed a list over. */
+    'registration-progress': (progress: { press: string; done: number }) => void
+    unregistered: (lists: readonly Unregistered[]) => void
+  }
+}
