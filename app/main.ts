@@ -3,6 +3,7 @@ import { createAttendance } from './attendance/main'
 import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
 import { createClassTools } from './class-tools/main'
+import { createClassroomMode } from './classroom-mode/main'
 import { createConfirmations } from './confirmations/main'
 import { createConnection } from './connection/main'
 import { createContact } from './contact/main'
@@ -85,6 +86,7 @@ function startClient(start: ClientStart) {
     widgets,
   })
   createQuestions(core, { connection, wallpaper, widgets })
+  createClassroomMode(core, { connection, classData, media, remoteControl, wallpaper, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })

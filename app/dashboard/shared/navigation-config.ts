@@ -74,7 +74,7 @@ export const V3NavigationConfig: readonly NavigationArea[] = [
     items: [
       tool('homework', '收作业'),
       tool('attendance', '考勤记录'),
-      { id: 'smart-attendance', label: '智能考勤', tool: 'attendance', mode: 'smart' },
+      classroom('attendance', '智能考勤', 'smart-attendance'),
       tool('violations', '违纪登记'),
       tool('points', '学生积分'),
       tool('dataCollection', '数据收集'),

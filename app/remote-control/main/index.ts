@@ -33,7 +33,6 @@ export function createRemoteControl(
   const commands = createRemoteCommands({ platform, readAuthData: connection.readAuthData })
   /** What can be launched beside the programs of the PC. */
   const tools = new Map<string, RemoteCommand>()
-  connection.reportWithHeartbeat('remoteClassroom', () => ({ supported: false }))
 
   /** Over the whole screen, since what it shows now is for everybody in the room. */
   function showMainWindow(): boolean {

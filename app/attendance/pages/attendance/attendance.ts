@@ -51,7 +51,7 @@ const panes = createPanes(element('panes'), (pane) => {
   records.show(pane === 'records')
   showCamera(pane === 'smart')
 })
-hearShell('dashboard-tool-activated', ({ entry }) => panes.show(entry.mode === 'smart' ? 'smart' : 'regular'))
+hearShell('dashboard-tool-activated', () => panes.show('regular'))
 draw()
 
 followOwnClass((own) => {

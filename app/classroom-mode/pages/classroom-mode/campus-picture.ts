@@ -240,7 +240,7 @@ const PARTS: readonly Part[] = [
     to: 1,
     art: svg`${at(800, 742, 2.6, sapling)}${at(560, 700, 1, butterfly)}${at(1010, 640, 0.8, butterfly)}${at(470, 800, 1.2, flowers(['#f59bb6', '#fff']))}${at(1150, 812, 1.2, flowers(['#f8d65a', '#fff']))}`,
   },
-  { from: 2, art: svg`${at(512, 742, 0.8, bush)}${at(1094, 742, 0.8, bush)}` },
+  { from: 2, art: svg`${at(512, 742, 0.8, bush)}` },
   { from: 2, art: at(0, 52, 1, gate) },
   { from: 6, art: svg`${LAMPS.map(([x, y]) => at(x, y, 0.9, lamp))}`, light: svg`${LAMPS.map(([x, y]) => at(x, y, 0.9, lampLight))}` },
   { from: 3, art: svg`${at(110, 740, 1.25, tree())}${at(1530, 730, 1.3, tree('fresh'))}` },

@@ -1,0 +1,29 @@
+import { ask, listen, textForPeople } from '../../page-kit/channels'
+import type { SaveOutcome } from '../../settings/kit/settings-panel'
+import { MODES } from '../shared/classroom-modes'
+import { type ClassroomPlan, type ClassroomPlans, isSamePlan } from '../shared/classroom-schedule'
+
+const byMode = (plans: readonly ClassroomPlan[]) => Object.fromEntries(plans.map((plan) => [plan.mode, plan])) as unknown as ClassroomPlans
+
+/** The plans as a form reads, follows and saves them. Others may change them meanwhile: the school too. */
+export function createPlanEdits() {
+  /** Each plan as it was when somebody began to change it here. */
+  const before: Partial<ClassroomPlans> = {}
+  return {
+    load: async (): Promise<ClassroomPlans> => byMode(await ask('v2-classroom-schedules-get')),
+    follow: (take: (plans: ClassroomPlans) => void) => void listen('v2-classroom-plans-updated', (plans) => take(byMode(plans))),
+    /** Call with each drawing. */
+    note(form: { values: ClassroomPlans; stored: ClassroomPlans }): void {
+      for (const mode of MODES) if (isSamePlan(form.values[mode], form.stored[mode])) before[mode] = form.stored[mode]
+    },
+    async save(edited: Partial<ClassroomPlans>): Promise<SaveOutcome<ClassroomPlans>> {
+      const edits = Object.values(edited).map((plan) => ({ plan, before: before[plan.mode] ?? plan }))
+      try {
+        const answer = await ask('v2-classroom-schedules-save', edits)
+        return answer.success ? { success: true, stored: byMode(answer.plans) } : answer
+      } catch (error) {
+        return { success: false, message: textForPeople(error) || '保存失败' }
+      }
+    },
+  }
+}

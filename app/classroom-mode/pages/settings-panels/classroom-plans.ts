@@ -1,0 +1,26 @@
+import { html } from 'lit-html'
+import { nestedForm } from '../../../settings/kit/settings-fields'
+import type { SettingsPanel } from '../../../settings/kit/settings-panel'
+import { MODE_NAMES, readMode } from '../../shared/classroom-modes'
+import type { ClassroomPlans } from '../../shared/classroom-schedule'
+import { createPlanEdits } from '../plan-edits'
+import { planFields } from '../plan-fields'
+
+const edits = createPlanEdits()
+const modeOf = (tab: string) => readMode(tab.split('/')[1]) ?? 'reading'
+
+export default {
+  id: 'classroomScheduleTab',
+  tabs: ['classroom/reading', 'classroom/noon', 'classroom/study'],
+  title: (tab) => `${MODE_NAMES[modeOf(tab)]}定时计划`,
+  note: '电脑需已登录 Windows，桌面客户端需保持运行。错过开始时间超过 1 分钟不会补开。',
+  load: edits.load,
+  follow: edits.follow,
+  save: edits.save,
+  saveLabel: () => '保存定时计划',
+  saved: '计划已保存',
+  draw(form) {
+    edits.note(form)
+    return html`${planFields(nestedForm(form, modeOf(form.tab)))}`
+  },
+} satisfies SettingsPanel<ClassroomPlans>

@@ -1,0 +1,39 @@
+// What a classroom's microphone hears, for machines without one. The browser plays such a sound again and again.
+
+const RATE = 16_000
+/** A look at the sound takes less than that: each one finds another loudness. */
+const SYLLABLE_MS = 80
+
+/** A WAV of noise whose loudness changes with each syllable; in dB below the loudest that a microphone can give. */
+export function soundOf(levels: readonly number[]): Buffer {
+  const length = (RATE * SYLLABLE_MS) / 1000
+  const samples = Buffer.alloc(levels.length * length * 2)
+  let seed = 1
+  for (const [index, level] of levels.entries()) {
+    const loudness = 10 ** (-level / 20) * Math.sqrt(3) * 32_767
+    for (let at = 0; at < length; at++) {
+      seed = (seed * 48_271) % 2_147_483_647
+      samples.writeInt16LE(Math.round(loudness * (seed / 1_073_741_823.5 - 1)), (index * length + at) * 2)
+    }
+  }
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + samples.length, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(1, 22)
+  header.writeUInt32LE(RATE, 24)
+  header.writeUInt32LE(RATE * 2, 28)
+  header.writeUInt16LE(2, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(samples.length, 40)
+  return Buffer.concat([header, samples])
+}
+
+/** A class that reads aloud, with a breath between its sentences. */
+export const classReads = () => soundOf(Array.from({ length: 150 }, (_, index) => (index % 25 > 21 ? 40 : 24 + ((index * 7) % 9))))
+
+/** A building that hums, and nobody who reads. */
+export const roomHums = () => soundOf([34])
