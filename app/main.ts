@@ -59,7 +59,7 @@ function startClient(start: ClientStart) {
   createViolations(core, { registrations })
   createDataCollection(core, { connection })
   createHomework(core, { connection, classData, registrations })
-  createExam(core, { mainWindow })
+  createExam(core, { connection, mainWindow })
   createContact(core, { connection })
   const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
   const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })

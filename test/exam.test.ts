@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { listWindows, passTime, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
@@ -111,6 +112,13 @@ test('an exam goes on as before when the clock of the PC is set', async () => {
   await setClock(room.client.process, 0)
   await begun.filter({ hasText: clock }).waitFor()
   await touch(exam, '返回设置')
+
+  await openClassTool(room, '课程表')
+  await setClock(room.client.process, 3_600_000)
+  await wait(1500)
+  const later = await openExam()
+  await later.getByText(/剩余 (60|5\d):\d\d/).waitFor()
+  await setClock(room.client.process, 0)
 })
 
 test('a class keeps the exams that it holds again and again', async () => {

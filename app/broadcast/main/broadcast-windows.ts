@@ -20,6 +20,7 @@ import { type BroadcastDisplayQueue, broadcastDisplayChannel } from './desktop-b
 const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
 const POPUP_MIN_WIDTH = 300
+const NEW_MS = 60_000
 
 /** The page that shows a broadcast. */
 export type DisplayPage = 'banner' | 'popup' | 'fullscreen' | 'daily-safety-display'
@@ -32,6 +33,8 @@ export interface BroadcastWindow {
   window: BrowserWindow
   priority: BroadcastPriority
   message: BroadcastMessage
+  /** It came less than a minute ago: everybody looks at it. */
+  isNew: boolean
 }
 
 export type BroadcastWindowEvents = {
@@ -114,8 +117,12 @@ export function createBroadcastWindows({
       window,
       priority: isLocal ? 'local-recurring' : 'immediate',
       message,
+      isNew: true,
     }
     shown.add(broadcast)
+    clock.after(NEW_MS - message.bannerRotationElapsedMs, () => {
+      broadcast.isNew = false
+    })
     window.once('closed', () => shown.delete(broadcast))
     window.on('minimize', () => queue().release(window))
     if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)

@@ -69,6 +69,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     page,
     message: message(messageId),
     priority: 'immediate',
+    isNew: true,
     window: { isMinimized: () => false } as BrowserWindow,
   })
   const offered: string[] = []

@@ -203,12 +203,14 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
         .filter((item) => !item.isSeen && isLive(item))
         .map(({ message }) => message),
 
+    /** Whether the next window is about to come. */
+    isOpening: () => Object.values(lanes).some((lane) => !lane.active && (lane.advancing || lane.pending.length > 0)),
     busy: () => Object.values(lanes).some((lane) => lane.active || lane.advancing || lane.pending.length > 0),
   }
 }
 
 /** The lane of a message. */
-export function broadcastDisplayChannel({ displayMode }: BroadcastMessage): 'banner' | 'popup' | 'fullscreen' {
+export function broadcastDisplayChannel({ displayMode }: Pick<BroadcastMessage, 'displayMode'>): 'banner' | 'popup' | 'fullscreen' {
   const word = displayWord(displayMode)
   if (word === 'popup') return 'popup'
   const whole = word === 'fullscreen' || isDailySafetyFullscreenMode(word) || isHeadTeacherMessageFullscreenMode(word)

@@ -7,7 +7,7 @@ import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
-import { normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
@@ -15,7 +15,7 @@ import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-in
 import { createBroadcastMemory } from './broadcast-memory'
 import { type BroadcastWindowEvents, createBroadcastWindows } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
-import { createBroadcastDisplayQueue } from './desktop-broadcast-queue'
+import { broadcastDisplayChannel, createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
@@ -177,8 +177,18 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     },
     /** The priority of the broadcast that a window shows; undefined for any other window. */
     broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
-    /** Whether something that people sent is on the screen or about to be: reminders of this PC wait for it. */
-    visibleImmediateBroadcastExists: () => waits() || shown().some(({ priority }) => priority === 'immediate'),
+    /**
+     * Whether a reminder of this PC has to wait for what people sent: for what stands in its place, has just come or is about
+     * to come. What has stood elsewhere for a while does not silence the bell.
+     */
+    holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>): boolean {
+      const place = broadcastDisplayChannel(reminder)
+      return (
+        queue.isOpening() ||
+        display.waitingPictures().length > 0 ||
+        shown().some((one) => one.priority === 'immediate' && (one.isNew || broadcastDisplayChannel(one.message) === place))
+      )
+    },
     deliverTo(taken: Partial<BroadcastSinks>) {
       sinks = { ...sinks, ...taken }
     },

@@ -1,26 +1,61 @@
 import { powerSaveBlocker } from 'electron'
+import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
+import { text } from '../../desktop/shared/read'
+import type { Setting } from '../../desktop/shared/setting'
+import { followClock } from '../shared/exam-display-model'
+import { clockMoves, heldExam, readHeldExam } from '../shared/settings'
 
 const LOOK_EVERY_MS = 1000
 /** Less than this is how clocks go. */
 const LEAST_MOVE_MS = 2000
 
-type ExamCore = Pick<Core, 'clock' | 'quit' | 'announcer' | 'senders' | 'stage'>
+export interface ExamNeeds {
+  connection: Pick<Connection, 'classId'>
+  mainWindow: Pick<MainWindowControl, 'on'>
+}
 
-/** An exam is held by its page. What that cannot do is keep the screen lit, and see that somebody has set the PC's clock. */
-export function createExam(
-  { clock, quit, announcer, senders, stage }: ExamCore,
-  { mainWindow }: { mainWindow: Pick<MainWindowControl, 'on'> },
-) {
+/**
+ * An exam is held by its page. What that cannot do is keep the screen lit, see that somebody has set the PC's clock, and
+ * have the class left in peace while the page is away.
+ */
+export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
+  const { clock, settings, quit, announcer, channels, senders, stage } = core
+  let held = settings.get(heldExam)
+  let moves = settings.get(clockMoves)
   let lit: number | undefined
+
+  function keep<Value>(setting: Setting<Value>, value: Value): void {
+    try {
+      settings.set(setting, value)
+    } catch (error) {
+      console.error('[exam] forgotten at the next start:', error)
+    }
+  }
+
+  function hold(exam: typeof held): void {
+    held = exam
+    keep(heldExam, held)
+  }
+
   mainWindow.on('screenTaken', (isTaken) => {
     if (lit !== undefined) powerSaveBlocker.stop(lit)
     // Nobody touches the PC for two hours.
     lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
   })
-  stage.report(() => (lit === undefined ? [] : [{ kind: 'exam', origin: 'live', state: 'shown' }]))
+
+  /** From when the class waits for it before its screen, until its time is up, whatever is on the screen then. */
+  function isHeld(): boolean {
+    const now = clock.now()
+    return held?.classId === text(connection.classId()) && now < held.endAt && (now >= held.startAt || lit !== undefined)
+  }
+  stage.report(() => (isHeld() ? [{ kind: 'exam', origin: 'live', state: 'shown' }] : []))
+
+  const page = senders.page('exam-display')
+  channels.hear('exam-held', page, (exam) => hold(readHeldExam(exam)))
+  channels.answer('get-clock-moves', page, () => moves)
 
   /** Before a clock that nobody can set. */
   const ahead = () => clock.now() - performance.now()
@@ -30,7 +65,10 @@ export function createExam(
       const moved = Math.round(ahead() - known)
       if (Math.abs(moved) < LEAST_MOVE_MS) return
       known += moved
-      announcer.pushToPages(senders.page('exam-display'), 'clock-was-set', moved)
+      moves += moved
+      keep(clockMoves, moves)
+      if (held) hold(followClock(held, moved, clock.now()))
+      announcer.pushToPages(page, 'clock-was-set', moves)
     }),
   )
 }

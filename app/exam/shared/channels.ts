@@ -1,8 +1,18 @@
+/** When an exam is written, or is to be; null when none is. */
+export type HeldExam = { classId: string; startAt: number; endAt: number } | null
+
 declare module '../../desktop/shared/channels' {
+  interface Requests {
+    /** By how many milliseconds the PC's clock was ever put forward, less how far it was put back. */
+    'get-clock-moves': () => number
+  }
+
+  interface Messages {
+    'exam-held': (exam: HeldExam) => void
+  }
+
   interface Pushes {
-    /** By how many milliseconds the PC's clock was put forward, or back where it is negative. */
-    'clock-was-set': (moved: number) => void
+    /** The same, now that somebody has set the clock. */
+    'clock-was-set': (moves: number) => void
   }
 }
-
-export {}

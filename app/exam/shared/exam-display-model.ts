@@ -223,9 +223,9 @@ export const extend = (session: ExamSession, minutes = 5) =>
   })
 
 /** After the PC's clock was set: who writes already has as much time left as before. One that waits begins by the new clock. */
-export function followClock(session: ExamSession, moved: number, now: number): ExamSession {
-  if (snapshot(session, now - moved).status !== 'running') return session
-  return { ...session, startAt: session.startAt + moved, endAt: session.endAt + moved }
+export function followClock<Exam extends Pick<ExamSession, 'startAt' | 'endAt'>>(exam: Exam, moved: number, now: number): Exam {
+  const [startAt, endAt] = [exam.startAt + moved, exam.endAt + moved]
+  return startAt <= now && now < endAt ? { ...exam, startAt, endAt } : exam
 }
 
 /** Minutes and seconds: `90:00`. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { config, create } from './exam-display-model'
-import { newRecord, readRecord, writeRecord } from './exam-record'
+import { followMoves, newRecord, readRecord, writeRecord } from './exam-record'
 
 const exam = { name: '月考', subject: '物理', duration: 60, theme: 'navy' }
 
@@ -21,8 +21,19 @@ test('a class finds its exam, its form and its own modes as it left them', () =>
     draft: { ...fresh.draft, subject: '', duration: '45', startMode: 'scheduled' as const, startTime: '08:30' },
     customModes: [mode('custom-1-a')],
     session: session.result,
+    clockMoves: 5000,
   }
   assert.deepEqual(readRecord(writeRecord(record)), { ...record, hadOldColours: false })
+})
+
+test('an exam has as much time left as before, however the clock was set while its page was away', () => {
+  const start = 1_800_000_000_000
+  const session = create(exam, { now: start })
+  assert.ok(session.success)
+  const record = { ...newRecord(), session: session.result, clockMoves: 5000 }
+  const later = followMoves(record, -3_595_000, start + 60_000 - 3_600_000)
+  assert.deepEqual([later.session?.endAt, later.clockMoves], [session.result.endAt - 3_600_000, -3_595_000])
+  assert.equal(followMoves({ ...record, clockMoves: undefined }, 7000, start + 60_000).session, session.result)
 })
 
 test('what is no exam any more is left out of what was stored', () => {

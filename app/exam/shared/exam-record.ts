@@ -6,6 +6,7 @@ import {
   type ExamSession,
   type ExamStage,
   type ExamTheme,
+  followClock,
   isStage,
   normalizeTheme,
   restore,
@@ -36,6 +37,8 @@ export interface ExamDisplayRecord {
   draft: ExamDraft
   customModes: readonly ExamCustomMode[]
   session: ExamSession | null
+  /** How far the PC's clock had been set when the session's times were written down. */
+  clockMoves?: number
 }
 
 export const MOST_MODES = 30
@@ -71,8 +74,16 @@ export function readRecord(stored: string): ExamDisplayRecord & { hadOldColours:
       .slice(0, MOST_MODES)
       .flatMap((mode) => readMode(recolour(mode))),
     session: restore(recolour(record.session)) ?? null,
+    clockMoves: typeof record.clockMoves === 'number' ? record.clockMoves : undefined,
     hadOldColours,
   }
+}
+
+/** The record on a PC whose clock has been set this far by now. */
+export function followMoves(record: ExamDisplayRecord, clockMoves: number, now: number): ExamDisplayRecord {
+  const { session, clockMoves: before = clockMoves } = record
+  const isHeld = session && session.endedAt === null && before !== clockMoves
+  return { ...record, clockMoves, session: isHeld ? followClock(session, clockMoves - before, now) : session }
 }
 
 function readMode(stored: unknown): ExamCustomMode[] {

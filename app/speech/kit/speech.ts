@@ -4,13 +4,13 @@ import type { TtsSpeakRequest, TtsSpeakResult } from '../shared/channels'
 export interface Speech {
   /** Resolves once it is spoken, stopped, or nothing on this PC could speak it. */
   ended: Promise<TtsSpeakResult>
-  /** Leaves alone what others have begun to say meanwhile. */
+  /** Leaves alone what others say. */
   stop(): void
 }
 
 let spoken = 0
 
-/** Speaks a text, in place of whatever is being spoken. */
+/** Speaks a text: in place of whatever is being spoken, or `inTurn`. */
 export function speak(text: string, options: Partial<TtsSpeakRequest> = {}): Speech {
   const requestId = `${document.title}-${++spoken}`
   let isOver = false
@@ -22,12 +22,12 @@ export function speak(text: string, options: Partial<TtsSpeakRequest> = {}): Spe
       resolve(result)
     })
   })
-  tell('tts-stop')
+  if (!options.inTurn) tell('tts-stop')
   tell('tts-speak', { ...options, text, requestId })
   return {
     ended,
     stop() {
-      if (!isOver) tell('tts-stop')
+      if (!isOver) tell('tts-stop', requestId)
     },
   }
 }

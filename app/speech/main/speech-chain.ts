@@ -11,6 +11,8 @@ export interface SpeechRequest extends CloudSpeechRequest {
   deadlineAt: number
   /** For a reminder of this PC, which plays whether or not the school can be reached. */
   systemVoiceFirst: boolean
+  /** Waits for the end of whatever is being spoken. */
+  inTurn?: boolean
 }
 
 type Mode = Exclude<TtsSpeakResult['mode'], 'none'>
@@ -30,12 +32,15 @@ export function createSpeechChain({
   windowsTTS: SpeechEngine<'male' | 'female'> | null
 }) {
   const underWay = new Set<AbortController>()
+  /** Settles once everything that was asked for until now is over. */
+  let allSaid: Promise<unknown> = Promise.resolve()
 
   /** `ending` ends it early: with the page that asked, or by a stop of all. */
   async function speak(request: SpeechRequest, ending = new AbortController()): Promise<TtsSpeakResult> {
     const { text, voice, rate, volume, deadlineAt } = request
     const { signal } = ending
     const gender = genderOf(voice)
+    const before = allSaid
     const isOver = () => signal.aborted || (deadlineAt > 0 && clock.now() > deadlineAt)
     let asset: CloudTtsAsset | undefined
     let error = ''
@@ -64,24 +69,38 @@ export function createSpeechChain({
       }
     }
 
+    /** This PC's own programs hear of nobody's signal. */
+    async function speakHere<Voice extends string>(engine: SpeechEngine<Voice>, own: Voice, pace: number) {
+      const silence = () => void engine.stop()
+      signal.addEventListener('abort', silence)
+      try {
+        await engine.speak(text, own, pace, volume)
+      } finally {
+        signal.removeEventListener('abort', silence)
+      }
+    }
+
     async function run(): Promise<Mode | 'none'> {
+      if (request.inTurn) await Promise.race([before, aborted(signal)])
       if (request.systemVoiceFirst && windowsTTS && !isOver()) {
-        if (await succeeds('local-windows', windowsTTS.speak(text, gender, rate, volume))) return 'local-windows'
+        if (await succeeds('local-windows', speakHere(windowsTTS, gender, rate))) return 'local-windows'
         if (signal.aborted) return 'none'
       }
       if (await succeeds('cloud', speakFromCloud())) return 'cloud'
       if (edgeTTS && !isOver()) {
-        if (await succeeds('local-edge', edgeTTS.speak(text, voice, rate, volume))) return 'local-edge'
+        if (await succeeds('local-edge', speakHere(edgeTTS, voice, rate))) return 'local-edge'
       }
       if (windowsTTS && !isOver()) {
         const pace = gender === 'male' ? Math.max(-5, rate - 2) : Math.min(5, rate + 1)
-        if (await succeeds('local-windows', windowsTTS.speak(text, gender, pace, volume), `${error}; `)) return 'local-windows'
+        if (await succeeds('local-windows', speakHere(windowsTTS, gender, pace), `${error}; `)) return 'local-windows'
       }
       return 'none'
     }
 
     underWay.add(ending)
-    const mode = await run()
+    const own = run()
+    allSaid = Promise.allSettled([before, own])
+    const mode = await own
     underWay.delete(ending)
     return {
       requestId: request.requestId,
@@ -104,3 +123,6 @@ export function createSpeechChain({
     isUnderWay: () => underWay.size > 0,
   }
 }
+
+const aborted = (signal: AbortSignal) =>
+  new Promise<void>((resolve) => (signal.aborted ? resolve() : signal.addEventListener('abort', () => resolve(), { once: true })))

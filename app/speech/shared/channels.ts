@@ -11,6 +11,8 @@ export type TtsSpeakRequest = {
   audioUrl?: string
   /** Epoch milliseconds after which it is no longer worth speaking; 0 when there is no such time. */
   deadlineAt?: number
+  /** Waits for the end of what is being spoken: two voices at once are not understood. */
+  inTurn?: boolean
 }
 
 /** How a speech ended, told once it has. */
@@ -40,8 +42,8 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     /** Answered on `tts-speak-complete`. */
     'tts-speak': (request: TtsSpeakRequest) => void
-    /** Stops what is being spoken. */
-    'tts-stop': () => void
+    /** Stops what is being spoken, and what waits; with an id only that request of the same page. */
+    'tts-stop': (requestId?: string) => void
     /** From the player's page: a sound has come to its end, or to a failure. */
     'speech-sound-ended': (end: { id: number; failure: string }) => void
   }

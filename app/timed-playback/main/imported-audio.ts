@@ -1,18 +1,17 @@
-import type { Broadcast } from '../../broadcast/main'
 import { type Clock, pause } from '../../desktop/main/clock'
 import type { Speech } from '../../speech/main'
 import type { LocalRecurringRule } from '../shared/local-recurring-rule'
 import { isUsableFile } from './media-files'
-import { LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS, LOCAL_RECURRING_PRIORITY_RETRY_MS } from './occurrence-player'
+import { LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS, LOCAL_RECURRING_PRIORITY_RETRY_MS, type ReminderLine } from './reminder-line'
 
 export interface ImportedAudioNeeds {
   clock: Clock
-  broadcast: Pick<Broadcast, 'visibleImmediateBroadcastExists'>
+  line: Pick<ReminderLine, 'isFreeFor' | 'isLeftAlone'>
   speech: Pick<Speech, 'playSound'>
 }
 
-/** Plays the sound files of rules, one at a time and one rule after another, while nobody sends the class anything. */
-export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioNeeds) {
+/** Plays the sound files of rules, one at a time and one rule after another, while the class is free for them. */
+export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds) {
   let session = new AbortController()
   let queue: Promise<unknown> = Promise.resolve()
 
@@ -27,7 +26,7 @@ export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioN
   async function run(rule: LocalRecurringRule, show: () => void, current: AbortController): Promise<void> {
     const ended = () => current.signal.aborted
     const givesUpAt = clock.now() + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS
-    while (!ended() && broadcast.visibleImmediateBroadcastExists()) {
+    while (!ended() && !line.isFreeFor(rule)) {
       if (clock.now() >= givesUpAt) return
       await pause(clock, LOCAL_RECURRING_PRIORITY_RETRY_MS, current.signal)
     }
@@ -37,7 +36,7 @@ export function createImportedAudio({ clock, broadcast, speech }: ImportedAudioN
     const plays = Array.from({ length: rule.repeatCount ?? 1 }, () => files).flat()
     for (const [index, { localMediaUrl }] of plays.entries()) {
       if (index && rule.repeatIntervalSec) await pause(clock, rule.repeatIntervalSec * 1000, current.signal)
-      if (ended() || broadcast.visibleImmediateBroadcastExists()) return
+      if (ended() || !line.isLeftAlone(rule)) return
       if (!(await play(localMediaUrl, rule.audioVolume ?? 100, current))) return
     }
   }

@@ -12,6 +12,7 @@ import { createLocalRecurringScheduler, type SchedulerNeeds } from './local-recu
 import { createMediaCache } from './media-cache'
 import { createOccurrencePlayer } from './occurrence-player'
 import { playbackChannels } from './playback-channels'
+import { createReminderLine } from './reminder-line'
 import { createRuleSync } from './rule-sync'
 import { createTimetable } from './timetable'
 
@@ -25,25 +26,18 @@ export interface TimedPlaybackNeeds {
 /** The bell that needs no server: what the school and the teachers want said plays at its minute. */
 export function createTimedPlayback(core: Core, { connection, classData, broadcast, speech }: TimedPlaybackNeeds) {
   const { clock, settings, userData } = core
-  const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player.executeLocalRecurringRule(rule, occurrence)
+  const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player(rule, occurrence)
   const scheduler = createLocalRecurringScheduler({
     clock,
     settings,
     userData,
     execute,
-    waitsForNotices: (key) => player.waitsForNotices(key),
-    withdraw: (key) => player.withdraw(key),
+    waitsForNotices: (key) => line.waitsForNotices(key),
+    withdraw: (key) => line.withdraw(key),
   })
-  const importedAudio = createImportedAudio({ clock, broadcast, speech })
-  const player = createOccurrencePlayer({
-    clock,
-    broadcast,
-    classData,
-    importedAudio,
-    classId: scheduler.classId,
-    stage: core.stage,
-    missed: scheduler.noteMissed,
-  })
+  const line = createReminderLine({ ...core, broadcast, classId: scheduler.classId, missed: scheduler.noteMissed })
+  const importedAudio = createImportedAudio({ clock, line, speech })
+  const player = createOccurrencePlayer({ clock, classData, importedAudio, line, classId: scheduler.classId })
 
   const fetchTimetable = createTimetable(classData)
   const cacheMedia = createMediaCache({ connection, userData, scheduler })

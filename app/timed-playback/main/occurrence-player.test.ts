@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { type BroadcastMessage, isLocalRecurringMessage } from '../../broadcast/shared/broadcast-message'
+import { createStage } from '../../desktop/main/stage'
 import { chinaDate } from '../../desktop/shared/china-time'
 import type { LocalRecurringRule } from '../shared/local-recurring-rule'
 import { normalizeLocalBroadcastRule } from '../shared/local-rule'
@@ -14,6 +15,7 @@ import { createImportedAudio } from './imported-audio'
 import { createMediaCache, localRecurringMediaExtension } from './media-cache'
 import { mediaFolders } from './media-files'
 import { createOccurrencePlayer } from './occurrence-player'
+import { createReminderLine } from './reminder-line'
 
 /** A screen that may be taken, and a loudspeaker on which each file takes ten seconds. */
 function openPlayer(context: TestContext, duty: object = {}) {
@@ -25,9 +27,8 @@ function openPlayer(context: TestContext, duty: object = {}) {
   const heard: string[] = []
   const messages: BroadcastMessage[] = []
   let isTaken = false
-  let isLeftInPeace = false
   const broadcast = {
-    visibleImmediateBroadcastExists: () => isTaken,
+    holdsBack: () => isTaken,
     processMessageData(message: BroadcastMessage) {
       messages.push(message)
       shown.push(`${seconds()} ${message.message}`)
@@ -41,19 +42,12 @@ function openPlayer(context: TestContext, duty: object = {}) {
         signal?.addEventListener('abort', () => resolve(false))
       }),
   }
-  const importedAudio = createImportedAudio({ clock, broadcast, speech })
-  const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }) }
+  const stage = createStage()
   const missed: string[] = []
-  const stage = { isLeftInPeace: () => isLeftInPeace }
-  const player = createOccurrencePlayer({
-    clock,
-    broadcast,
-    classData,
-    importedAudio,
-    classId: () => '7',
-    stage,
-    missed: (key) => void missed.push(key),
-  })
+  const line = createReminderLine({ clock, stage, broadcast, classId: () => '7', missed: (key) => void missed.push(key) })
+  const importedAudio = createImportedAudio({ clock, line, speech })
+  const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }) }
+  const execute = createOccurrencePlayer({ clock, classData, importedAudio, line, classId: () => '7' })
   return {
     clock,
     userData,
@@ -61,16 +55,13 @@ function openPlayer(context: TestContext, duty: object = {}) {
     heard,
     messages,
     importedAudio,
-    player,
+    stage,
+    line,
     missed,
-    leaveInPeace: () => {
-      isLeftInPeace = true
-    },
     take: (taken: boolean) => {
       isTaken = taken
     },
-    play: (rule: LocalRecurringRule | undefined) =>
-      rule && player.executeLocalRecurringRule(rule, { key: rule.id, scheduledAt: clock.now() }),
+    play: (rule: LocalRecurringRule | undefined) => rule && execute(rule, { key: rule.id, scheduledAt: clock.now() }),
   }
 }
 
@@ -99,14 +90,28 @@ test('a reminder waits while a teacher’s message is shown, but not for ever', 
   }
 })
 
+test('what is due at once comes one after another, each to its end, and all in their minute', async (context) => {
+  for (const [count, length, gap] of [
+    [3, 30, 9],
+    [8, 100, 60 / 8],
+  ] as const) {
+    const { clock, play, shown } = openPlayer(context)
+    for (let id = 0; id < count; id++) play({ ...announcement(1), content: `${id}`.repeat(length) } as LocalRecurringRule)
+    await clock.advance(60_000)
+    const times = shown.map((text) => Number.parseInt(text, 10))
+    assert.equal(times.length, count)
+    for (const [index, time] of times.entries()) assert.ok(Math.abs(time - index * gap) <= 1 + index, `${times}`)
+  }
+})
+
 test('what waits behind notices gives way to the school’s copy, and tells when the class has not had it', async (context) => {
-  const { clock, take, play, player, shown, missed, leaveInPeace } = openPlayer(context)
+  const { clock, take, play, line, shown, missed, stage } = openPlayer(context)
   const rule = announcement(2)
   const key = rule?.id ?? ''
   take(true)
   play(rule)
-  assert.equal(player.waitsForNotices(key), true)
-  player.withdraw(key)
+  assert.equal(line.waitsForNotices(key), true)
+  line.withdraw(key)
   take(false)
   await clock.advance(60_000)
   assert.deepEqual([shown, missed], [[], []])
@@ -114,11 +119,24 @@ test('what waits behind notices gives way to the school’s copy, and tells when
   take(true)
   play(rule)
   await clock.advance(310_000)
-  assert.deepEqual([missed, player.waitsForNotices(key)], [[key], false])
+  assert.deepEqual([missed, line.waitsForNotices(key)], [[key], false])
 
   play(rule)
-  leaveInPeace()
-  assert.equal(player.waitsForNotices(key), false)
+  stage.report(() => [{ kind: 'exam', origin: 'live', state: 'shown' }])
+  assert.equal(line.waitsForNotices(key), false)
+})
+
+test('an exam is not disturbed: what would be too late after it does not come at all', async (context) => {
+  const { clock, stage, play, shown } = openPlayer(context)
+  let isHeld = true
+  stage.report(() => (isHeld ? [{ kind: 'exam', origin: 'live', state: 'shown' }] : []))
+  play(announcement(1))
+  await clock.advance(200_000)
+  play({ ...announcement(1), content: '放学' } as LocalRecurringRule)
+  await clock.advance(200_000)
+  isHeld = false
+  await clock.advance(60_000)
+  assert.deepEqual(shown, ['405.001 放学'])
 })
 
 test('a reminder is repeated as often as it says, and is known as one of this PC’s own', async (context) => {

@@ -64,6 +64,7 @@ function show(data: DailySafetyDisplayData) {
 
 function readAloud(data: DailySafetyDisplayData) {
   const words = [titleOf(data), data.content.trim()].filter(Boolean).join('。')
+  speech?.stop()
   speech = speak(speechOf({ ...data, content: words }))
   if (speech) element('status').textContent = '正在播报'
 }

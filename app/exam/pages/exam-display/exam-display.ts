@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import type { Outcome } from '../../../desktop/shared/outcome'
-import { hasChannels, listen } from '../../../page-kit/channels'
+import { ask, follow, hasChannels, tell } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import {
@@ -11,13 +11,13 @@ import {
   type ExamConfig,
   type ExamSession,
   extend,
-  followClock,
   presets,
   snapshot,
 } from '../../shared/exam-display-model'
 import {
   type ExamDisplayRecord,
   type ExamDraft,
+  followMoves,
   MOST_MODES,
   newRecord,
   readDraft,
@@ -38,6 +38,8 @@ let record: ExamDisplayRecord = newRecord()
 /** A look at the screen as the form would make it. */
 let preview: ExamSession | undefined
 let isOnScreen = false
+/** Undefined until the main process has told. */
+let clockMoves: number | undefined
 let isUnsaved = false
 let feedback = ''
 
@@ -47,7 +49,20 @@ const camera = createExamCamera(draw)
 function change(changes: Partial<ExamDisplayRecord>): void {
   record = { ...record, ...changes }
   persist()
+  tellHeld()
   draw()
+}
+
+/** The class is left in peace until the end of its exam, wherever this page is by then. */
+function tellHeld(): void {
+  if (!hasChannels || !classId) return
+  const { session } = record
+  tell('exam-held', session && session.endedAt === null ? { classId, startAt: session.startAt, endAt: session.endAt } : null)
+}
+
+function followClock(moves: number): void {
+  clockMoves = moves
+  if (record.clockMoves !== moves) change(followMoves(record, moves, Date.now()))
 }
 
 /** A change that belongs to the exam itself goes to the one that is held now, too. */
@@ -81,6 +96,8 @@ function bindClass(next: { classId: string; className: string }): void {
     className = next.className
     feedback = ''
     record = load(recordKey(classId))
+    if (clockMoves !== undefined) followClock(clockMoves)
+    tellHeld()
   }
   if (!record.draft.room && className) record = { ...record, draft: { ...record.draft, room: className } }
   draw()
@@ -292,7 +309,5 @@ void camera.refreshDevices()
 bindClass({ classId: '', className: '' })
 if (hasChannels) {
   followOwnClass(bindClass)
-  listen('clock-was-set', (moved) => {
-    if (record.session) change({ session: followClock(record.session, moved, Date.now()) })
-  })
+  follow(ask('get-clock-moves'), 'clock-was-set', followClock)
 }

@@ -1,0 +1,117 @@
+import type { Broadcast } from '../../broadcast/main'
+import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
+import type { Clock } from '../../desktop/main/clock'
+import type { Stage } from '../../desktop/main/stage'
+
+/** How often a reminder looks whether the screen is free, and how long it waits for that at all. */
+export const LOCAL_RECURRING_PRIORITY_RETRY_MS = 15_000
+export const LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS = 300_000
+
+const LOOK_EVERY_MS = 1000
+/** What is due in one minute comes within it. */
+const ON_TIME_MS = 60_000
+/** To look up and to read a text, or to hear it. */
+const LOOK_UP_MS = 2000
+const CHARACTER_MS = 220
+
+export interface ReminderLineNeeds {
+  clock: Clock
+  stage: Pick<Stage, 'now' | 'isLeftInPeace'>
+  broadcast: Pick<Broadcast, 'processMessageData' | 'holdsBack'>
+  /** The class whose reminders play. */
+  classId: () => string
+  /** Hears of an occurrence that the class has not had, since it was never free for it in time. */
+  missed: (occurrenceKey: string) => void
+}
+
+/** One occurrence, which may be shown several times. */
+export interface ReminderRun {
+  key: string
+  /** It was shown at least once. */
+  isSeen?: boolean
+  /** The class gets it otherwise. */
+  isWithdrawn?: boolean
+}
+
+interface Waiting {
+  run: ReminderRun
+  message: BroadcastMessage
+  since: number
+  /** Nobody needs it afterwards. */
+  until: number
+}
+
+/**
+ * Shows reminders one after another, each long enough to be read or heard, while the class is free for them. Where several
+ * are due at once, none takes so long that another one would come too late.
+ */
+export function createReminderLine({ clock, stage, broadcast, classId, missed }: ReminderLineNeeds) {
+  let waiting: readonly Waiting[] = []
+  let turn = { startedAt: Number.NEGATIVE_INFINITY, readMs: 0 }
+  let cancelLook = () => {}
+
+  const isFreeFor = (message: Pick<BroadcastMessage, 'displayMode'>) => !stage.isLeftInPeace() && !broadcast.holdsBack(message)
+
+  /** Whether the class has had its time for the last one. */
+  function isTurnOver(now: number): boolean {
+    const { startedAt, readMs } = turn
+    // A clock that was set back must not hold up the bell.
+    const passed = Math.abs(now - startedAt)
+    const ends = waiting.map(({ since, until }) => (since + ON_TIME_MS > startedAt ? since + ON_TIME_MS : until))
+    const share = (Math.min(...ends) - startedAt) / (waiting.length + 1)
+    return passed >= share || (passed >= readMs && !stage.now().some(({ kind }) => kind === 'speech'))
+  }
+
+  /** Lets go of what came too late, and of what another class was to have. */
+  function tidy(now: number): void {
+    const ofClass = waiting.filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
+    const late = ofClass.filter(({ until }) => now > until)
+    waiting = ofClass.filter((one) => !late.includes(one))
+    for (const { run } of late) {
+      console.info('[local-recurring] skipped, since the class was not free for it in time:', run.key)
+      if (!run.isSeen && !waiting.some((one) => one.run === run)) missed(run.key)
+    }
+  }
+
+  function look(): void {
+    cancelLook()
+    const now = clock.now()
+    tidy(now)
+    if (!waiting.length) return
+    const next = isTurnOver(now) ? waiting.find(({ message }) => isFreeFor(message)) : undefined
+    if (next) {
+      const { message, run } = next
+      run.isSeen = true
+      waiting = waiting.filter((one) => one !== next)
+      turn = { startedAt: now, readMs: LOOK_UP_MS + CHARACTER_MS * message.content.length }
+      broadcast.processMessageData(message)
+    }
+    const untilLate = Math.min(...waiting.map(({ until }) => until - now + 1))
+    const wait = next || !isTurnOver(now) ? LOOK_EVERY_MS : LOCAL_RECURRING_PRIORITY_RETRY_MS
+    if (waiting.length) cancelLook = clock.after(Math.min(wait, untilLate), look)
+  }
+
+  return {
+    add(message: BroadcastMessage, run: ReminderRun): void {
+      const since = clock.now()
+      waiting = [
+        ...waiting,
+        { run, message, since, until: message.voiceReminderDeadlineAt || since + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS },
+      ]
+      look()
+    },
+    /** Whether an occurrence waits for notices on the screen, and may never get its turn. */
+    waitsForNotices: (key: string): boolean =>
+      !stage.isLeftInPeace() && waiting.some(({ run, message }) => run.key === key && !run.isSeen && broadcast.holdsBack(message)),
+    /** The class gets an occurrence otherwise. */
+    withdraw(key: string): void {
+      for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
+    },
+    /** Whether something else may come now that takes longer, such as a song. */
+    isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) => !waiting.length && isTurnOver(clock.now()) && isFreeFor(message),
+    /** Whether what plays may go on. */
+    isLeftAlone: isFreeFor,
+  }
+}
+
+export type ReminderLine = ReturnType<typeof createReminderLine>
