@@ -102,7 +102,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     if (playedPlatform !== 'win32') return
     // There it is a value in the registry, which other programs read too.
     const value = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', its]
-    const said = openAtLogin ? ['add', ...value, '/t', 'REG_SZ', '/d', [`"${path}"`, ...args].join(' '), '/f'] : ['delete', ...value, '/f']
+    const said = openAtLogin ? ['add', ...value, '/t', 'REG_SZ', '/d', [path, ...args].join(' '), '/f'] : ['delete', ...value, '/f']
     execFile('reg.exe', said, () => {})
   }
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { App } from 'electron'
+import { UNATTENDED } from './logon-task'
 
 export interface StartupLoginNeeds {
   app: Pick<App, 'getLoginItemSettings' | 'setLoginItemSettings'>
@@ -16,14 +17,20 @@ export interface StartupLoginNeeds {
 export function configureStartupLogin({ app, platform, mayRegister, executable, startupName, shortcut }: StartupLoginNeeds) {
   const isWindows = platform === 'win32'
   if (!mayRegister || (!isWindows && platform !== 'darwin')) return 'skipped'
-  const item = { path: executable, args: [], ...(isWindows && { name: startupName }) }
-  if (isWindows && existsSync(shortcut)) {
+  if (!isWindows) {
+    app.setLoginItemSettings({ path: executable, openAtLogin: true, openAsHidden: true })
+    return 'login item registered'
+  }
+  // Electron reads and writes a command line there: without quotes, the path would end at its first space.
+  const path = `"${executable}"`
+  const known = app.getLoginItemSettings({ path }).launchItems.find(({ name }) => name === startupName)
+  const item = { path, args: [UNATTENDED], name: startupName }
+  if (existsSync(shortcut)) {
     // One that was unpacked and started before would be started twice.
-    if (app.getLoginItemSettings({ path: executable, args: [] }).openAtLogin) app.setLoginItemSettings({ ...item, openAtLogin: false })
+    if (known) app.setLoginItemSettings({ ...item, openAtLogin: false })
     return 'installer shortcut present'
   }
   // Whoever has switched it off in the Task Manager wants it to stay so.
-  const known = isWindows && app.getLoginItemSettings({ path: executable }).launchItems.find(({ name }) => name === startupName)
-  app.setLoginItemSettings({ ...item, openAtLogin: true, openAsHidden: true, enabled: known ? known.enabled : true })
+  app.setLoginItemSettings({ ...item, openAtLogin: true, enabled: known?.enabled ?? true })
   return 'login item registered'
 }
