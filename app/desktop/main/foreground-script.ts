@@ -1,3 +1,5 @@
+import { addClass } from './power-shell'
+
 /** Stands before each answer: PowerShell may say other things as well. */
 export const ANSWER = 'TVR_FOREGROUND:'
 
@@ -59,7 +61,7 @@ public static class ForegroundWindowProbe {
 
 /** Answers every line "probe" with what stands before all other windows. It runs on the PowerShell 2.0 of Windows 7 too. */
 export const FOREGROUND_WINDOW_PROBE_SCRIPT = `$ErrorActionPreference = 'Stop'
-Add-Type -TypeDefinition @'${DESCRIBE}'@
+${addClass(DESCRIBE)}
 while ($null -ne ($line = [Console]::In.ReadLine())) {
   if ($line -ne 'probe') { continue }
   try { $said = [ForegroundWindowProbe]::Describe() } catch { $said = 'null' }

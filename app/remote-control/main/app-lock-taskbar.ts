@@ -1,5 +1,5 @@
 import { type Clock, pause } from '../../desktop/main/clock'
-import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import { addClass, execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 
 const ATTEMPTS = 3
@@ -81,9 +81,7 @@ export function createTaskbarController({ clock, apply, wasHidden, keepHidden, r
 
 export type TaskbarController = ReturnType<typeof createTaskbarController>
 
-const script = (visible: boolean) => `
-Add-Type -TypeDefinition @'
-using System;
+const CLASS = `using System;
 using System.Runtime.InteropServices;
 public static class ClassroomTaskbar {
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern IntPtr FindWindow(string name, string title);
@@ -101,8 +99,10 @@ public static class ClassroomTaskbar {
     while ((other = FindWindowEx(IntPtr.Zero, other, "Shell_SecondaryTrayWnd", null)) != IntPtr.Zero) done = Apply(other, command) && done;
     return done;
   }
-}
-'@
+}`
+
+const script = (visible: boolean) => `
+${addClass(CLASS)}
 if (-not [ClassroomTaskbar]::ApplyToAll(${visible ? 5 : 0})) { exit 2 }
 `
 

@@ -1,5 +1,5 @@
 import { convertToUTF8 } from '../../desktop/main/console'
-import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
+import { addClass, execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
 
 /** A command line of Windows holds 32,767 characters, and encoded each of these takes nearly three. */
@@ -10,9 +10,7 @@ const scriptOf = (source: string, line: string) => `${SAY_UTF8}
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 try {
-  Add-Type -TypeDefinition @'
-${compact(source)}
-'@
+  ${addClass(compact(source))}
   ${line}
 } catch {
   [Console]::Error.WriteLine($_.Exception.Message)
