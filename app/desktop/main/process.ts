@@ -37,9 +37,16 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   app.setPath('userData', userData)
   if (!app.requestSingleInstanceLock()) return null
 
-  // Viewers on the school's own network reach this PC by its real address, and see its screen without a click, as
-  // broadcasts sound without one.
-  app.commandLine.appendSwitch('disable-features', 'DiscardableMemory,WebRtcHideLocalIpsWithMdns,GetDisplayMediaRequiresUserActivation')
+  const unwanted = [
+    'DiscardableMemory',
+    // Windows takes a window for covered at times when it is not, and it turns black.
+    'CalculateNativeWinOcclusion',
+    // Viewers on the school's own network reach this PC by its real address, and see its screen without a click, as
+    // broadcasts sound without one.
+    'WebRtcHideLocalIpsWithMdns',
+    'GetDisplayMediaRequiresUserActivation',
+  ]
+  app.commandLine.appendSwitch('disable-features', unwanted.join())
   app.commandLine.appendSwitch('force-webrtc-ip-handling-policy', 'default_public_and_private_interfaces')
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   if (platform === 'win32' && process.windowsStore) app.disableHardwareAcceleration()
