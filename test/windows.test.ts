@@ -30,3 +30,18 @@ test('a program that lives on answers line by line, and fails as it is told', as
   assert.equal(code, 1)
   assert.match(errors.toString(), /unable to find/)
 })
+
+test('where nothing can be seen through a window, none is black', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true, environment: { BROWSER_SHELL_GLASS: 'off' } })
+  await room.school.connected()
+  room.school.broadcasts.send({ content: '请同学们回到座位', displayMode: 'popup' })
+  await (await room.page('popup')).getByText('请同学们回到座位').waitFor()
+  const grounds = await room.screen
+    .locator('.window')
+    .evaluateAll((windows) => windows.map((window) => getComputedStyle(window).backgroundColor))
+  assert.ok(grounds.length > 1)
+  assert.deepEqual(
+    grounds.filter((ground) => /^rgba?\(0, 0, 0/.test(ground)),
+    [],
+  )
+})

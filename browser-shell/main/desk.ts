@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import type * as Electron from 'electron'
 import type { WindowLook } from '../wire'
 import { own } from './contents'
+import { hasGlass } from './machine'
 import { gone } from './offered'
 import { link } from './screen-link'
 import { boundsOf } from './window-places'
@@ -172,7 +173,7 @@ function lookOf(window: BrowserWindow): WindowLook {
     frame: options.frame !== false && options.titleBarStyle !== 'hidden' && !window.isFullScreen(),
     title,
     icon,
-    background: options.backgroundColor ?? (options.transparent ? 'transparent' : '#fff'),
+    background: options.backgroundColor ?? (!options.transparent ? '#fff' : hasGlass ? 'transparent' : '#000'),
     opacity: options.opacity ?? 1,
     shadow: options.hasShadow !== false && !options.transparent && !fill,
     movable: options.movable !== false,

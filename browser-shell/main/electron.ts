@@ -4,7 +4,7 @@ import { allContents, contentsOf } from './contents'
 import { dialog } from './dialogs'
 import { screen } from './displays'
 import { ipcMain } from './ipc-main'
-import { powerMonitor, powerSaveBlocker, safeStorage, shell } from './machine'
+import { powerMonitor, powerSaveBlocker, safeStorage, shell, systemPreferences } from './machine'
 import { refuseUnknown } from './offered'
 import { desktopCapturer, session } from './session'
 import { Menu, MenuItem, Tray } from './tray'
@@ -27,6 +27,7 @@ export const electron: object = refuseUnknown('electron', {
   screen,
   session,
   shell,
+  systemPreferences,
   Tray: refuseUnknown('Tray', Tray),
   webContents: refuseUnknown('webContents', { getAllWebContents: allContents, fromId: contentsOf }),
 })

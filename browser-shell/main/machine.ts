@@ -3,6 +3,7 @@ import type * as Electron from 'electron'
 import { readJson, writeWhole } from '../../app/desktop/main/files'
 import type { OpenedThing } from '../control'
 import { type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
+import { playedPlatform } from './played-platform'
 import { link } from './screen-link'
 
 // The PC around the client: power, protected storage, other programs. Nothing here pretends to have done what it did not.
@@ -10,6 +11,14 @@ import { link } from './screen-link'
 const power = new EventEmitter()
 refuseUnknownEvents('powerMonitor', power, ['suspend', 'resume', 'lock-screen', 'unlock-screen'])
 export const powerMonitor = refuseUnknown('powerMonitor', power)
+
+/** Windows 7 can do without the glass by which one sees through windows. */
+export const hasGlass = process.env.BROWSER_SHELL_GLASS !== 'off'
+export const systemPreferences = refuseUnknown(
+  'systemPreferences',
+  // Only Windows has it.
+  playedPlatform === 'win32' ? { isAeroGlassEnabled: () => hasGlass } : {},
+)
 
 const blockers = new Set<number>()
 let nextBlocker = 0

@@ -32,7 +32,11 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
     const window = openPage({
       page: 'tray-random-call',
       bridge: 'tray-random-call',
-      options: { ...FLOATING_WINDOW, ...popupBounds(screen.getDisplayNearestPoint(screen.getCursorScreenPoint())) },
+      options: {
+        ...FLOATING_WINDOW,
+        backgroundColor: '#10352a',
+        ...popupBounds(screen.getDisplayNearestPoint(screen.getCursorScreenPoint())),
+      },
       onLoaded: (loaded) => announcer.pushToWindow(loaded, 'tray-random-call-roster', roster),
     })
     applyStandardFloatingLevel(window)

@@ -6,6 +6,7 @@ export interface PageWindowRequest {
   /** The page's name, without its extension. */
   page: string
   query?: Record<string, string>
+  /** A window that one sees through has its `backgroundColor` where Windows can't do that. */
   options: BrowserWindowConstructorOptions
   /** An isolated page's own bridge; without it the page gets the client's channels. */
   bridge?: string
@@ -18,6 +19,11 @@ export interface PageWindowRequest {
 export type OpenPage = (request: PageWindowRequest) => BrowserWindow
 
 const REVIVAL_DELAY_MS = 3000
+/** What most pages stand on. */
+const PAPER = '#f3f6f4'
+
+const seeThrough = ({ backgroundColor = PAPER, ...options }: BrowserWindowConstructorOptions, isPossible: boolean) =>
+  isPossible ? options : { ...options, transparent: false, backgroundColor }
 
 /** Opens windows that show a page of the client. Bridges always come from the installed program. */
 export function createPageOpener({
@@ -26,6 +32,7 @@ export function createPageOpener({
   pageFile,
   debug,
   isTaught,
+  seesThrough,
 }: {
   clock: Clock
   appFolder: string
@@ -33,10 +40,12 @@ export function createPageOpener({
   debug: boolean
   /** A teacher shows slides. */
   isTaught: () => boolean
+  /** False where windows that one sees through are black. */
+  seesThrough: () => boolean
 }): OpenPage {
   return ({ page, query, options, bridge, uninvited, onLoaded }) => {
     const window = new BrowserWindow({
-      ...options,
+      ...(options.transparent ? seeThrough(options, seesThrough()) : options),
       ...(uninvited && { show: false }),
       webPreferences: {
         ...options.webPreferences,

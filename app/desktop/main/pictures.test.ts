@@ -26,7 +26,7 @@ const program = `
     clock,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents }),
-    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false }),
+    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false, seesThrough: () => true }),
   })
   process.on('message', async ({ convert, wish, call }) => {
     if (!convert) return

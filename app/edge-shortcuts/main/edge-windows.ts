@@ -37,6 +37,7 @@ export function createEdgeWindows({
       query: { kind: half.kind, letter: displayName.slice(0, 1) },
       options: {
         ...FLOATING_WINDOW,
+        backgroundColor: '#10352a',
         ...bounds,
         movable: false,
         fullscreenable: false,

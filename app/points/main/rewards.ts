@@ -56,6 +56,7 @@ export function createRewards(
         ...screen.getPrimaryDisplay().bounds,
         frame: false,
         transparent: true,
+        backgroundColor: '#0b251d',
         alwaysOnTop: true,
         skipTaskbar: true,
         resizable: false,
