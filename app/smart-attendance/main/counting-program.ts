@@ -32,9 +32,9 @@ export type Model = keyof typeof models
 
 /** Where the program, its models and the seats of known classes lie. Any of them may be missing. */
 export function createCountingProgram({ platform, environment, homeFolder, appFolder, resourcesFolder }: CountingProgramPlace) {
-  /** Undefined when there is no such file. */
+  /** Undefined when there is no such file. In a finished build, the program's own folder is an archive: nothing can be run from there. */
   const find = (...path: string[]) =>
-    [appFolder, resourcesFolder].flatMap((folder) => (folder ? join(folder, ...path) : [])).find((file) => existsSync(file))
+    [resourcesFolder, appFolder].flatMap((folder) => (folder ? join(folder, ...path) : [])).find((file) => existsSync(file))
   const findModel = (model: Model) => find('models', models[model])
 
   return {
