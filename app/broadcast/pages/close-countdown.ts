@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { emptyBar } from '../../page-kit/empty-bar'
 import { closingText } from '../shared/display-text'
 
 /** The badge that tells when the window closes, or makes room for the messages behind it, and closes it at once. */
@@ -20,13 +21,7 @@ export function createCloseCountdown({
     clearInterval(timer)
     timer = window.setInterval(draw, 250)
     draw()
-
-    // Not by style sheet: a system without animations would show an empty bar from the start.
-    const bar = place.querySelector('i')
-    for (const animation of bar?.getAnimations() ?? []) animation.cancel()
-    // Ten small steps a second look the same, and cost a weak PC a fraction.
-    const easing = `steps(${Math.max(1, Math.ceil(milliseconds / 100))})`
-    bar?.animate({ transform: ['none', 'scaleX(0)'] }, { duration: milliseconds, fill: 'forwards', easing })
+    emptyBar(place.querySelector('i'), milliseconds)
 
     function draw() {
       const left = end - performance.now()

@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { chinaDate } from '../../../desktop/shared/china-time'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { emptyBar } from '../../../page-kit/empty-bar'
 import { fitText } from '../../../page-kit/fit-text'
 import { nameWidth } from '../../../page-kit/name-width'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -69,9 +70,7 @@ function startCloseCountdown(durationMs: number) {
   clearInterval(timer)
   timer = window.setInterval(draw, 250)
   draw()
-  for (const animation of bar?.getAnimations() ?? []) animation.cancel()
-  // Ten small steps a second look the same, and cost a weak PC a fraction.
-  bar?.animate({ transform: ['none', 'scaleX(0)'] }, { duration: durationMs, fill: 'forwards', easing: `steps(${durationMs / 100})` })
+  emptyBar(bar, durationMs)
 
   function draw() {
     const left = end - performance.now()

@@ -1,0 +1,7 @@
+/** Lets a bar shrink to nothing meanwhile. Not by style sheet: a system without animations would show it empty from the start. */
+export function emptyBar(bar: Element | null | undefined, milliseconds: number): void {
+  for (const animation of bar?.getAnimations() ?? []) animation.cancel()
+  // Ten small steps a second look the same, and cost a weak PC a fraction.
+  const easing = `steps(${Math.max(1, Math.ceil(milliseconds / 100))})`
+  bar?.animate({ transform: ['none', 'scaleX(0)'] }, { duration: milliseconds, fill: 'forwards', easing })
+}
