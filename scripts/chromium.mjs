@@ -1,11 +1,12 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { classroomChromium } from './classroom-pc.mjs'
 
 /** The browser that shows the classroom's screen: the one `CHROMIUM` names, else the first on the search path. */
 export const findChromium = () => process.env.CHROMIUM || find('chromium', 'chromium-browser', 'google-chrome')
 
-/** The one for tests: the same without windows of its own, which takes half the processor's time. */
-export const findHeadlessChromium = () => process.env.CHROMIUM || find('chromium-headless-shell') || findChromium()
+/** The one for tests: that of classroom PCs, where it can be had. */
+export const findTestChromium = () => process.env.CHROMIUM || classroomChromium() || findChromium()
 
 /** @param {string[]} names */
 function find(...names) {

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { patienceMs } from '../school/patience'
+import { classroomNode } from './classroom-pc.mjs'
 
 /** What Node.js is told, to run the built client in the browser shell. */
 export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
@@ -8,18 +9,16 @@ export const clientArguments = (main = 'dist/app/main.js') => ['--require', './d
 interface Options {
   args?: string[]
   environment?: Record<string, string>
-  /** The program that runs it, when not this process's own Node.js. */
-  node?: string
   /** What is run instead of the client. */
   main?: string
   /** Hears all that the client says, as it says it. */
   hear?: (text: string) => void
 }
 
-/** Starts the built client and waits for the address of its screen. */
-export function startClient({ args = [], environment = {}, node = process.execPath, main, hear }: Options) {
+/** Starts the built client, on the Node.js of classroom PCs where it can be had, and waits for the address of its screen. */
+export function startClient({ args = [], environment = {}, main, hear }: Options) {
   const startedAt = Date.now()
-  const client = spawn(node, [...clientArguments(main), ...args], {
+  const client = spawn(classroomNode() ?? process.execPath, [...clientArguments(main), ...args], {
     env: { ...process.env, ...environment },
     // The last one lets tests act as the PC around the client.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

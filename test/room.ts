@@ -34,8 +34,6 @@ export interface RoomOptions {
   school?: School
   args?: string[]
   environment?: Record<string, string>
-  /** The program that runs the client, when not this process's own Node.js. */
-  node?: string
   /** What is run instead of the client. */
   main?: string
 }
@@ -50,7 +48,7 @@ const STEP_MS = 2500
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
 export async function prepareRoom(
   browser: Browser,
-  { loggedIn, windows, standbys, school: sharedSchool, args, environment, node, main }: RoomOptions = {},
+  { loggedIn, windows, standbys, school: sharedSchool, args, environment, main }: RoomOptions = {},
 ) {
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
@@ -72,7 +70,6 @@ export async function prepareRoom(
   function start() {
     return startClient({
       args,
-      node,
       main,
       environment: {
         XDG_CONFIG_HOME: home,

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
-import { findChromium, findHeadlessChromium } from '../scripts/chromium.mjs'
+import { findChromium, findTestChromium } from '../scripts/chromium.mjs'
 import { takeProcessors } from './take-processors'
 
 // Replaces the list that playwright gives, so what matters of that stands here too.
@@ -27,7 +27,7 @@ const unwanted = [
 export interface Devices {
   camera?: string
   microphone?: string
-  /** Every page knows the cameras by the same ids, as on a classroom PC. Only the whole Chromium can do that. */
+  /** Every page knows the cameras by the same ids, as on a classroom PC. Only the machine's own Chromium can do that. */
   keepIds?: boolean
 }
 
@@ -45,9 +45,10 @@ const processors = takeProcessors()
 export async function openScreenBrowser(devices: Devices = {}) {
   await processors
   return chromium.launch({
-    executablePath: devices.keepIds ? findChromium() : findHeadlessChromium(),
+    executablePath: devices.keepIds ? findChromium() : findTestChromium(),
     args: [
       `--disable-features=${unwanted.join()}`,
+      '--disable-gpu',
       '--autoplay-policy=no-user-gesture-required',
       ...deviceOptions(devices),
       '--auto-accept-this-tab-capture',

@@ -29,7 +29,8 @@ export const clockAhead = () => passed + set
 export function ownTime() {
   readDateFrom(now)
   const realPerformance = performance.now.bind(performance)
-  performance.now = () => realPerformance() + passed
+  // Node.js 16 lets nobody assign it.
+  Object.defineProperty(performance, 'now', { value: () => realPerformance() + passed, configurable: true, writable: true })
   const setTimeout = (run: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) => {
     const timer = startTimer(() => fire(timer), ms)
     waits.set(timer, { due: time() + ms, run: () => run(...given), timer })
