@@ -5,6 +5,7 @@ import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
+import { checkSources } from './check'
 import type { Report } from './test-files.mjs'
 
 const [DAY, WEDNESDAY] = [86_400_000, 3]
@@ -32,9 +33,7 @@ export async function run(args: string[]) {
 
   rmSync('dist/test-failures', { recursive: true, force: true })
   const [tests] = await Promise.all([buildTests(files), buildClient({ sample: true })])
-  const checks = isWholeSuite
-    ? [runQuietly('types', 'typescript/bin/tsc', '-b'), runQuietly('lint', '@biomejs/biome/bin/biome', 'check')]
-    : []
+  const checked = isWholeSuite ? checkSources() : true
   const environment = {
     CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
     ...(isWholeSuite ? { PATIENCE_MS: '120000' } : {}),
@@ -42,9 +41,7 @@ export async function run(args: string[]) {
   }
   const passed = await runTests(tests, environment, isWholeSuite)
 
-  const complaints = (await Promise.all(checks)).filter((complaint) => complaint !== '')
-  for (const complaint of complaints) console.error(complaint)
-  process.exit(passed && complaints.length === 0 ? 0 : 1)
+  process.exit((await checked) && passed ? 0 : 1)
 }
 
 /** The longest run first, so that none goes on alone at the end. Those of the whole client take most. */
@@ -99,13 +96,4 @@ async function runFiles(files: string[], sideBySide: number, environment: Record
   for (const signal of SIGNALS) process.off(signal, stop)
   endAll()
   return report
-}
-
-/** Resolves to what a check complains about: nothing when all is well. */
-async function runQuietly(name: string, program: string, ...args: string[]) {
-  const check = spawn(process.execPath, [join('node_modules', program), ...args])
-  let output = ''
-  for (const stream of [check.stdout, check.stderr]) stream.setEncoding('utf8').on('data', (text: string) => (output += text))
-  const [code] = await once(check, 'close')
-  return code === 0 ? '' : `\nThe check of ${name} found:\n${output}`
 }

@@ -12,12 +12,13 @@ const browsers = new Map<string, Promise<Browser>>()
  * Closes by itself after the test that opened it, or after the file's last test when opened in `before`.
  * The tests of one file run one after another.
  */
-export async function openClassroom({ camera, microphone, keepIds, ...options }: RoomOptions & Devices = {}) {
+export async function openClassroom({ camera, microphone, keepIds, environment, ...options }: RoomOptions & Devices = {}) {
   const devices = { camera, microphone, keepIds }
   const key = JSON.stringify(devices)
   const browser = browsers.get(key) ?? openScreenBrowser(devices)
   browsers.set(key, browser)
-  const room = await prepareRoom(await browser, options)
+  // A failed test leaves all that the client has to say.
+  const room = await prepareRoom(await browser, { ...options, environment: { DESKTOP_BROADCAST_DEBUG: 'true', ...environment } })
   // Known before it shows anything, so that it is recorded and closed when it never does.
   rooms.at(-1)?.push(room)
   await room.show()
