@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import { build, type Plugin } from 'esbuild'
+import { gathered } from './gathered'
 
 const folder = 'dist/tests'
 
@@ -20,7 +21,7 @@ export async function buildTests(files: string[]): Promise<string[]> {
     sourcemap: true,
     logLevel: 'warning',
     charset: 'utf8',
-    plugins: [ownFolders],
+    plugins: [gathered(), ownFolders],
   })
   return files.map((file) => join(folder, file.replace(/\.ts$/, '.js')))
 }

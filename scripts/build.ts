@@ -1,7 +1,8 @@
 import { createPublicKey } from 'node:crypto'
-import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { type BuildOptions, build, type Plugin } from 'esbuild'
+import { type BuildOptions, build } from 'esbuild'
+import { gathered, listSources } from './gathered'
 
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
 
@@ -45,7 +46,7 @@ function makeSample(out: string) {
 }
 
 async function buildApp(out: string) {
-  const sources = readdirSync('app', { recursive: true, encoding: 'utf8' }).map((path) => `app/${path.replaceAll('\\', '/')}`)
+  const sources = listSources()
   // A page is called as its folder.
   const { displayName, websiteUrl } = JSON.parse(readFileSync('package.json', 'utf8')).desktopRuntime
   const pageParts = (kind: string) => sources.filter((path) => new RegExp(`/pages/([^/]+)/\\1\\.${kind}$`).test(path))
@@ -59,6 +60,7 @@ async function buildApp(out: string) {
       target: 'node16',
       format: 'cjs',
       external: ['electron'],
+      plugins: [gathered()],
     }),
     build({
       ...common,
@@ -79,7 +81,7 @@ async function buildApp(out: string) {
       external: ['../assets/*'],
       // Who made this, for the wallpaper, which asks the client for nothing but the class's day.
       define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
-      plugins: [settingsPanels(sources)],
+      plugins: [gathered()],
     }),
     build({
       ...common,
@@ -100,31 +102,6 @@ async function buildApp(out: string) {
   }
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
   cpSync('package.json', join(out, 'package.json'))
-}
-
-/** The settings centre's page imports `settings-panels`: all panels that the features bring along, and their styles. */
-function settingsPanels(sources: string[]): Plugin {
-  const panels = sources.filter((path) => /\/pages\/settings-panels\/[\w-]+\.(ts|css)$/.test(path)).sort()
-  const scripts = panels.filter((path) => path.endsWith('.ts') && !path.endsWith('.test.ts'))
-  const styles = panels.filter((path) => path.endsWith('.css'))
-  const gathered = {
-    'settings-panels': [
-      ...scripts.map((path, index) => `import panel${index} from './${path}'`),
-      `export default [${scripts.map((_, index) => `panel${index}`)}]`,
-    ],
-    'settings-panels.css': styles.map((path) => `@import './${path}';`),
-  }
-  return {
-    name: 'settings-panels',
-    setup(build) {
-      build.onResolve({ filter: /^settings-panels(\.css)?$/ }, ({ path }) => ({ path, namespace: 'gathered' }))
-      build.onLoad({ filter: /.*/, namespace: 'gathered' }, ({ path }) => ({
-        contents: gathered[path as keyof typeof gathered].join('\n'),
-        loader: path.endsWith('.css') ? 'css' : 'js',
-        resolveDir: '.',
-      }))
-    },
-  }
 }
 
 /** What runs the client without Electron, its screen page included. */

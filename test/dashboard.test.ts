@@ -37,7 +37,7 @@ test('every entry of the navigation shows a page under its own title', async () 
     for (const entry of items) {
       await shell.getByRole('tab', { name: entry.label, exact: true }).click()
       assert.equal(await shell.getByRole('heading', { level: 1 }).innerText(), entry.label)
-      const page = await tool('tool' in entry ? toolsMap[entry.tool] : '')
+      const page = await tool('tool' in entry ? (toolsMap[entry.tool] ?? '') : '')
       await page.getByText(/\S/).filter({ visible: true }).first().waitFor()
     }
   }

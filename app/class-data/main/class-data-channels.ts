@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { readersOf } from '../../dashboard/shared/tools'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
 import { fields, firstText, text } from '../../desktop/shared/read'
@@ -7,24 +8,6 @@ import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
 import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
 
 const GENERAL_READERS = ['welcome', 'course-display-unified', 'class-cadres', 'dashboard', 'dashboard-shell']
-
-/** What each page may read. */
-const TOOL_READERS = new Map<string, readonly ClassDataModule[]>([
-  ['welcome', ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety']],
-  ['duty-schedule', ['weeklyDuty']],
-  ['class-cadres', ['cadres']],
-  ['homework', ['students', 'seatLayout', 'studentGroups']],
-  ['points', ['students', 'seatLayout', 'studentGroups']],
-  ['violations', ['students', 'seatLayout', 'studentGroups']],
-  ['attendance', ['students', 'seatLayout', 'studentGroups', 'periods']],
-  ['daily-question', ['students', 'dailyCatalog']],
-  ['data-collection-hub', ['students', 'seatLayout', 'studentGroups']],
-  ['classroom-mode', ['seatLayout', 'students']],
-  ['seat-display', ['seatLayout']],
-  ['smart-attendance', ['students', 'seatLayout']],
-  ['course-display-unified', ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig']],
-  ['ai-floating-icon', ['periods']],
-])
 
 const LOCAL_MODULES: readonly string[] = ['attendanceToday', 'dutyToday', 'students', 'seatLayout', 'studentGroups', 'dailyCatalog']
 
@@ -50,7 +33,7 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
     senders.page(...GENERAL_READERS),
     async (wanted) => {
       const { classId, mode = 'ensure' } = fields(wanted)
-      const module = text(fields(wanted).module) as ClassDataModule
+      const module = moduleOf(wanted)
       if (!isGeneralModule(module) || !store.accepts({ classId })) throw new Error('Class scope mismatch')
       if (mode !== 'read' && mode !== 'ensure') throw new Error('Unsupported class data read mode')
       await prepare([module], classId, mode)
@@ -64,7 +47,7 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
 
   channels.answer(
     'read-class-schedule',
-    senders.page('electronic-schedule'),
+    senders.page(...readersOf('courses', 'periods')),
     async (wanted) => {
       const { classId, mode } = scopeOf(wanted, 'Unsupported schedule mode')
       await prepare(['courses', 'periods'], classId, mode)
@@ -83,11 +66,9 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
 
   channels.answer(
     'read-class-tool-data',
-    senders.page(...TOOL_READERS.keys()),
-    async (wanted, speaker) => {
-      const module = text(fields(wanted).module) as ClassDataModule
-      const pages = [...TOOL_READERS].filter(([, modules]) => modules.includes(module)).map(([page]) => page)
-      if (!senders.page(...pages)(speaker)) throw new Error('Unsupported class tool reader')
+    (speaker, wanted) => senders.page(...readersOf(moduleOf(wanted)))(speaker),
+    async (wanted) => {
+      const module = moduleOf(wanted)
       const { classId, mode } = scopeOf(wanted, 'Unsupported class tool mode')
       await prepare([module], classId, mode)
       const { data, stale, at } = store.read(module)
@@ -127,4 +108,5 @@ function localResult(module: ClassDataModule, classId: string, { data, stale, at
   return isDayModule(module) ? { ...data, ...known, cachedAt: at, data: data.data } : { ...known, cachedAt: at, stale, data: data.data }
 }
 
+const moduleOf = (wanted: unknown) => text(fields(wanted).module) as ClassDataModule
 const isGeneralModule = (module: string) => isFetchedModule(module) || ['seatLayout', 'studentGroups', 'ranking'].includes(module)

@@ -43,7 +43,11 @@ test('each page reads what is its own, of its own class', async (context) => {
     ['https://school.test/welcome', 'read-client-class-data', { module: 'courses' }, 'Unsupported class data reader'],
     ['https://school.test/welcome', 'get-local-class-data', undefined, '此页面不能使用该功能'],
   ]
+  const warn = context.mock.method(console, 'warn', () => {})
   for (const [page, name, said, message] of refused) await assert.rejects(ask(page, name, said), { message }, `${page} ${name}`)
+  // Whoever looks for the fault finds the page and the channel in the log, once.
+  const lines = warn.mock.calls.map(({ arguments: [, line] }) => line)
+  assert.equal(lines.filter((line) => line === 'points.html may not use read-class-tool-data').length, 1)
   assert.equal(requests.length, 0)
 
   const nothing = await ask('welcome', 'read-client-class-data', { module: 'courses', mode: 'read' })

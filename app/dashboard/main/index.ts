@@ -2,9 +2,8 @@ import { existsSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import { toolsMap } from '../shared/tools'
+import { tools, toolsMap } from '../shared/tools'
 import { observeDashboardWindowState, registerDashboardWindowControls } from './dashboard-window-controls'
-import { toolActions } from './tool-actions'
 
 /** The main window's own page, and the ways in from other windows. */
 export function createDashboard(
@@ -27,11 +26,11 @@ export function createDashboard(
   channels.hear('open-seat-display', anyPage, () => mainWindow.openToolInDashboard('seats'))
   channels.hear('open-seat-random-call', anyPage, mainWindow.triggerSeatRandomCallInDashboard)
 
-  for (const { tool, ...action } of toolActions) {
+  for (const { id, entries, quickAction } of tools) {
     // Tools that are still to come are not offered.
-    if (!existsSync(rendererPackFile(`${toolsMap[tool]}.html`))) continue
-    const run = () => void mainWindow.openToolInDashboard(tool)
-    quickActions.offer({ ...action, run })
+    if (!quickAction || !existsSync(rendererPackFile(`${toolsMap[id]}.html`))) continue
+    const run = () => void mainWindow.openToolInDashboard(id)
+    quickActions.offer({ id, label: entries[0].label, ...quickAction, run })
   }
 
   mainWindow.on('created', (window) => observeDashboardWindowState(window, announcer))

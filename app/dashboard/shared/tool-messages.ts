@@ -1,6 +1,5 @@
 import type { ToolEntry } from './navigation-config'
 import type { SubTabs } from './sub-tabs'
-import type { ToolId } from './tools'
 
 // What the main window's page and the tools in its frames say to each other: only what that page itself knows. All news
 // of the client and the school reach a framed tool as any other page. A feature adds to these in its `shared/channels.ts`:
@@ -17,7 +16,7 @@ export type ViewportMode = { compact: boolean; dense: boolean; width: number; he
 /** Heard with `hearShell`. A page that listens from its start misses nothing. */
 export interface ToTools {
   /** The tool is on view: its page has loaded, or it was chosen again. The entry says what to open first. */
-  'dashboard-tool-activated': (activated: { toolId: ToolId; entry: ToolEntry }) => void
+  'dashboard-tool-activated': (activated: { toolId: string; entry: ToolEntry }) => void
   /** To the inbox, whose page stays while other tools are on view. */
   'dashboard-tool-left': () => void
   'dashboard-viewport-mode': (mode: ViewportMode) => void
@@ -28,7 +27,7 @@ export interface ToTools {
 
 /** Said with `tellShell`, heard with `hearTools`. */
 export interface FromTools {
-  'dashboard-switch-tool': (tool: ToolId) => void
+  'dashboard-switch-tool': (tool: string) => void
   /** The settings' own tabs, to stand at the foot of the window. Told anew at each `dashboard-tool-activated`. */
   'v3-subtabs': (tabs: SubTabs) => void
   'v3-open-recurring': (wanted: { group: string }) => void

@@ -1,24 +1,17 @@
-/** The page that shows each tool of the main window. Whoever opens a tool names it by these ids. */
-export const toolsMap = {
-  welcome: 'welcome',
-  home: 'broadcast-home',
-  aiGrading: 'paper-grading-embed',
-  classroomLauncher: 'classroom-launcher',
-  exam: 'exam-display',
-  homework: 'homework',
-  attendance: 'attendance',
-  violations: 'violations',
-  points: 'points',
-  quiz: 'quiz-full',
-  dailyQuestion: 'daily-question',
-  dataCollection: 'data-collection-hub',
-  schedule: 'electronic-schedule',
-  duty: 'duty-schedule',
-  seats: 'seat-display',
-  cadres: 'class-cadres',
-  contact: 'contact-teacher',
-  ai: 'ai-assistant',
-  settings: 'settings',
-} as const
+import gathered from 'feature-pages'
+import type { ClassDataModule } from '../../class-data/shared/class-data'
+import type { FeaturePage, Tool } from './feature-page'
 
-export type ToolId = keyof typeof toolsMap
+const pages: readonly FeaturePage[] = gathered.flat()
+
+/** The tools of the main window. Whoever opens one names it by its id. */
+export const tools: readonly Tool[] = pages.flatMap(({ tool }) => tool ?? [])
+
+/** The page that shows each tool. */
+export const toolsMap: Readonly<Record<string, string>> = Object.fromEntries(
+  pages.flatMap(({ page, tool }) => (tool ? [[tool.id, page]] : [])),
+)
+
+/** The pages that may read all of these. */
+export const readersOf = (...modules: ClassDataModule[]): string[] =>
+  pages.filter(({ classData = [] }) => modules.every((module) => classData.includes(module))).map(({ page }) => page)

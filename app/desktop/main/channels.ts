@@ -13,8 +13,8 @@ export interface Speaker {
   reply<Name extends keyof Pushes>(name: Name, ...news: Parameters<Pushes[Name]>): void
 }
 
-/** Decides whether a frame may use a channel. */
-export type Sender = (speaker: Speaker) => boolean
+/** Decides whether a frame may say something on a channel. */
+export type Sender = (speaker: Speaker, said?: unknown) => boolean
 
 type Said<Channel> = Channel extends (said: infer Value) => unknown ? Value : undefined
 type Answer<Channel> = Channel extends (...said: never[]) => infer Value ? Value | Promise<Value> : never
@@ -63,11 +63,21 @@ export function createChannels({
     }
   }
 
+  const refused = new Set<string>()
+  /** Once for each page: one that asks again and again must not fill the log. */
+  function noteRefusal(name: string, { url }: Speaker): void {
+    const note = `${url.replace(/[?#].*$/, '').replace(/^.*\//, '') || 'a page without an address'} may not use ${name}`
+    if (refused.has(note)) return
+    refused.add(note)
+    console.warn('[channels]', note)
+  }
+
   return {
     answer(name, from, answer, refusal = '此页面不能使用该功能') {
       ipcMain.handle(name, (event, said) => {
         const speaker = speakerOf(event)
-        if (from(speaker)) return answer(said, speaker)
+        if (from(speaker, said)) return answer(said, speaker)
+        noteRefusal(name, speaker)
         if (typeof refusal === 'string') throw new Error(refusal)
         return refusal()
       })
@@ -75,7 +85,7 @@ export function createChannels({
     hear(name, from, hear) {
       const listener = (event: IpcMainEvent, said: Said<Messages[typeof name]>) => {
         const speaker = speakerOf(event)
-        if (!from(speaker)) return
+        if (!from(speaker, said)) return noteRefusal(name, speaker)
         // A failing listener must neither end the process nor starve the ones after it.
         Promise.resolve()
           .then(() => hear(said, speaker))

@@ -1,7 +1,6 @@
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { tellShell } from '../../kit/shell-messages'
-import type { ToolId } from '../../shared/tools'
 
 // Stands in for a tool that this version of the client does not have yet.
 const tool = new URLSearchParams(location.search).get('tool') ?? ''
@@ -12,6 +11,6 @@ drawIcons()
 const others = element('others')
 others.hidden = parent === window
 others.onclick = ({ target }) => {
-  const chosen = (target as HTMLElement).dataset.tool as ToolId | undefined
+  const chosen = (target as HTMLElement).dataset.tool
   if (chosen) tellShell('dashboard-switch-tool', chosen)
 }

@@ -2,7 +2,7 @@ import { element } from '../../../page-kit/element'
 import { postTo } from '../../../page-kit/window-messages'
 import type { ToolEntry } from '../../shared/navigation-config'
 import type { ToTools } from '../../shared/tool-messages'
-import { type ToolId, toolsMap } from '../../shared/tools'
+import { toolsMap } from '../../shared/tools'
 import { viewportMode } from './viewport-mode'
 
 /**
@@ -15,7 +15,7 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
   let shown: ToolEntry | undefined
   let seatCallWanted = false
 
-  const frameOf = (tool: ToolId) => (tool === 'home' ? inbox : tools)
+  const frameOf = (tool: string) => (tool === 'home' ? inbox : tools)
 
   /** All that the page of the shown tool has to know, once that page is there. */
   function greet(frame: ToolFrame) {
@@ -35,7 +35,7 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
       inbox.reveal(frame === inbox)
       tools.reveal(frame === tools)
       const coming = `${pages['coming-tool']}?${new URLSearchParams({ tool: entry.label })}`
-      if (frame.load(pages[toolsMap[entry.tool]] ?? coming)) greet(frame)
+      if (frame.load(pages[toolsMap[entry.tool] ?? ''] ?? coming)) greet(frame)
     },
     /** The next seating plan that is shown calls somebody. */
     wantSeatCall() {
