@@ -25,8 +25,9 @@ export function questions({ next, push, routes, changed }: Ground) {
 
   routes({
     'GET /api/v2/questions/pictures/:name.png': ({ part }) => picture(PICTURES[part.name ?? '']),
+    // A name that means none of them gets one all the same, as where somebody has mixed up the files.
     'GET /api/v2/teacher-papers/assets/:paper/:digest.png': ({ part }) =>
-      picture(Object.entries(PICTURES).find(([name]) => digestOf(name) === part.digest)?.[1]),
+      picture(Object.entries(PICTURES).find(([name]) => digestOf(name) === part.digest)?.[1] ?? PICTURES.garden),
   })
 
   return {

@@ -17,3 +17,8 @@ export function fitQuestion(area: HTMLElement): void {
   }
   fits(size)
 }
+
+/** A picture that has loaded, as much larger as the screen is read from farther away. */
+export function scaleWithScreen({ naturalWidth, style }: HTMLImageElement): void {
+  style.width = `calc(${naturalWidth} * var(--unit))`
+}

@@ -150,8 +150,8 @@ previous.onclick = () => act({ action: pages() ? 'previous-page' : 'previous' })
 next.onclick = () => act({ action: pages() ? 'next-page' : 'next' })
 answer.onclick = () => act({ action: view?.answerShown ? 'hide-answer' : 'show-answer' })
 for (const layout of layouts) layout.onclick = () => act({ action: 'set-layout', count: Number(layout.dataset.count) })
-for (const close of document.querySelectorAll<HTMLElement>('.close')) close.onclick = questionDisplay.close
-for (const minimize of document.querySelectorAll<HTMLElement>('.minimize')) minimize.onclick = questionDisplay.minimize
+for (const close of document.querySelectorAll<HTMLElement>('.close')) close.onclick = () => questionDisplay.close()
+for (const minimize of document.querySelectorAll<HTMLElement>('.minimize')) minimize.onclick = () => questionDisplay.minimize()
 
 findTypesetterBy(questionDisplay.typesetter)
 document.addEventListener('desktop-question-math-ready', () => view && draw(view))

@@ -2,7 +2,7 @@ import { LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-tex
 import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
 import { QUESTION_TYPES } from '../../shared/pushed-question'
 import type { ShownQuestion } from '../../shared/question-display'
-import { fitQuestion } from '../fit-question'
+import { fitQuestion, scaleWithScreen } from '../fit-question'
 import type { Pictures } from './pictures'
 
 const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
@@ -44,9 +44,8 @@ export function drawPane(question: ShownQuestion, { isAlone, isShared, canGrade,
     const isFormula = description === '原卷公式'
     const image = create('img', { src: url, alt: isFormula ? description : '题目配图' })
     image.onload = () => {
-      const { naturalWidth, naturalHeight, style } = image
-      if (isFormula) style.height = `${Math.min(12, Math.max(0.65, naturalHeight / DRAWN_FOR_PIXELS))}em`
-      else style.width = `calc(${naturalWidth} * var(--unit))`
+      if (isFormula) image.style.height = `${Math.min(12, Math.max(0.65, image.naturalHeight / DRAWN_FOR_PIXELS))}em`
+      else scaleWithScreen(image)
       fit()
     }
     return image

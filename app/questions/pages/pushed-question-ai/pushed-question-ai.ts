@@ -1,0 +1,115 @@
+import { orThrow } from '../../../desktop/shared/outcome'
+import { textForPeople } from '../../../page-kit/channels'
+import { element } from '../../../page-kit/element'
+import { findTypesetterBy, renderDesktopQuestionText } from '../../../page-kit/question-text'
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
+import type { PushedQuestionAiBridge } from '../../shared/channels'
+
+declare const pushedQuestionAI: PushedQuestionAiBridge
+
+const READY = '点击开始后调用所选模型。'
+const button = (id: string) => element(id) as HTMLButtonElement
+const [answer, solution] = ['answer', 'solution'].map((id) => element(id) as HTMLTextAreaElement) as [
+  HTMLTextAreaElement,
+  HTMLTextAreaElement,
+]
+const model = element('model') as HTMLSelectElement
+
+let task: AiSolveTask | undefined
+let isBusy = false
+let newestLoad = 0
+
+function say(message: string, tone: 'plain' | 'warn' = 'plain'): void {
+  element('status').textContent = message
+  element('status').dataset.tone = tone
+}
+
+const complain = (error: unknown) => say(textForPeople(error) || '操作没有完成，请重试', 'warn')
+
+async function load(): Promise<void> {
+  const ticket = ++newestLoad
+  try {
+    const read = orThrow(await pushedQuestionAI.read())
+    if (ticket !== newestLoad) return
+    task = read.task
+    element('title').textContent = `${task.title} · 第${task.index + 1}题`
+    element('pictures').replaceChildren(...task.questionImages.map((src) => Object.assign(new Image(), { src, alt: '题目配图' })))
+    fill(read.result)
+    say(READY)
+    drawTexts()
+    const { models } = orThrow(await pushedQuestionAI.models())
+    if (ticket === newestLoad) offer(models)
+  } catch (error) {
+    if (ticket === newestLoad) complain(error)
+  }
+}
+
+function fill(result: AiSolution | null): void {
+  answer.value = result?.answer ?? ''
+  solution.value = result?.solution ?? ''
+  button('adopt').disabled = !result
+  drawPreview()
+}
+
+/** What was chosen before stays chosen; the only one there is needs no choice. */
+function offer(models: AiModel[]): void {
+  const before = model.value
+  const entries = models.map(({ id, provider }) => new Option(provider ? `${provider} · ${id}` : id, id))
+  model.replaceChildren(new Option('选择已配置模型', ''), ...entries)
+  model.value = models.some(({ id }) => id === before) ? before : models.length === 1 ? (models[0]?.id ?? '') : ''
+}
+
+function drawTexts(): void {
+  if (!task) return
+  renderDesktopQuestionText(element('text'), task.questionText)
+  const lines = task.options.map(({ key, text }) => {
+    const line = document.createElement('p')
+    renderDesktopQuestionText(line, `${key}. ${text}`)
+    return line
+  })
+  element('options').replaceChildren(...lines)
+  drawPreview()
+}
+
+const drawPreview = () => renderDesktopQuestionText(element('preview'), [answer.value, solution.value].filter(Boolean).join('\n\n'))
+
+/** One thing at a time, for the question that was on view when it began. */
+async function work(act: (own: AiSolveTask) => Promise<void>): Promise<void> {
+  if (isBusy || !task) return
+  const own = task
+  isBusy = true
+  button('solve').disabled = button('adopt').disabled = true
+  try {
+    await act(own)
+  } catch (error) {
+    if (task === own) complain(error)
+  }
+  isBusy = false
+  button('solve').disabled = false
+}
+
+button('solve').onclick = () =>
+  work(async (own) => {
+    say('正在解题…')
+    const { result } = orThrow(await pushedQuestionAI.solve({ taskKey: own.taskKey, model: model.value }))
+    if (task !== own) return
+    fill(result)
+    if (result.uncertain) say('AI标记为待确认，请核对题干、配图和结论。', 'warn')
+    else say('解题完成，请老师核对。')
+  })
+
+button('adopt').onclick = () =>
+  work(async ({ taskKey }) => {
+    const outcome = await pushedQuestionAI.adopt({ taskKey, answer: answer.value, solution: solution.value })
+    // What was refused can be mended.
+    button('adopt').disabled = outcome.success
+    say(outcome.message ?? '', outcome.success ? 'plain' : 'warn')
+  })
+
+for (const field of [answer, solution]) field.oninput = drawPreview
+findTypesetterBy(pushedQuestionAI.typesetter)
+document.addEventListener('desktop-question-math-ready', drawTexts)
+pushedQuestionAI.onUpdate(() => void load())
+takeNoPress()
+void load()
