@@ -4,6 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import type { Wallpaper } from '../../wallpaper/main'
 import type { Widgets } from '../../widgets/main'
 import { createReceivedQuestionLibrary } from '../shared/question-library'
+import { createClassroomQuestionLibrary } from './classroom-question-library'
 import { createDesktopAI } from './desktop-ai'
 import { createDynamicDesktopQuestionService } from './dynamic-desktop-questions'
 import { createPresentation } from './presentation'
@@ -28,6 +29,7 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
   const { clock, channels, senders, announcer, quit, quickActions, userData } = core
   const fetchPicture = createPictureFetcher(connection)
   const requestDesktopAI = createDesktopAI(connection)
+  const library = createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder: join(userData, 'teacher-library') })
   const canGrade = () => quickActions.all().some(({ id }) => id === 'paperGrading')
 
   const paper = createTeacherPaperCache({
@@ -84,6 +86,7 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
     control: questions.control,
     readPaper: paper.read,
     received: createReceivedQuestionLibrary(paper.read),
+    library,
     requestDesktopAI,
     loadPicture: async (place) => (await fetchPicture(place))?.url,
     takeQuizzes: routing.takeQuizzes,

@@ -25,6 +25,8 @@ export interface Questions {
   readPaper(): TeacherPaper | undefined
   /** Its questions as a library. */
   received: ReturnType<typeof createReceivedQuestionLibrary>
+  /** The libraries of the class's teachers and of its school. */
+  library: ClassroomQuestionLibrary
 
   /** The one way to the school's models: 90 seconds long, unless it says otherwise. */
   requestDesktopAI(request: Parameters<Connection['request']>[0]): Promise<SchoolAnswer>
