@@ -10,11 +10,13 @@ import { openClassroom } from './classroom'
 async function openUpdatable() {
   const room = await openClassroom({ windows: true, loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
+  const shell = await room.page('dashboard-shell')
   const mark = join(room.userData, 'installed')
   return {
     room,
     updates: room.school.updates,
-    card: (await room.page('dashboard-shell')).locator('#update-card'),
+    shell,
+    card: shell.locator('#update-card'),
     /** Notes how it was started, and of which version it is. */
     installer: (version: string) => Buffer.from(`#!/bin/sh\necho "${version} $@" > '${mark}.part'\nmv '${mark}.part' '${mark}'\n`),
     /** Where an installer waits until it may take over. Only on this system must somebody allow it to run. */
@@ -35,10 +37,11 @@ async function openUpdatable() {
 }
 
 test('an installer signed by the maker takes over, and the client comes back by itself', async () => {
-  const { room, updates, card, installer, allowToRun, started, reports } = await openUpdatable()
+  const { room, updates, shell, card, installer, allowToRun, started, reports } = await openUpdatable()
   updates.publishInstaller(installer('2.2.0'), { version: '2.2.0' })
   updates.pushInstaller({ version: '2.2.0', autoInstall: false, leaseId: 'lease' })
-  await card.getByText('更新已下载').waitFor()
+  // Only whoever wants to do something about it sees more than a line.
+  await shell.getByRole('button', { name: '更新已下载 v2.2.0' }).click()
   allowToRun('2.2.0')
   await card.getByRole('button', { name: '重启安装' }).click()
   assert.equal(await room.client.ended, 0)
@@ -72,7 +75,7 @@ test('an installer that is forged, unsigned, cut off or old is never started, at
     publish(version)
     // The school believes that it has something newer.
     updates.pushInstaller({ version: '2.3.0', leaseId: version })
-    await card.getByText(told).waitFor()
+    await card.getByText(told).waitFor({ state: 'attached' })
     assert.equal(existsSync(allowToRun(version)), false, version)
     assert.equal(reports(version).pop(), reported, version)
   }

@@ -6,21 +6,30 @@ import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 import type { UndeliveredFeedback } from '../shared/channels'
 
+/** How long a message may still be answered that is gone. */
+const LEFT_MS = 60_000
+
 /** What the window is open for. */
 interface Subject {
   message: BroadcastMessage
+  isTyped?: boolean
   undelivered?: UndeliveredFeedback
 }
 
 /** The window in which a class chooses its answer. Opened for another message, it turns to that one. */
 export function createFeedbackWindow({
+  clock,
+  isShown,
   openPage,
   placement,
   announcer,
   channels,
   senders,
   reinforceWindowTopmost,
-}: Pick<Core, 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & { reinforceWindowTopmost: ReinforceWindowTopmost }) {
+}: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & {
+  isShown: (message: BroadcastMessage) => boolean
+  reinforceWindowTopmost: ReinforceWindowTopmost
+}) {
   let subject: Subject | undefined
   // Each waits until the class has dealt with the one before.
   let undelivered: Subject[] = []
@@ -48,6 +57,16 @@ export function createFeedbackWindow({
     if (subject.undelivered) announcer.pushToWindow(feedbackWindow.current(), 'feedback-undelivered', subject.undelivered)
   }
 
+  /** Nobody answers any more, and it would stand before the lesson: it goes a while after its message. */
+  function leaveAfter(asked: Subject) {
+    clock.after(LEFT_MS, () => {
+      if (subject !== asked || asked.isTyped) return
+      // A banner may have taken turns with others.
+      if (isShown(asked.message)) leaveAfter(asked)
+      else feedbackWindow.close()
+    })
+  }
+
   function turnTo(next: Subject) {
     subject = next
     const { window, created } = feedbackWindow.open()
@@ -56,9 +75,14 @@ export function createFeedbackWindow({
     reinforceWindowTopmost(window, { focus: true })
   }
 
-  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message) => {
+  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message, { window }) => {
     if (feedbackWindow.current() && subject?.undelivered) undelivered.push(subject)
-    turnTo({ message })
+    const asked: Subject = { message }
+    turnTo(asked)
+    window?.once('closed', () => leaveAfter(asked))
+  })
+  channels.hear('feedback-typed', fromWindow(feedbackWindow.current), () => {
+    if (subject) subject.isTyped = true
   })
   channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
 

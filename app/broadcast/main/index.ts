@@ -7,7 +7,7 @@ import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
-import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, broadcastMessageId, normalizeGatewayMessage } from '../shared/broadcast-message'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
@@ -105,7 +105,11 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     processMessageData: display.processMessageData,
   })
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
-  const feedbackWindow = createFeedbackWindow({ ...core, reinforceWindowTopmost })
+  const feedbackWindow = createFeedbackWindow({
+    ...core,
+    reinforceWindowTopmost,
+    isShown: (message) => windows.live().some((one) => broadcastMessageId(one.message) === broadcastMessageId(message)),
+  })
   const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
     const message = feedbackWindow.answeredIn(window) ?? windows.live().find((one) => one.window === window)?.message

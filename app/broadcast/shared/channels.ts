@@ -42,6 +42,8 @@ declare module '../../desktop/shared/channels' {
     'open-image-viewer': (message: BroadcastMessage) => void
     'open-feedback-window': (message: BroadcastMessage) => void
     'close-feedback-window': () => void
+    /** Somebody writes an answer of their own. */
+    'feedback-typed': () => void
     /** A refusal is told where the message is seen, on `confirm-message-result`, else on `feedback-undelivered`. */
     'confirm-message': (feedback: BroadcastFeedback) => void
     /** A message that a page received by itself. */

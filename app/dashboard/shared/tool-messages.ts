@@ -28,6 +28,8 @@ export interface ToTools {
 /** Said with `tellShell`, heard with `hearTools`. */
 export interface FromTools {
   'dashboard-switch-tool': (tool: string) => void
+  /** Somebody has asked for an update, and wants to see what becomes of it. */
+  'dashboard-show-update': () => void
   /** The settings' own tabs, to stand at the foot of the window. Told anew at each `dashboard-tool-activated`. */
   'v3-subtabs': (tabs: SubTabs) => void
   'v3-open-recurring': (wanted: { group: string }) => void

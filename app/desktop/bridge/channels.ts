@@ -22,6 +22,21 @@ contextBridge.exposeInMainWorld('desktop', {
   },
 })
 
+/** Sooner than anybody's window may be put away. */
+const SAID_AGAIN_MS = 5000
+let saidAt = Number.NEGATIVE_INFINITY
+for (const use of ['pointerdown', 'wheel', 'keydown'] as const) {
+  window.addEventListener(
+    use,
+    () => {
+      if (performance.now() - saidAt < SAID_AGAIN_MS) return
+      saidAt = performance.now()
+      ipcRenderer.send('page-used')
+    },
+    { capture: true, passive: true },
+  )
+}
+
 // Known before anything is painted: a tool in the main window leaves out its own heading (base.css).
 if (window.parent !== window) {
   const mark = () => document.documentElement?.classList.add('framed')

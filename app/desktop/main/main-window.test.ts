@@ -48,6 +48,30 @@ test('the welcome page may put the window away, unless a person has opened it', 
   assert.deepEqual(ask({ mode: 'hide' }), { success: true, mode: 'hide' })
 })
 
+test('the window does not go from under the hands of whoever works in it, and is put back after it was borrowed', async () => {
+  const { control, clock, told } = open()
+  const ask = control.setWelcomeAutoVisibility
+  ask({ mode: 'show' })
+  control.noteUse()
+  assert.deepEqual(ask({ mode: 'hide' }), { success: true, mode: 'hide', skipped: 'in-use' })
+  control.scheduleMinimizeMainToFloatingAfterLoad()
+  await clock.advance(59_000)
+  ask({ mode: 'hide' })
+  assert.equal(control.visibility().visible, true)
+  await clock.advance(1000)
+  ask({ mode: 'hide' })
+  assert.equal(control.visibility().visible, false)
+
+  const putBack = control.remember()
+  control.reveal()
+  told.length = 0
+  putBack()
+  assert.deepEqual([control.visibility().visible, told], [false, ['widgets open']])
+  ask({ mode: 'show' })
+  ask({ mode: 'hide' })
+  assert.equal(control.visibility().visible, false, 'nobody has opened it by hand')
+})
+
 test('a start shows the window as the settings say, and always when it was asked to', async () => {
   const cases: [Partial<MainWindowNeeds>, shown: boolean][] = [
     [{}, false],
@@ -60,7 +84,7 @@ test('a start shows the window as the settings say, and always when it was asked
     const { control, clock, told } = open(settings)
     control.scheduleMinimizeMainToFloatingAfterLoad()
     await clock.advance(0)
-    assert.deepEqual([control.visibility().visible, told], [shown, [shown ? 'widgets closed' : 'widgets open']])
+    assert.deepEqual([control.visibility().visible, told], [shown, [shown ? 'widgets make room' : 'widgets open']])
   }
 
   const { control, clock } = open()
@@ -84,6 +108,7 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
     startMinimized: () => true,
     showWelcomeOnStartup: () => false,
     supervision: { isLocked: () => false },
+    teachingMode: { isOn: () => false },
     isQuiting: () => false,
     balloon: (text) => void told.push(text),
     ...settings,

@@ -8,6 +8,10 @@ import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
 import type { Supervision } from './supervision'
+import type { TeachingMode } from './teaching-mode'
+
+/** Whoever has touched it so short a time ago still works in it. */
+const IN_USE_MS = 60_000
 
 export interface MainWindowNeeds {
   clock: Clock
@@ -21,6 +25,7 @@ export interface MainWindowNeeds {
   startMinimized: () => boolean
   showWelcomeOnStartup: () => boolean
   supervision: Pick<Supervision, 'isLocked'>
+  teachingMode: Pick<TeachingMode, 'isOn'>
   isQuiting: () => boolean
   balloon: (text: string) => void
 }
@@ -56,6 +61,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let manualLock = false
   let closeForGood = false
   let isScreenTaken = false
+  let isInUse = false
+  let cancelUse = () => {}
 
   const live = () => (window && !window.isDestroyed() ? window : null)
   function notice(action: 'show' | 'hide') {
@@ -63,19 +70,23 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     events.tell('byHand', action)
   }
 
-  function raise(shown: BrowserWindow) {
+  function raise(shown: BrowserWindow, { uninvited = false } = {}) {
     // Shown first, a minimised window would forget that it was maximised.
     if (shown.isMinimized()) shown.restore()
+    if (uninvited && needs.teachingMode.isOn()) return shown.showInactive()
     shown.show()
     shown.focus()
   }
 
-  /** Brings the window up because a person or a teacher's command asked for it. */
-  function reveal({ lock = true, closeFloating = true }: { lock?: boolean; closeFloating?: boolean } = {}): boolean {
+  /** Somebody works in it, or a class sits an exam in it: it does not go from under their hands. */
+  const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen())
+
+  /** Brings the window up because a person or a teacher's command asked for it; `uninvited` leaves slides the keyboard. */
+  function reveal({ lock = true, closeFloating = true, uninvited = false } = {}): boolean {
     const shown = live()
     if (!shown) return false
     if (lock) manualLock = true
-    raise(shown)
+    raise(shown, { uninvited })
     if (closeFloating) events.tell('forward')
     notice('show')
     return true
@@ -190,6 +201,28 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     shouldShowWelcomeOnStartupSync,
     reveal,
     showMainWindowAndHideFloating: () => reveal(),
+    /** Somebody has touched it just now. */
+    noteUse(): void {
+      isInUse = true
+      cancelUse()
+      cancelUse = clock.after(IN_USE_MS, () => {
+        isInUse = false
+      })
+    },
+    /** Remembers how it stands, for something that needs it for a while; what is returned puts it back so. */
+    remember(): () => void {
+      const shown = live()
+      const before = { isUp: !!shown?.isVisible(), isMaximized: !!shown?.isMaximized(), manualLock }
+      return () => {
+        const borrowed = live()
+        if (!borrowed || isLocked()) return
+        manualLock = before.manualLock
+        if (!before.isMaximized && borrowed.isMaximized()) borrowed.unmaximize()
+        if (before.isUp) return
+        borrowed.hide()
+        events.tell('away')
+      }
+    },
     hideMainWindowAndRestoreFloating,
     closeMainWindowWithoutFloatingRestore(): boolean {
       const closing = live()
@@ -204,9 +237,10 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       clock.after(0, () => {
         const shown = live()
         // On a slow PC its page may come after the lock that it came up for, or after somebody has opened it.
-        if (!shown || isLocked() || (manualLock && shown.isVisible())) return
+        if (!shown || isLocked() || isHeld(shown) || (manualLock && shown.isVisible())) return
         if (!show) return void hideMainWindowAndRestoreFloating()
-        events.tell('forward')
+        // What teachers want done may have come a moment before, and nobody has read it.
+        events.tell('unasked')
         raise(shown)
       })
     },
@@ -240,6 +274,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       if (!shown) return { success: false as const, reason: 'main-window-unavailable' }
       if (asked.mode !== 'show') {
         if (manualLock) return { success: true as const, mode: 'hide', skipped: 'manual-override' }
+        if (isHeld(shown)) return { success: true as const, mode: 'hide', skipped: 'in-use' }
         const wasUp = shown.isVisible()
         shown.hide()
         if (wasUp) events.tell('away')

@@ -49,6 +49,9 @@ export function windowChannels({
     }
   })
 
+  channels.hear('page-used', anyPage, (_, { window }) => {
+    if (window && window === mainWindow.current()) mainWindow.noteUse()
+  })
   channels.hear('minimize-to-floating', anyPage, () => void mainWindow.hideMainWindowAndRestoreFloating())
   channels.hear('show-main-window', anyPage, () => void mainWindow.showMainWindowAndHideFloating())
   channels.answer('get-dashboard-window-visibility-state', anyPage, mainWindow.visibility)

@@ -36,6 +36,8 @@ declare module './channels' {
     log: (value: unknown) => void
     /** For transparent windows: clicks go through, moves still come, so the page can take them back. */
     'set-ignore-mouse-events': (ignore: boolean) => void
+    /** Somebody has pressed something in a page, or scrolled it; said every few seconds at most. */
+    'page-used': () => void
     'minimize-window': () => void
     'minimize-to-floating': () => void
     'show-main-window': () => void

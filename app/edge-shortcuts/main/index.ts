@@ -28,7 +28,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
 
   const isHiddenForTeaching = () => settings.get(edgeShortcuts).hideDuringTeaching && teachingMode.isOn()
   const isStageTaken = () =>
-    stage.now().some(({ kind, state }) => state === 'shown' && ['broadcast', 'confirmation', 'reward'].includes(kind))
+    stage.now().some(({ kind, state }) => state === 'shown' && ['broadcast', 'confirmation', 'question', 'reward'].includes(kind))
   const windows = createEdgeWindows(core)
   const panel = createEdgePanel({
     core,

@@ -2,12 +2,10 @@ import { html, render } from 'lit-html'
 import { clockOf } from '../../desktop/shared/china-time'
 import { ask, follow, textForPeople } from '../../page-kit/channels'
 import { icon } from '../../page-kit/icons'
-import type { ShutdownConfirmationPayload } from '../shared/shutdown'
+import { CANCELLED_SHOWN_MS, type ShutdownConfirmationPayload } from '../shared/shutdown'
 import { createStandingDialog } from './standing-dialog'
 
 type Phase = ShutdownConfirmationPayload['phase']
-
-const CANCELLED_SHOWN_MS = 1800
 
 const looks: Record<Exclude<Phase, 'idle'>, { badge: string; title: string; tip: string; button: string }> = {
   pending: {

@@ -14,12 +14,15 @@ export function createRemoteShutdown(
     connection,
     reveal,
     keepInSight,
+    letGo,
     shutDown,
   }: {
     connection: Connection
     reveal: () => void
     /** Said every second while the class can still say no, and once when it cannot any more. */
     keepInSight: (isPending: boolean) => void
+    /** It was cancelled: the class goes on with what it did. */
+    letGo: () => void
     shutDown: () => Promise<Outcome>
   },
 ) {
@@ -46,6 +49,7 @@ export function createRemoteShutdown(
     reveal,
     publish(state) {
       keepInSight(state.phase === 'pending')
+      if (state.phase === 'cancelled') letGo()
       announcer.pushToPages(watchers, 'shutdown-confirmation-update', state)
     },
     onChange,

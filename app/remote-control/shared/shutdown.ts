@@ -20,6 +20,9 @@ export interface RemoteShutdownSnapshot {
   reportedAt: number
 }
 
+/** How long people can read that it was cancelled. */
+export const CANCELLED_SHOWN_MS = 1800
+
 /** Why a countdown has ended without a shutdown. */
 export type CancelReason =
   'cancelled_by_user' | 'remote' | 'local' | 'rescheduled' | 'expired_or_changed' | 'class_changed' | 'logout' | 'system_suspend'

@@ -29,13 +29,13 @@ const LOOK_EVERY_MS = 3000
 export interface UpdatesNeeds {
   start: ClientStart
   connection: Connection
-  mainWindow: MainWindowControl
+  mainWindow: Pick<MainWindowControl, 'current'>
   remoteControl: Pick<RemoteControl, 'onCommand'>
 }
 
 /** Keeps the client up to date when the school says so: its program, and the pages that it shows. */
 export function createUpdates(core: Core, { start, connection, mainWindow, remoteControl }: UpdatesNeeds) {
-  const { clock, settings, channels, senders, announcer, stage, teachingMode, quit, version, platform } = core
+  const { clock, settings, channels, senders, announcer, stage, quit, version, platform } = core
   const { identity, environment } = start
   const { http, server } = connection
   const { arch } = process
@@ -78,8 +78,6 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
     card: {
       available(update) {
         tellMainWindow('update-available', update)
-        // A teacher's slides stay what the class sees.
-        void teachingMode.look().then((isTaught) => isTaught || mainWindow.reveal({ lock: false, closeFloating: false }))
       },
       progress: (progress) => tellMainWindow('download-progress', progress),
       downloaded: (update) => tellMainWindow('update-downloaded', update),

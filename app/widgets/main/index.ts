@@ -17,6 +17,9 @@ import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
 import { widgetSwitches } from './widget-switches'
 
+/** How soon they make room for a question that the class has to answer. */
+const LOOK_EVERY_MS = 1000
+
 export interface WidgetsNeeds {
   broadcast: Pick<Broadcast, 'closeDailySafetyDisplay'>
   connection: Connection
@@ -28,10 +31,18 @@ export interface WidgetsNeeds {
 
 /** The floating widgets that take the main window's place on the desktop. */
 export function createWidgets(core: Core, { broadcast, connection, classData, displaySettings, mainWindow, speech }: WidgetsNeeds) {
-  const { clock, settings, teachingMode } = core
+  const { clock, settings, stage, teachingMode } = core
 
   const floatingWindows = createFloatingWindows({ core, screen, isLesson: classData.isLesson })
   teachingMode.on('changed', (isTaught) => floatingWindows.suppress('slides', isTaught))
+  core.quit.stopAtQuit(
+    every(clock, LOOK_EVERY_MS, () => {
+      floatingWindows.suppress(
+        'confirmation',
+        stage.now().some(({ kind }) => kind === 'confirmation'),
+      )
+    }),
+  )
 
   const leaveMode = createDisplayMode({ settings, mode: leaveAttendanceDisplayMode, enabled: leaveAttendanceEnabled })
   const leaveBoard = createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode: leaveMode, random: Math.random })

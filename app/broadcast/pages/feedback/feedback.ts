@@ -45,6 +45,7 @@ element('cancel').onclick = close
 window.onkeydown = ({ key }) => {
   if (key === 'Escape' && !document.querySelector('dialog[open]')) close()
 }
+ownText.oninput = () => tell('feedback-typed')
 element('own').onsubmit = (event) => {
   event.preventDefault()
   const words = ownText.value.trim()

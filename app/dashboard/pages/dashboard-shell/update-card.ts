@@ -1,16 +1,27 @@
 import { html, render } from 'lit-html'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { icon } from '../../../page-kit/icons'
+import { hearTools } from './tools'
 import { type UpdateStep, updateSteps } from './update-steps'
 
-/** Shows how an update of the client comes along, without standing in anybody's way. */
+/** Says in the header how an update of the client comes along; whoever wants to do something about it opens the card there. */
 export function startUpdateCard(): void {
   const card = element('update-card')
+  const line = element('update-line')
   let version = ''
+  /** Somebody has asked before there was anything to tell. */
+  let isAwaited = false
 
-  const hide = () => {
-    card.hidden = true
+  function open(isOpen: boolean) {
+    card.hidden = !isOpen
+    line.ariaExpanded = String(isOpen)
   }
+  const hide = () => open(false)
+  line.onclick = () => open(card.hidden)
+  hearTools('dashboard-show-update', () => {
+    isAwaited = true
+  })
   function act(does: NonNullable<UpdateStep['next']>['does']) {
     if (does === 'close') return hide()
     tell(does)
@@ -18,9 +29,12 @@ export function startUpdateCard(): void {
   }
 
   function show(step: UpdateStep) {
-    const { title, message, progress, next, waiting, later } = step
+    const { title, message, progress, next, waiting, later, isNothing } = step
     version = step.version ?? version
-    card.hidden = false
+    line.hidden = isNothing === true
+    if (isAwaited) open(true)
+    isAwaited = false
+    render(html`${icon('info')}${title} ${version}`, line)
     render(
       html`
         <h2>${title} <small class="faint">${version}</small></h2>

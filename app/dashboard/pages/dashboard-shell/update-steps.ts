@@ -11,6 +11,8 @@ export type UpdateStep = {
   next?: { label: string; does: 'download-update' | 'install-update' | 'check-for-update' | 'close' }
   waiting?: string
   later?: string
+  /** Only for somebody who has asked. */
+  isNothing?: true
 }
 
 /** What the update card says at each step, by the push that announces it. */
@@ -50,6 +52,7 @@ export const updateSteps = {
     version: versionOf(current),
     message: '当前版本无需更新。',
     next: { label: '关闭', does: 'close' },
+    isNothing: true,
   }),
 }
 

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { tellShell } from '../../../dashboard/kit/shell-messages'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask, tell } from '../../../page-kit/channels'
 import { statusLines, toggle } from '../../../settings/kit/settings-fields'
@@ -8,6 +9,7 @@ type Values = { autoUpdate: boolean }
 
 const checkNow = (form: SettingsForm<Values>) =>
   form.run(async (): Promise<Outcome> => {
+    tellShell('dashboard-show-update')
     tell('check-for-update')
     return { success: true, message: '已开始手动检查更新，请留意更新提示。' }
   })
