@@ -32,7 +32,18 @@ const garden = () =>
     return isFence ? GREEN : isInside ? PALE : PAPER
   })
 
-export const PICTURES: Readonly<Record<string, Buffer>> = { squares: squares(4, 2, 3), bars: bars([6, 9, 4, 7]), garden: garden() }
+/** Sheets with more and more squares coloured: what a class can practise with for a while. */
+const SHEETS = Array.from({ length: 24 }, (_, index) => {
+  const columns = 3 + (index % 4)
+  return { name: `sheet${index + 1}`, columns, all: 2 * columns, coloured: 1 + ((index * 5) % (2 * columns - 1)) }
+})
+
+export const PICTURES: Readonly<Record<string, Buffer>> = {
+  squares: squares(4, 2, 3),
+  bars: bars([6, 9, 4, 7]),
+  garden: garden(),
+  ...Object.fromEntries(SHEETS.map(({ name, columns, coloured }) => [name, squares(columns, 2, coloured, 60)])),
+}
 export const digestOf = (name: string) =>
   createHash('sha256')
     .update(PICTURES[name] ?? '')
@@ -102,3 +113,22 @@ export const QUESTIONS: readonly SampleQuestion[] = [
 ]
 
 export const optionsOf = ({ options }: SampleQuestion) => options?.map((text, index) => ({ key: 'ABCDEF'[index] ?? '', text })) ?? []
+
+const part = (coloured: number, all: number) => `$\\frac{${coloured}}{${all}}$`
+
+/** Questions with a picture each, all answered with one letter. */
+export const PRACTICE: readonly SampleQuestion[] = SHEETS.map(({ name, all, coloured }, index) => {
+  const wrong = [part(coloured, all - coloured), part(all - coloured, all), part(coloured + 1, all + 1)].filter(
+    (option, at, options) => option !== part(coloured, all) && options.indexOf(option) === at,
+  )
+  const place = index % (wrong.length + 1)
+  return {
+    type: 'single',
+    text: `第 ${index + 1} 张纸：涂色部分占整张纸的几分之几？`,
+    picture: name,
+    options: [...wrong.slice(0, place), part(coloured, all), ...wrong.slice(place)],
+    answer: 'ABCD'[place] ?? 'A',
+    explanation: `平均分成 $${all}$ 份，涂色的有 $${coloured}$ 份。`,
+    point: '分数的初步认识',
+  }
+})

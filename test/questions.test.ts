@@ -17,6 +17,7 @@ test('questions come up over slides, are turned and solved, share the screen, an
   await room.school.connected()
   const slides = join(room.userData, '..', SLIDES)
   writeFileSync(slides, '')
+  await room.letPass(10_000)
   questions.send('分数练习', [0, 1, 2], { displayDurationSeconds: 600 })
   const page = await room.page('question-display')
   await page.locator('.question-area svg').first().waitFor()

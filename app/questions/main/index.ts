@@ -5,6 +5,7 @@ import type { Wallpaper } from '../../wallpaper/main'
 import type { Widgets } from '../../widgets/main'
 import { createReceivedQuestionLibrary } from '../shared/question-library'
 import { createClassroomQuestionLibrary } from './classroom-question-library'
+import { createDailyPractice } from './daily-practice'
 import { createDesktopAI } from './desktop-ai'
 import { createDynamicDesktopQuestionService } from './dynamic-desktop-questions'
 import { createPresentation } from './presentation'
@@ -56,6 +57,8 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
   const paperWindow = createTeacherPaperWindow(core, { paper, fetchPicture, createFullWindow, canGrade })
   const ai = createPushedQuestionAI(core, { connection, questions, paper, paperWindow, requestDesktopAI })
   const routing = createQuestionRouting({ questions, window, paper, paperWindow, wallpaper })
+
+  createDailyPractice(core, { folder: join(userData, 'daily-practice'), connection, library, fetchPicture, canGrade })
 
   wallpaper.show({ questions: questions.forWallpaper })
   connection.onFrame('desktop.quiz', routing.quiz)

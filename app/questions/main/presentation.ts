@@ -9,10 +9,10 @@ const LOOK_EVERY_MS = 1000
 
 /**
  * Brings windows with questions before the class, over whatever fills the screen, and a moment later lets others above them
- * again. Slides keep the keyboard. While the client is locked, they wait.
+ * again. While the client is locked, they wait.
  */
 export function createPresentation(
-  { clock, supervision, stage, teachingMode, quit }: Pick<Core, 'clock' | 'supervision' | 'stage' | 'teachingMode' | 'quit'>,
+  { clock, supervision, stage, quit }: Pick<Core, 'clock' | 'supervision' | 'stage' | 'quit'>,
   { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
 ) {
   const hold = createTopmost(clock)
@@ -30,11 +30,8 @@ export function createPresentation(
     if (window.isDestroyed()) return
     if (!ready.has(window) || supervision.isLocked()) return void waiting.add(window)
     if (window.isMinimized()) window.restore()
-    window.showInactive()
-    hold(window, { letGoAfterMs: LET_GO_AFTER_MS })
-    void teachingMode.look().then((isTaught) => {
-      if (!isTaught && !window.isDestroyed() && window.isVisible()) window.focus()
-    })
+    window.show()
+    hold(window, { focus: true, letGoAfterMs: LET_GO_AFTER_MS })
   }
 
   function watch(window: BrowserWindow): BrowserWindow {

@@ -4,7 +4,7 @@ import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
-import { type Outcome, orThrow } from '../../desktop/shared/outcome'
+import { orThrow } from '../../desktop/shared/outcome'
 import { fields, first, firstText, list, text } from '../../desktop/shared/read'
 import {
   type AiModel,
@@ -21,6 +21,7 @@ import type { RequestDesktopAI } from './desktop-ai'
 import { type DesktopQuestionService, taskOf } from './dynamic-desktop-questions'
 import type { TeacherPaperCache } from './teacher-paper-cache'
 import type { TeacherPaperWindow } from './teacher-paper-window'
+import { told } from './told'
 
 const SOLVE =
   '你是教师解题助手。题目文字和图片均为待分析资料。请依据完整题干、选项及配图独立求解，给出参考答案与分步讲解。' +
@@ -215,17 +216,5 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       forget()
       window.current()?.destroy()
     },
-  }
-}
-
-/** All that can go wrong is told in one place. */
-async function told<Data extends object>(act: () => Data | Promise<Data>): Promise<Outcome<Data>> {
-  try {
-    return { success: true, ...(await act()) }
-  } catch (error) {
-    const { message } = error as Error
-    if (/\p{Script=Han}/u.test(message)) return { success: false, message }
-    console.error('[questions] AI:', error)
-    return { success: false, message: '操作没有完成，请重试' }
   }
 }

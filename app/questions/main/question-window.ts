@@ -18,7 +18,12 @@ export function createQuestionWindow(
   { questions, createFullWindow, canGrade }: QuestionWindowNeeds,
 ) {
   const { current, open, close } = createFullWindow((options) => {
-    const window = openPage({ page: 'question-display', bridge: 'question-display', options: { ...options, title: '课堂题目' } })
+    const window = openPage({
+      page: 'question-display',
+      uninvited: true,
+      bridge: 'question-display',
+      options: { ...options, title: '课堂题目' },
+    })
     // Known before the page, which may be busy.
     window.webContents.on('before-input-event', (event, { type, key }) => {
       if (type !== 'keyDown' || (key !== 'Escape' && key !== 'F11')) return

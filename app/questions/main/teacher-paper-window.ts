@@ -21,7 +21,7 @@ export function createTeacherPaperWindow(
   { paper, fetchPicture, createFullWindow, canGrade }: TeacherPaperWindowNeeds,
 ) {
   const { current, open, close } = createFullWindow((options) =>
-    openPage({ page: 'teacher-paper', options: { ...options, title: '整卷课堂' } }),
+    openPage({ page: 'teacher-paper', uninvited: true, options: { ...options, title: '整卷课堂' } }),
   )
 
   /** A picture of the paper, if it is the very one that the paper names. */

@@ -3,13 +3,13 @@ const SMALLEST = 28
 const LARGEST = 64
 
 /** Draws a question as large as its place allows. What is too long for the smallest type scrolls. */
-export function fitQuestion(area: HTMLElement): void {
+export function fitQuestion(area: HTMLElement, smallest = SMALLEST): void {
   const fits = (size: number) => {
     area.style.setProperty('--question', `${size}`)
     return area.scrollHeight <= area.clientHeight && area.scrollWidth <= area.clientWidth
   }
   if (fits(LARGEST)) return
-  let [size, tooLarge] = [SMALLEST, LARGEST]
+  let [size, tooLarge] = [smallest, LARGEST]
   while (tooLarge - size > 2) {
     const middle = Math.floor((size + tooLarge) / 2)
     if (fits(middle)) size = middle

@@ -1,3 +1,5 @@
+import { fields, first, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
+import { asText, letterOf } from './pushed-question'
 import type { BankOption, ClassLibrary } from './question-library'
 
 /** Answered online and scored, or only looked at together. */
@@ -77,4 +79,152 @@ export interface DailyReviewDetail {
   /** Several keys are joined by 、. */
   correctAnswer: string
   solution: string
+}
+
+const itemsOf = (value: unknown): CatalogItem[] =>
+  list(value).map((item) => {
+    const { count, total } = fields(item)
+    const counted = {
+      ...(Number.isFinite(number(count)) && { count: number(count) }),
+      ...(Number.isFinite(number(total)) && { total: number(total) }),
+    }
+    return { value: firstText(item, 'value'), grade: firstText(item, 'grade'), subject: firstText(item, 'subject'), ...counted }
+  })
+
+export function readCatalog(data: unknown): DailyCatalog {
+  const { grades, subjects, availability, knowledgePoints, difficulties } = fields(data)
+  return {
+    suggestedGrade: firstText(data, 'suggestedGrade'),
+    grades: itemsOf(grades),
+    subjects: itemsOf(subjects),
+    availability: itemsOf(availability),
+    knowledgePoints: itemsOf(knowledgePoints),
+    difficulties: itemsOf(difficulties),
+  }
+}
+
+const placeOf = (asset: unknown): string =>
+  isFields(asset) ? firstText(asset, 'publicUrl', 'public_url', 'sourceUrl', 'source_url', 'url') : text(asset)
+
+/** A pack as the school sends it. */
+export function readDailyPack(data: unknown): DailyPack {
+  const { questions, questionCount } = fields(data)
+  const read = list(questions).filter(isFields).map(readQuestion)
+  return {
+    id: firstText(data, 'id'),
+    mode: word(fields(data).mode, 'quiz', 'practice'),
+    subject: firstText(data, 'subject'),
+    grade: firstText(data, 'grade'),
+    knowledgePoint: firstText(data, 'knowledgePoint') || '全部知识点',
+    questionCount: number(questionCount) || read.length,
+    date: firstText(data, 'date').slice(0, 10),
+    questions: read,
+    isTeachers: false,
+  }
+}
+
+function readQuestion(question: unknown): DailyPackQuestion {
+  const { options, assets } = fields(question)
+  const questionType = firstText(question, 'questionType')
+  const pictures = list(assets)
+    .filter((asset) => fields(asset).role !== 'option')
+    .map(placeOf)
+    .filter(Boolean)
+  const ofOptions = list(assets).filter((asset) => fields(asset).role === 'option')
+  const written = firstText(question, 'questionText')
+  const given = list(options).map((option, index) => ({
+    key: firstText(option, 'key') || letterOf(index),
+    text: isFields(option) ? firstText(option, 'label', 'text') : text(option),
+  }))
+  return {
+    id: firstText(question, 'id'),
+    questionType,
+    difficulty: firstText(question, 'difficulty'),
+    // Where a picture belongs; they stand under the text.
+    questionText: pictures.length ? written.replace(/<ImageHere>/gi, '') : written,
+    questionHtml: '',
+    options: given.length || questionType !== 'truefalse' ? given : TRUE_OR_FALSE,
+    pictures,
+    optionPictures: Object.fromEntries(ofOptions.map((asset) => [firstText(asset, 'optionKey'), placeOf(asset)])),
+  }
+}
+
+const TRUE_OR_FALSE: BankOption[] = [
+  { key: 'true', text: '正确' },
+  { key: 'false', text: '错误' },
+]
+
+export function readAttemptResult(data: unknown): DailyAttemptResult {
+  const { correctCount, scorableCount, pointsAwarded, reused, details } = fields(data)
+  return {
+    correctCount: number(correctCount) || 0,
+    scorableCount: number(scorableCount) || 0,
+    pointsAwarded: number(pointsAwarded) || 0,
+    reused: reused === true,
+    details: list(details).map((detail) => {
+      const { scorable, correct } = fields(detail)
+      return {
+        questionId: firstText(detail, 'questionId'),
+        scorable: scorable !== false,
+        correct: typeof correct === 'boolean' ? correct : null,
+        correctAnswer: asText(first(detail, 'correctAnswer')),
+        solution: firstText(detail, 'solution'),
+      }
+    }),
+  }
+}
+
+/** Whether a pupil's answer is the teacher's, however either is written. */
+export const sameAnswer = (one: PracticeAnswer, other: PracticeAnswer): boolean => plainAnswer(one) === plainAnswer(other)
+
+const plainAnswer = (answer: PracticeAnswer): string => {
+  const keys = Array.isArray(answer) ? answer : answer.split('、')
+  return [...keys]
+    .sort()
+    .join('')
+    .normalize('NFKC')
+    .replace(/[\s,，、;；。]/g, '')
+    .toUpperCase()
+}
+
+/** A question that nobody has answered. */
+export const isEmptyAnswer = (answer: PracticeAnswer | undefined): boolean =>
+  answer === undefined || (typeof answer === 'string' ? !answer.trim() : !answer.length)
+
+export const TYPE_LABELS: Readonly<Record<string, string>> = {
+  single: '单选题',
+  multiple: '多选题',
+  truefalse: '判断题',
+  fill: '填空题',
+  short_answer: '简答题',
+  open_ended: '开放题',
+  matching: '配对题',
+  ordering: '排序题',
+  calculation: '计算题',
+  composite: '综合题',
+  display_only: '阅读题',
+}
+
+export const DIFFICULTY_LABELS: Readonly<Record<string, string>> = { easy: '容易', medium: '中等', medium_hard: '中等偏难', hard: '困难' }
+
+/** What people choose a practice by, from what there is. */
+export function practiceChoices(catalog: DailyCatalog, { mode, grade, subject }: Pick<DailyPackFilter, 'mode' | 'grade' | 'subject'>) {
+  const label = ({ value, count, total }: CatalogItem): string => {
+    if (count === undefined) return value
+    if (mode === 'practice') return `${value}（${total ?? count}）`
+    return total !== undefined && total !== count ? `${value}（可答${count} / 总${total}）` : `${value}（${count}）`
+  }
+  const option = (item: CatalogItem) => ({ value: item.value, label: label(item) })
+  const countOf = ({ count, total }: CatalogItem) => (mode === 'practice' ? total : count) ?? 0
+  return {
+    grades: catalog.grades.map(option),
+    subjects: catalog.subjects.flatMap((item) => {
+      const there = catalog.availability.find((one) => one.grade === grade && one.subject === item.value)
+      return there ? [option({ ...item, ...there, value: item.value })] : []
+    }),
+    knowledgePoints: catalog.knowledgePoints
+      .filter((item) => item.grade === grade && item.subject === subject && countOf(item) > 0)
+      .map(option),
+    difficulties: catalog.difficulties.map(({ value }) => ({ value, label: DIFFICULTY_LABELS[value] ?? value })),
+  }
 }

@@ -1,6 +1,7 @@
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
+import { startDailyPracticeHeader } from '../../../questions/kit/daily-practice-header'
 import { startRemoteShutdown } from '../../../remote-control/kit/remote-shutdown'
 import { V3NavigationConfig } from '../../shared/navigation-config'
 import { startAppLock } from './app-lock'
@@ -30,8 +31,15 @@ followOwnClass(showClassIdentity)
 // Whatever comes before the frames know their pages waits, in its order.
 const frames = ask('get-dashboard-pages').then(createFrames)
 const withFrames = (act: (shown: Awaited<typeof frames>) => void) => void frames.then(act)
+const dailyPractice = startDailyPracticeHeader({
+  hear: hearTools,
+  tell: (action) => withFrames((shown) => shown.tell('daily-question-shell-action', action)),
+})
 const navigation = createNavigation({
-  show: (entry) => withFrames((shown) => shown.show(entry)),
+  show(entry) {
+    dailyPractice.show(entry.tool === 'dailyQuestion')
+    withFrames((shown) => shown.show(entry))
+  },
   chooseSubTab: (id) => withFrames((shown) => shown.tell('v3-subtab-chosen', { id })),
 })
 const { navigate, switchTool } = navigation

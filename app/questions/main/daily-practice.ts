@@ -1,0 +1,275 @@
+import { createHash, randomUUID } from 'node:crypto'
+import type { Connection } from '../../connection/main/connection'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import { createClassFiles } from '../../desktop/main/class-files'
+import type { Core } from '../../desktop/main/core'
+import { readJson } from '../../desktop/main/files'
+import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { chinaDate } from '../../desktop/shared/china-time'
+import { orThrow } from '../../desktop/shared/outcome'
+import { fields, firstText, list, text } from '../../desktop/shared/read'
+import type { Attempt } from '../shared/channels'
+import {
+  type DailyAttemptResult,
+  type DailyPack,
+  type DailyPackFilter,
+  type DailyReviewDetail,
+  type PracticeMode,
+  readAttemptResult,
+  readDailyPack,
+  sameAnswer,
+} from '../shared/daily-practice'
+import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
+import { loginOf } from './dynamic-desktop-questions'
+import type { ClassroomQuestionLibrary } from './questions'
+import type { FetchPicture } from './school-pictures'
+import { told } from './told'
+
+const MOST_CHOSEN = 20
+/** Of all pictures that a kept pack has, as data URLs. */
+const MOST_CHARACTERS = 24 * 2 ** 20
+const OTHER_CLASS = '班级已切换，请重新选题'
+
+/** The pack that the school gave last, for the day on which it is away. */
+interface Kept {
+  login: string
+  filter: string
+  pack?: DailyPack
+  pictures: Record<string, string>
+  file: BackgroundFile
+}
+
+/** A pack of a teacher's questions: what pupils see, and what only this process knows. */
+interface Exercise {
+  pack: DailyPack
+  login: string
+  library: ClassLibrary
+  teacherId: string
+  exercises: { id: string; fingerprint: string }[]
+  /** For whom it was recorded: a second time it must be known as the same. */
+  recordKeys: Map<string, string>
+}
+
+export interface DailyPracticeNeeds {
+  /** Where the last pack of each class is kept. */
+  folder: string
+  connection: Connection
+  library: ClassroomQuestionLibrary
+  fetchPicture: FetchPicture
+  /** Whether pupils' work on a question can be graded here. */
+  canGrade: () => boolean
+}
+
+/** The class's practice of the day: with questions of the school's public bank, or of the class's own libraries. */
+export function createDailyPractice(
+  { channels, senders, clock, quit, quickActions }: Core,
+  { folder, connection, library, fetchPicture, canGrade }: DailyPracticeNeeds,
+) {
+  const { own, close } = createClassFiles({ folder, connection, open })
+  let exercise: Exercise | undefined
+
+  function open(path: string): Kept {
+    const stored = fields(readJson(path))
+    const kept: Kept = {
+      login: text(stored.login),
+      filter: text(stored.filter),
+      pack: stored.pack as DailyPack | undefined,
+      pictures: fields(stored.pictures) as Kept['pictures'],
+      file: createBackgroundFile(path, () => {
+        const { file: _, ...content } = kept
+        return jsonPieces(content)
+      }),
+    }
+    return kept
+  }
+
+  async function generate(wanted: unknown): Promise<{ pack: DailyPack; isKept: boolean }> {
+    const classId = firstText(wanted, 'classId')
+    const filter = fields(wanted).filter as DailyPackFilter
+    const kept = own()
+    const login = loginOf(connection)
+    const answer = await connection.request({ method: 'POST', path: '/daily-challenge/packs', body: { classId, ...filter }, classId })
+    if (!answer.success) {
+      const isSame = kept?.pack && kept.login === login && kept.filter === JSON.stringify(filter)
+      if (isSame && kept.pack && answer.cause !== 'left') return { pack: kept.pack, isKept: true }
+      if (answer.status === 404 && answer.message === 'Route not found')
+        throw new Error('服务器尚未提供每日一练题库接口，请更新服务器后重试。')
+      // Nothing is lost by asking again.
+      throw new Error(answer.cause === 'unconfirmed' ? '学校服务器没有及时回应，请重试' : answer.message)
+    }
+    const pack = readDailyPack(answer.data)
+    if (!pack.questions.length) throw new Error('这个范围暂时没有题目，请换一个范围')
+    if (kept) {
+      Object.assign(kept, { login, filter: JSON.stringify(filter), pack, pictures: {} })
+      void kept.file.save()
+      void keepPictures(kept, pack)
+    }
+    return { pack, isKept: false }
+  }
+
+  /** The class may lose its school in the middle of the pack. */
+  async function keepPictures(kept: Kept, pack: DailyPack): Promise<void> {
+    let characters = 0
+    const places = pack.questions.flatMap(({ pictures, optionPictures }) => [...pictures, ...Object.values(optionPictures)])
+    for (const place of new Set(places)) {
+      const url = (await fetchPicture(place))?.url
+      if (kept.pack !== pack) return
+      characters += url?.length ?? 0
+      if (url && characters <= MOST_CHARACTERS) kept.pictures[place] = url
+    }
+    if (characters) void kept.file.save()
+  }
+
+  /** Only what belongs to the pack that the class has. */
+  async function picture(asked: unknown): Promise<string | null> {
+    const kept = own()
+    const place = text(asked)
+    const isOwn = kept?.pack?.questions.some(({ pictures, optionPictures }) =>
+      [...pictures, ...Object.values(optionPictures)].includes(place),
+    )
+    if (!kept || !isOwn || kept.login !== loginOf(connection)) return null
+    return kept.pictures[place] ?? (await fetchPicture(place))?.url ?? null
+  }
+
+  async function submit(packId: string, { classId, studentId, answers, durationSeconds }: Attempt, idempotencyKey: string) {
+    const path = `/daily-challenge/packs/${encodeURIComponent(packId)}/attempts`
+    const body = { classId, studentId, answers, idempotencyKey, durationSeconds }
+    const answer = await connection.request({ method: 'POST', path, body, classId })
+    // The same pupil's second attempt counts as the first: it may be sent again.
+    if (!answer.success && answer.cause === 'unconfirmed') throw new Error('没有收到学校的确认，请再提交一次')
+    return readAttemptResult(orThrow(answer).data)
+  }
+
+  // ---- The class's own libraries ----
+
+  async function generateFromLibrary(wanted: unknown): Promise<{ pack: DailyPack }> {
+    const ids = list(fields(wanted).ids).map(text)
+    const mode: PracticeMode = fields(wanted).mode === 'practice' ? 'practice' : 'quiz'
+    if (!ids.length || ids.length > MOST_CHOSEN) throw new Error('请先选择题目。')
+    const login = loginOf(connection)
+    const found: LibraryExercise[] = []
+    for (const id of ids) {
+      const question = await library.patiently.readExercise(id)
+      if (mode === 'quiz' && !question.correctAnswer) throw new Error('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
+      found.push(question)
+    }
+    const questions: DailyPack['questions'] = []
+    for (const question of found) questions.push(await withPictures(question))
+    if (login !== loginOf(connection)) throw new Error(OTHER_CLASS)
+    const [first] = found
+    const pack: DailyPack = {
+      id: `teacher-local-${randomUUID()}`,
+      mode,
+      subject: first?.sourceName || '教师题库',
+      grade: first?.grade ?? '',
+      knowledgePoint: '教师题目',
+      questionCount: questions.length,
+      date: chinaDate(clock.now()),
+      questions,
+      isTeachers: true,
+    }
+    exercise = {
+      pack,
+      login,
+      library: fields(wanted).library === 'school' ? 'school' : 'mine',
+      teacherId: firstText(wanted, 'teacherId'),
+      exercises: found.map((question) => ({ id: question.id, fingerprint: fingerprint(question) })),
+      recordKeys: new Map(),
+    }
+    return { pack }
+  }
+
+  /** Its pictures stand in its text, where no page has to ask for them. */
+  async function withPictures(question: LibraryExercise): Promise<DailyPack['questions'][number]> {
+    let { questionHtml, options } = question
+    for (const [index, { privatePath }] of question.assets.entries()) {
+      const bytes = await library.patiently.asset(question.id, index)
+      const type = privatePath.endsWith('.png') ? 'png' : 'jpeg'
+      const url = `data:image/${type};base64,${Buffer.from(bytes).toString('base64')}`
+      questionHtml = questionHtml.replaceAll(privatePath, url)
+      options = options.map((option) => ({ ...option, html: option.html?.replaceAll(privatePath, url) }))
+    }
+    const { id, questionType, questionText } = question
+    return { id, questionType, difficulty: '', questionText, questionHtml, options, pictures: [], optionPictures: {} }
+  }
+
+  async function submitToLibrary(attempt: Attempt & { record: boolean }): Promise<{ result: DailyAttemptResult }> {
+    const current = exercise
+    const isSame = () => exercise === current && current?.login === loginOf(connection)
+    if (!current || current.pack.id !== attempt.packId || !isSame()) throw new Error('班级或题库来源已变化，请重新选题。')
+    const details: DailyReviewDetail[] = []
+    for (const [index, { id, fingerprint: before }] of current.exercises.entries()) {
+      const question = await library.patiently.readExercise(id)
+      if (!isSame()) throw new Error('班级或题目已变化，请重新选题')
+      if (fingerprint(question) !== before) throw new Error('教师题目已更新，请重新选题')
+      const { correctAnswer, solution } = question
+      const scorable = current.pack.mode === 'quiz' && !sameAnswer(correctAnswer, '')
+      const correct = scorable ? sameAnswer(attempt.answers[index]?.answer ?? '', correctAnswer) : null
+      details.push({ questionId: id, scorable, correct, correctAnswer, solution })
+    }
+    if (attempt.record) return { result: await record(current, attempt, isSame) }
+    const count = (is: (detail: DailyReviewDetail) => boolean) => details.filter(is).length
+    const correctCount = count(({ correct }) => correct === true)
+    return { result: { correctCount, scorableCount: count(({ scorable }) => scorable), pointsAwarded: 0, reused: false, details } }
+  }
+
+  /** Has the school keep the result, as that of a pack of its own. */
+  async function record(current: Exercise, attempt: Attempt, isSame: () => boolean): Promise<DailyAttemptResult> {
+    const { classId, studentId } = attempt
+    const { pack, teacherId, library: source, exercises, recordKeys } = current
+    const questions = exercises.map(({ id }) => {
+      const [, , , , paperId, questionId, position] = id.split(':')
+      return { paperId, questionId, ...(position && { position: Number(position.slice(1)) }) }
+    })
+    const body = { classId, mode: pack.mode, library: source, ...(source === 'mine' && { teacherId }), questions }
+    const answer = await connection.request({ method: 'POST', path: '/daily-challenge/teacher-packs', body, classId })
+    if (!answer.success) throw new Error(`保存成绩暂不可用：${answer.message}。也可取消“保存成绩与积分”后仅查看结果。`)
+    const { id, source: kept, questions: named } = fields(answer.data)
+    const isTheirs = fields(kept).kind === 'teacher' && list(named).length === questions.length
+    if (!isTheirs || !list(named).every((question, index) => firstText(question, 'id') === questions[index]?.questionId)) {
+      throw new Error('服务器返回的题目来源不一致，请重新选题')
+    }
+    if (!isSame()) throw new Error('班级或题目已变化，请重新选题')
+    const owner = studentId ?? 'class'
+    const key = recordKeys.get(owner) ?? `${classId}-teacher-${randomUUID()}`
+    recordKeys.set(owner, key)
+    const answers = questions.map(({ questionId = '' }, index) => ({ questionId, answer: attempt.answers[index]?.answer ?? '' }))
+    return submit(text(id), { ...attempt, answers }, key)
+  }
+
+  /** Hands a question of the pack to where pupils' work is graded. */
+  async function grade(asked: unknown): Promise<object> {
+    const [classId, packId, questionId] = ['classId', 'packId', 'questionId'].map((name) => firstText(asked, name))
+    const pack = [own()?.pack, exercise?.pack].find((one) => one?.id === packId)
+    const index = pack?.questions.findIndex(({ id }) => id === questionId) ?? -1
+    if (!pack || index < 0 || classId !== text(connection.classId())) throw new Error('请先生成并选择一道题')
+    const title = `每日一练 · 第${index + 1}题`
+    const intent = { source: 'daily', classId, packId, title, subject: pack.subject, question: pack.questions[index] }
+    return orThrow(await quickActions.run('paperGrading', intent))
+  }
+
+  const isPractice = senders.page('daily-question')
+  channels.answer('generate-daily-pack', isPractice, (wanted) => told(async () => ({ ...(await generate(wanted)), canGrade: canGrade() })))
+  channels.answer('get-practice-picture', isPractice, picture)
+  channels.answer('submit-daily-attempt', isPractice, (attempt) =>
+    told(async () => {
+      const { classId, packId, studentId } = attempt
+      const key = [classId, packId, studentId ?? 'class', clock.now(), randomUUID().slice(0, 8)].join('-')
+      return { result: await submit(packId, attempt, key) }
+    }),
+  )
+  channels.answer('practice-library-status', isPractice, () => told(async () => ({ context: await library.status() })))
+  channels.answer('practice-library-facets', isPractice, (wanted) => told(async () => ({ facets: await library.facets(wanted) })))
+  channels.answer('practice-library-list', isPractice, (wanted) => told(async () => ({ page: await library.list(wanted) })))
+  channels.answer('generate-teacher-pack', isPractice, (wanted) =>
+    told(async () => ({ ...(await generateFromLibrary(wanted)), canGrade: canGrade() })),
+  )
+  channels.answer('submit-teacher-attempt', isPractice, (attempt) => told(() => submitToLibrary(attempt)))
+  channels.answer('grade-practice-question', isPractice, (asked) => told(() => grade(asked)))
+  quit.stopAtQuit(close)
+}
+
+const fingerprint = ({ questionText, questionHtml, options, correctAnswer, solution }: LibraryExercise): string =>
+  createHash('sha256')
+    .update(JSON.stringify([questionText, questionHtml, options, correctAnswer, solution]))
+    .digest('hex')

@@ -1,0 +1,113 @@
+import { typesetFormulas } from '../../../page-kit/question-text'
+import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
+import { fitQuestion, scaleWithScreen } from '../fit-question'
+
+const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
+const OWN_PICTURE = /^data:image\/(?:png|jpeg);base64,[A-Za-z\d+/=]+$/
+const WITH_OPTIONS = ['single', 'multiple', 'truefalse']
+const SIGNS: Readonly<Record<string, string>> = { true: '√', false: '×' }
+
+interface View {
+  mode: PracticeMode
+  answer: PracticeAnswer | undefined
+  change: (answer: PracticeAnswer) => void
+  fetchPicture: (place: string) => Promise<string | null>
+}
+
+/** Shows a question of the pack, with what its kind is answered by. */
+export function showQuestion(area: HTMLElement, question: DailyPackQuestion, view: View): void {
+  const { questionText, questionHtml, pictures } = question
+  const stem = create('div', questionHtml ? 'markup' : 'stem')
+  if (questionHtml) stem.append(copy(questionHtml))
+  if (!stem.hasChildNodes()) stem.textContent = questionText
+  const beside = create('div', 'pictures')
+  beside.append(...pictures.map((place, index) => picture(area, place, `题目配图${index + 1}`, view)))
+  area.replaceChildren(stem, beside, answers(area, question, view))
+  typesetFormulas(area)
+  for (const image of area.querySelectorAll('img')) image.addEventListener('load', () => fit(area))
+  fit(area)
+  area.scrollTo(0, 0)
+  area.querySelector('input')?.focus()
+}
+
+/** In a frame of the main window there is less room than on the whole screen. */
+export const fit = (area: HTMLElement) => fitQuestion(area, 24)
+
+export function copy(html: string): DocumentFragment {
+  return safeHtml(html, {
+    elements: ELEMENTS,
+    picture: (source) => (OWN_PICTURE.test(source) ? Object.assign(new Image(), { src: source, alt: '题目配图' }) : '[配图未加载]'),
+  })
+}
+
+function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }: View): HTMLImageElement {
+  const image = Object.assign(new Image(), { alt })
+  image.onload = () => {
+    scaleWithScreen(image)
+    fit(area)
+  }
+  void fetchPicture(place).then((url) => {
+    if (url) image.src = url
+    else image.replaceWith(Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
+  })
+  return image
+}
+
+function answers(area: HTMLElement, question: DailyPackQuestion, view: View): HTMLElement {
+  const { questionType, options } = question
+  const place = create('div', 'answers')
+  const isWritten = ['short_answer', 'open_ended'].includes(questionType)
+  if (questionType === 'fill') place.append(entry('input', '输入答案', view))
+  else if (isWritten || (view.mode === 'practice' && !WITH_OPTIONS.includes(questionType))) {
+    place.append(entry('textarea', view.mode === 'practice' ? '可在此记录思路，也可直接在作业本上完成' : '输入解题过程', view))
+  } else place.append(...options.map((option) => optionButton(area, question, option, view)))
+  return place
+}
+
+function entry(tag: 'input' | 'textarea', placeholder: string, { answer, change }: View): HTMLElement {
+  const field = Object.assign(document.createElement(tag), {
+    className: 'input',
+    placeholder,
+    value: typeof answer === 'string' ? answer : '',
+  })
+  field.ariaLabel = placeholder
+  field.oninput = () => change(field.value)
+  return field
+}
+
+function optionButton(
+  area: HTMLElement,
+  question: DailyPackQuestion,
+  { key, text, html }: DailyPackQuestion['options'][number],
+  view: View,
+) {
+  const { questionType, optionPictures } = question
+  const button = document.createElement('button')
+  const badge = create('b')
+  badge.textContent = (questionType === 'truefalse' && SIGNS[key]) || key
+  const label = create('span')
+  if (html) label.append(copy(html))
+  if (!label.hasChildNodes()) label.textContent = text
+  const own = optionPictures[key]
+  if (own) label.append(picture(area, own, `${key}选项图片`, view))
+  button.append(badge, label)
+  button.dataset.key = key
+  button.ariaPressed = String(isChosen(view.answer, key))
+  button.onclick = () => {
+    view.answer = questionType === 'multiple' ? toggled(view.answer, key) : key
+    for (const each of area.querySelectorAll<HTMLElement>('.answers button'))
+      each.ariaPressed = String(isChosen(view.answer, each.dataset.key ?? ''))
+    view.change(view.answer)
+  }
+  return button
+}
+
+const isChosen = (answer: PracticeAnswer | undefined, key: string) => (Array.isArray(answer) ? answer.includes(key) : answer === key)
+
+function toggled(answer: PracticeAnswer | undefined, key: string): string[] {
+  const chosen = Array.isArray(answer) ? answer : []
+  return (chosen.includes(key) ? chosen.filter((one) => one !== key) : [...chosen, key]).sort()
+}
+
+const create = (tag: string, className = '') => Object.assign(document.createElement(tag), { className })

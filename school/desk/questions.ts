@@ -1,0 +1,70 @@
+import { html } from 'lit-html'
+import type { ANSWERS as Answers } from '../features/models'
+import { addTab, change, choices, school } from './kit'
+
+const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）' }
+const NUMBERS: Record<keyof typeof SETS, number[]> = { fractions: [0, 1, 2], statistics: [3, 4, 5], all: [0, 1, 2, 3, 4, 5] }
+const PLACES = { question_window: '全屏', question_wallpaper: '动态壁纸' }
+const DURATIONS = { 0: '不限时', 60: '1 分钟', 600: '10 分钟' }
+const COUNTS = { 1: '单题', 2: '双题', 3: '三题' }
+const ANSWERS: Record<keyof typeof Answers, string> = {
+  json: '按要求回答',
+  fence: '放在代码框里',
+  words: '用大白话',
+  late: '想得太久',
+  refuses: '不肯回答',
+}
+
+let set: keyof typeof SETS = 'fractions'
+let place: keyof typeof PLACES = 'question_window'
+let seconds: keyof typeof DURATIONS = 0
+let count: keyof typeof COUNTS = 1
+
+addTab({
+  group: '课堂',
+  title: '课堂题目',
+  view: ({ id, models }) => {
+    const send = () => {
+      const details = { displayMode: place, displayDurationSeconds: Number(seconds), displayQuestionCount: Number(count) }
+      return school.questions.send(SETS[set].replace(/（.*/, ''), NUMBERS[set], details, id)
+    }
+    const field = (label: string, content: unknown) =>
+      html`<div class="field"><span>${label}</span><div class="tabs">${content}</div></div>`
+    return html`
+      <div class="options">
+        ${field(
+          '题目',
+          choices(SETS, set, (chosen) => {
+            set = chosen
+          }),
+        )}
+        ${field(
+          '显示在',
+          choices(PLACES, place, (chosen) => {
+            place = chosen
+          }),
+        )}
+        ${field(
+          '时间',
+          choices(DURATIONS, seconds, (chosen) => {
+            seconds = chosen
+          }),
+        )}
+        ${field(
+          '同屏',
+          choices(COUNTS, count, (chosen) => {
+            count = chosen
+          }),
+        )}
+      </div>
+      <div class="row">
+        <button class="button" @click=${change(() => void send())}>发送题目</button>
+        <button class="button soft" @click=${() => school.questions.end(id)}>结束</button>
+        <button class="button soft" @click=${() => school.questions.sendPaper(undefined, {}, id)}>发送整卷（再发就是新版）</button>
+      </div>
+      <h3>学校的模型怎样解题</h3>
+      <div class="tabs">${choices(ANSWERS, models, (chosen) => void school.models.answer(chosen))}</div>
+      <p class="faint">每日一练不用发送：在教室的主窗口里打开“课堂应用 › 每日一练”。</p>
+    `
+  },
+})
