@@ -13,6 +13,9 @@ import { normalizeStudentPointsRewardPayload, type StudentPointsReward } from '.
 /** A broadcast that has come a moment before raises its own window for a second. */
 const RAISE_AT_MS = [0, 80, 220, 520, 1100]
 
+/** Rewards that had to wait come one after another, long enough to read a name. */
+const WAITED_TURN_MS = 4000
+
 const PREVIEW_DELAY_MS = 1200
 const SAMPLE = { type: 'student.points.reward', studentName: '小明同学', points: 5, reason: '表现优秀，继续保持', durationSeconds: 18 }
 
@@ -26,8 +29,25 @@ export function createRewards(
   /** What is on the screen now. What somebody has closed does not come again. */
   let shown: { reward: StudentPointsReward; isClosedManually: boolean } | undefined
 
+  /** Came while the class sat an exam or was on the phone. */
+  let waiting: readonly StudentPointsReward[] = []
+  let cancelTurn = () => {}
+
   function createStudentPointsRewardWindow(raw: unknown) {
-    if (!isQuiting()) show(normalizeStudentPointsRewardPayload(raw, locate))
+    if (isQuiting()) return
+    const reward = normalizeStudentPointsRewardPayload(raw, locate)
+    if (!waiting.length && !stage.isLeftInPeace()) return show(reward)
+    waiting = [...waiting, reward]
+    if (waiting.length === 1) takeTurn()
+  }
+
+  function takeTurn(): void {
+    const [next, ...others] = waiting
+    if (next && !stage.isLeftInPeace()) {
+      waiting = others
+      show(next)
+    }
+    if (waiting.length) cancelTurn = clock.after(WAITED_TURN_MS, takeTurn)
   }
 
   function show(reward: StudentPointsReward, showing = 1) {
@@ -43,7 +63,7 @@ export function createRewards(
       if (shown === own) close()
       if (showing >= reward.repeatCount) return
       clock.after(reward.repeatIntervalMs, () => {
-        const isWanted = !own.isClosedManually && connection.classId() === classId
+        const isWanted = !own.isClosedManually && connection.classId() === classId && !stage.isLeftInPeace()
         if (isWanted && !shown && !isQuiting()) show(reward, showing + 1)
       })
     })
@@ -115,6 +135,10 @@ export function createRewards(
   }
 
   stage.report(() => (studentPointsRewardWindow ? [{ kind: 'reward', origin: 'live', state: 'shown' }] : []))
-  connection.onLogin('left', close)
+  connection.onLogin('left', () => {
+    cancelTurn()
+    waiting = []
+    close()
+  })
   quit.stopAtQuit(close)
 }

@@ -91,3 +91,4 @@ document.addEventListener('visibilitychange', () => {
 })
 setInterval(refreshHero, REFRESH_MS)
 everyMinute(draw)
+window.addEventListener('resize', draw)
