@@ -103,7 +103,12 @@ export function createBroadcastWindows({
     else closeLowPriorityBroadcastWindows()
 
     const isBack = message.bannerRotationReplay
-    const window = openPage({ page, uninvited: true, options: { ...windowOptions(page, message, primaryDisplay()), show: !isBack } })
+    const window = openPage({
+      page,
+      uninvited: true,
+      layer: 'message',
+      options: { ...windowOptions(page, message, primaryDisplay()), show: !isBack },
+    })
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
     if (isBack) window.showInactive()

@@ -39,6 +39,7 @@ export function createFeedbackWindow({
     const height = subject?.undelivered ? 770 : 700
     const window = openPage({
       page: 'feedback',
+      layer: 'message',
       uninvited: subject?.undelivered !== undefined,
       options: placement.fitBusinessWindowOptions({ width: 600, height, frame: false, transparent: true, alwaysOnTop: true }),
       onLoaded: tellPage,

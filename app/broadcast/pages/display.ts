@@ -56,12 +56,19 @@ export const videoPlayer = (message: BroadcastMessage) =>
 
 export const failureOf = ({ contentError }: BroadcastMessage) => contentError && html`<small>获取文件失败: ${contentError}</small>`
 
-/** The user chooses where the file goes, so it may lie there before the page could say so: the button only tells that it was heard. */
+/** The user chooses where the file goes, or chooses nothing: the button tells that it was heard, and what went wrong. */
 export function downloadButton(message: BroadcastMessage, label: string, kind: string) {
   const download = ({ target }: Event) => {
     const button = target as HTMLButtonElement
     button.disabled = true
     button.textContent = '正在下载...'
+    const stop = listen('file-download-progress', (progress) => {
+      if (progress.fileName !== message.fileName || progress.status !== 'error') return
+      stop()
+      showProblem(progress.message, LONG_MS)
+      button.disabled = false
+      button.textContent = label
+    })
     tell('download-file', { url: message.content, fileName: message.fileName })
   }
   return failureOf(message) || html`<button class=${kind} @click=${download}>${label}</button>`

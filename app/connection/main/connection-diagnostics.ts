@@ -14,10 +14,11 @@ const LOOKUP_TIMEOUT_MS = 3000
 const PROBE_TIMEOUT_MS = 4000
 const HEALTH_MAX_BYTES = 65_536
 
-const LABELS: Record<string, string> = { 8: '8号服务器', 9: '9号备用服务器' }
+const LABELS: Record<string, string> = { 8: '8号服务器', 9: '9号备用服务器', '': '学校服务器' }
 
 export interface DiagnosticsNeeds {
   clock: Clock
+  /** Those that the client uses. */
   endpoints: readonly ServiceEndpoint[]
   getStatus: () => RealtimeGatewayStatus
   /** Asks the system where a name leads. */
@@ -28,10 +29,7 @@ export interface DiagnosticsNeeds {
 
 /** Tells in plain words which of the school's servers can be reached from here, and how far. */
 export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
-  const { clock, getStatus, lookup } = needs
-  const endpoints = needs.endpoints.filter(
-    ({ apiOrigin, webSocketUrl }) => apiOrigin.startsWith('https:') && webSocketUrl.startsWith('wss:'),
-  )
+  const { clock, endpoints, getStatus, lookup } = needs
   let last: ConnectionDiagnosticReport | null = null
 
   const within = <Value>(ms: number, awaited: Promise<Value>) =>
@@ -89,6 +87,8 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     if (failure) return failed(failure, 'HTTPS_FAILED')
     const ok = status === 200
     if (eligible) return { ok, status, eligible, message: '服务可用，允许客户端按线路规则连接。' }
+    // A school's own server need not know of standbys.
+    if (ok && !endpoint.node) return { ok, status, eligible: ok, message: '服务器可访问。' }
     if (ok) return { ok, status, eligible, message: '服务器可访问，尚未确认可承接业务；备用线路仅在接管后使用。' }
     return { ok, status, eligible, message: `服务检查未通过（HTTP ${status || '未知'}）。` }
   }

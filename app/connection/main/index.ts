@@ -167,7 +167,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   })
   const getStatus = gateway.getRealtimeGatewayStatus
   const schoolRefresh = createSchoolRefresh(school)
-  const diagnostics = createConnectionDiagnostics({ clock, endpoints: endpoints.endpoints, getStatus, lookup, http: anyHttp, openSocket })
+  const diagnostics = createConnectionDiagnostics({ clock, endpoints: server.endpoints, getStatus, lookup, http: anyHttp, openSocket })
   const repair = createConnectionRepair({
     clock,
     getStatus,

@@ -23,7 +23,7 @@ test('as shipped, the client uses the primary endpoint and may move to the other
 
 test('another server is taken from the environment, with the gateway beside it', () => {
   const none = { serverUrl: '', gatewayUrl: '' }
-  const cases = [
+  const cases: [given: string, origin: string, baseUrl: string, gatewayUrl: string][] = [
     ['http://localhost', 'http://localhost:80', 'http://localhost/api', 'ws://localhost:4200/ws'],
     ['https://a.example:8443/', 'https://a.example:8443', 'https://a.example:8443/api', 'wss://a.example:8443/ws'],
     ['http://a.example', 'http://a.example:80', 'http://a.example/api', 'ws://a.example:80/ws'],
@@ -33,6 +33,10 @@ test('another server is taken from the environment, with the gateway beside it',
     assert.deepEqual([server.getServerOrigin(), server.serverConfig.baseUrl, server.serverConfig.gatewayUrl], [origin, baseUrl, gatewayUrl])
     assert.equal(server.getDesktopAuthOrigin(), origin)
     assert.ok(!server.failoverEnabled)
+    assert.deepEqual(
+      server.endpoints.map(({ apiOrigin, webSocketUrl }) => [apiOrigin, webSocketUrl]),
+      [[new URL(given).origin, gatewayUrl]],
+    )
   }
   assert.ok(!schoolServer({ GATEWAY_URL: 'wss://elsewhere.example/ws' }).failoverEnabled)
 })

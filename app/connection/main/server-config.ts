@@ -8,6 +8,8 @@ export interface SchoolServer {
   serverConfig: ServerConfig
   /** Whether requests may move between the endpoints of the table: only while the client uses the built-in service. */
   failoverEnabled: boolean
+  /** Where the client looks for the school: one server of its own, or all of the table. Only that of a table has a `node`. */
+  endpoints: readonly ServiceEndpoint[]
   /** The school is at another of its servers now. */
   moveTo(endpoint: Pick<ServiceEndpoint, 'apiOrigin' | 'webSocketUrl'>): void
   /** Always with its port, `:443` included: stored keys are built from it. */
@@ -62,6 +64,9 @@ export function createSchoolServer({
   return {
     serverConfig,
     failoverEnabled,
+    endpoints: failoverEnabled
+      ? table.endpoints
+      : [{ id: 'own', node: '', apiOrigin: server.origin, webSocketUrl: gateway, profile: 'full', enabled: true }],
     moveTo: ({ apiOrigin, webSocketUrl }) => void Object.assign(serverConfig, configOf(new URL(apiOrigin), webSocketUrl)),
     getServerOrigin,
     getDesktopServerBaseUrl,

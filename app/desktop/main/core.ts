@@ -1,6 +1,7 @@
 import type { Channels } from './channels'
 import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
+import type { Layers } from './layers'
 import type { Pictures } from './pictures'
 import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
@@ -50,6 +51,7 @@ export interface Core {
   quit: QuitSequence
   quickActions: QuickActions
   stage: Stage
+  layers: Layers
   teachingMode: TeachingMode
   supervision: Supervision
 }

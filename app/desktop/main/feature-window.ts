@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 import type { Clock } from './clock'
+import type { Layer, Layers } from './layers'
 
 export interface PageWindowRequest {
   /** The page's name, without its extension. */
@@ -12,6 +13,8 @@ export interface PageWindowRequest {
   bridge?: string
   /** Nobody in the classroom has asked for it: during slides it comes without the keyboard, which belongs to them. */
   uninvited?: boolean
+  /** Where it stands above all others, for one that is always on top. */
+  layer?: Layer
   /** Sends the window its first data: after each load, so a reloaded page has it again. */
   onLoaded?(window: BrowserWindow): void
 }
@@ -31,6 +34,7 @@ export function createPageOpener({
   appFolder,
   pageFile,
   debug,
+  layers,
   isTaught,
   seesThrough,
 }: {
@@ -38,12 +42,13 @@ export function createPageOpener({
   appFolder: string
   pageFile: (name: string) => string
   debug: boolean
+  layers: Layers
   /** A teacher shows slides. */
   isTaught: () => boolean
   /** False where windows that one sees through are black. */
   seesThrough: () => boolean
 }): OpenPage {
-  return ({ page, query, options, bridge, uninvited, onLoaded }) => {
+  return ({ page, query, options, bridge, uninvited, layer, onLoaded }) => {
     const window = new BrowserWindow({
       ...(options.transparent ? seeThrough(options, seesThrough()) : options),
       ...(uninvited && { show: false }),
@@ -58,6 +63,8 @@ export function createPageOpener({
         devTools: debug,
       },
     })
+    layers.watch(window)
+    if (layer) layers.put(window, layer)
     if (uninvited) {
       leaveKeyboard(window, isTaught)
       if (options.show !== false) window.show()

@@ -3,7 +3,11 @@ import type { BrowserWindow } from 'electron'
 import { localPath } from './senders'
 
 // These size their own text or their own window.
-const UNSCALED = new Set(['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'])
+const UNSCALED = new Set([
+  ...['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'],
+  // What has to be pressed in them would lie outside.
+  ...['app-lock.html', 'exit-code.html', 'exit-progress.html', 'remote-shutdown.html'],
+])
 
 /** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */
 function interfaceZoom(url: string, uiFontSize: number): number | undefined {

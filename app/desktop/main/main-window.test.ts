@@ -61,15 +61,6 @@ test('the window does not go from under the hands of whoever works in it, and is
   await clock.advance(1000)
   ask({ mode: 'hide' })
   assert.equal(control.visibility().visible, false)
-
-  const putBack = control.remember()
-  control.reveal()
-  told.length = 0
-  putBack()
-  assert.deepEqual([control.visibility().visible, told], [false, ['widgets open']])
-  ask({ mode: 'show' })
-  ask({ mode: 'hide' })
-  assert.equal(control.visibility().visible, false, 'nobody has opened it by hand')
 })
 
 test('a start shows the window as the settings say, and always when it was asked to', async () => {
@@ -108,7 +99,6 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
     startMinimized: () => true,
     showWelcomeOnStartup: () => false,
     supervision: { isLocked: () => false },
-    teachingMode: { isOn: () => false },
     isQuiting: () => false,
     balloon: (text) => void told.push(text),
     ...settings,

@@ -8,7 +8,6 @@ import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
 import type { Supervision } from './supervision'
-import type { TeachingMode } from './teaching-mode'
 
 /** Whoever has touched it so short a time ago still works in it. */
 const IN_USE_MS = 60_000
@@ -25,7 +24,6 @@ export interface MainWindowNeeds {
   startMinimized: () => boolean
   showWelcomeOnStartup: () => boolean
   supervision: Pick<Supervision, 'isLocked'>
-  teachingMode: Pick<TeachingMode, 'isOn'>
   isQuiting: () => boolean
   balloon: (text: string) => void
 }
@@ -70,10 +68,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     events.tell('byHand', action)
   }
 
-  function raise(shown: BrowserWindow, { uninvited = false } = {}) {
+  function raise(shown: BrowserWindow) {
     // Shown first, a minimised window would forget that it was maximised.
     if (shown.isMinimized()) shown.restore()
-    if (uninvited && needs.teachingMode.isOn()) return shown.showInactive()
     shown.show()
     shown.focus()
   }
@@ -81,12 +78,12 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   /** Somebody works in it, or a class sits an exam in it: it does not go from under their hands. */
   const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen())
 
-  /** Brings the window up because a person or a teacher's command asked for it; `uninvited` leaves slides the keyboard. */
-  function reveal({ lock = true, closeFloating = true, uninvited = false } = {}): boolean {
+  /** Brings the window up because a person or a teacher's command asked for it. */
+  function reveal({ lock = true, closeFloating = true } = {}): boolean {
     const shown = live()
     if (!shown) return false
     if (lock) manualLock = true
-    raise(shown, { uninvited })
+    raise(shown)
     if (closeFloating) events.tell('forward')
     notice('show')
     return true
@@ -208,20 +205,6 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       cancelUse = clock.after(IN_USE_MS, () => {
         isInUse = false
       })
-    },
-    /** Remembers how it stands, for something that needs it for a while; what is returned puts it back so. */
-    remember(): () => void {
-      const shown = live()
-      const before = { isUp: !!shown?.isVisible(), isMaximized: !!shown?.isMaximized(), manualLock }
-      return () => {
-        const borrowed = live()
-        if (!borrowed || isLocked()) return
-        manualLock = before.manualLock
-        if (!before.isMaximized && borrowed.isMaximized()) borrowed.unmaximize()
-        if (before.isUp) return
-        borrowed.hide()
-        events.tell('away')
-      }
     },
     hideMainWindowAndRestoreFloating,
     closeMainWindowWithoutFloatingRestore(): boolean {

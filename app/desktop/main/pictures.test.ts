@@ -15,6 +15,7 @@ const program = `
   import { createChannels } from './channels'
   import { systemClock as clock } from './clock'
   import { createPageOpener } from './feature-window'
+  import { createLayers } from './layers'
   import { createPictures } from './pictures'
   import { createAnnouncer } from './pushes'
 
@@ -26,7 +27,7 @@ const program = `
     clock,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents }),
-    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false, seesThrough: () => true }),
+    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false, seesThrough: () => true, layers: createLayers() }),
   })
   process.on('message', async ({ convert, wish, call }) => {
     if (!convert) return

@@ -16,7 +16,7 @@ const DISK_FAILURES: Readonly<Record<string, string>> = {
 
 /** Lets the page that talks with the teacher use the store, and opens what has come where the teacher wants that. */
 export function answerFileTransfers(
-  { channels }: Pick<Core, 'channels'>,
+  { channels, supervision }: Pick<Core, 'channels' | 'supervision'>,
   {
     from,
     store,
@@ -40,7 +40,7 @@ export function answerFileTransfers(
   }
 
   async function present({ options: { afterReceive }, files }: FileTransferBatchResult): Promise<void> {
-    if (afterReceive === 'none') return
+    if (afterReceive === 'none' || supervision.isLocked()) return
     const saved = files.filter(({ status }) => status === 'saved')
     if (afterReceive === 'reveal' || !saved.length || saved.length > MOST_OPENED) {
       const shown = saved[0] ?? files[0]

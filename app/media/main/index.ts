@@ -32,7 +32,7 @@ export function createMedia(
     remoteControl,
   }: { connection: Connection; classData: ClassData; mainWindow: MainWindowControl; remoteControl: RemoteControl },
 ) {
-  const { clock, platform, settings, channels, senders, announcer, windowTitles } = core
+  const { clock, platform, settings, channels, senders, announcer, windowTitles, supervision } = core
   const isInbox = senders.page('broadcast-home')
   const folder = createPersonalFolders({ app, userData: core.userData })
   const desktopFolder = folder('desktop')
@@ -72,6 +72,7 @@ export function createMedia(
     printFile,
     desktopFolder,
     downloadsFolder,
+    isLocked: supervision.isLocked,
     async askWhere(name, window) {
       const question: SaveDialogOptions = {
         title: windowTitles.saveFile,
@@ -91,6 +92,7 @@ export function createMedia(
     showItemInFolder: shell.showItemInFolder,
     createImageViewerWindow,
     isKnown: knownFiles.includes,
+    isLocked: supervision.isLocked,
   })
 
   channels.hear('download-file', senders.anyPage, requestFile)

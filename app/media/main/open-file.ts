@@ -4,6 +4,7 @@ import type { FileActionResult, FileReference } from '../shared/channels'
 import { isPictureName, safeFileName } from '../shared/file-name'
 
 const GONE: FileActionResult = { status: 'error', message: '文件不存在，可能已被移动或删除' }
+const LOCKED: FileActionResult = { status: 'error', message: '电脑已锁定，解锁后再打开' }
 
 export function createOpenFile({
   platform,
@@ -12,6 +13,7 @@ export function createOpenFile({
   showItemInFolder,
   createImageViewerWindow,
   isKnown,
+  isLocked,
 }: {
   platform: NodeJS.Platform
   desktopFolder: () => string
@@ -21,6 +23,8 @@ export function createOpenFile({
   createImageViewerWindow: (path: string) => void
   /** Whether the file came from the school. */
   isKnown: (path: string) => boolean
+  /** Whether the PC is locked: messages are read then, and nothing is opened from them. */
+  isLocked: () => boolean
 }) {
   function find({ fileName, filePath }: FileReference): string {
     const name = safeFileName(fileName, platform)
@@ -30,6 +34,7 @@ export function createOpenFile({
 
   /** Pictures in the client's own viewer, the rest with the program that it belongs to. */
   async function openFile(file: FileReference): Promise<FileActionResult> {
+    if (isLocked()) return LOCKED
     const path = find(file)
     if (!path) return GONE
     if (isPictureName(path)) {
@@ -47,6 +52,7 @@ export function createOpenFile({
 
   /** Shows a saved file in its folder. */
   function revealFile(file: FileReference): FileActionResult {
+    if (isLocked()) return LOCKED
     const path = find(file)
     if (!path) return GONE
     showItemInFolder(path)

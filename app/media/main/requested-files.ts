@@ -16,6 +16,7 @@ export function createRequestedFiles({
   desktopFolder,
   downloadsFolder,
   askWhere,
+  isLocked,
 }: {
   clock: Clock
   platform: NodeJS.Platform
@@ -25,12 +26,15 @@ export function createRequestedFiles({
   downloadsFolder: () => string
   /** The path that the user chooses, or nothing. */
   askWhere: (name: string, window: Speaker['window']) => Promise<string | undefined>
+  isLocked: () => boolean
 }) {
   async function target({ autoSave, saveToDesktop }: FileDownloadRequest, name: string, window: Speaker['window']) {
     if (autoSave) {
       const folder = saveToDesktop ? desktopFolder() : downloadsFolder()
       return { folder, place: (size: number) => placeFor(folder, name, size).path }
     }
+    // The system's question would lead past the lock, to all folders of the PC.
+    if (isLocked()) throw new Error('电脑已锁定，解锁后再下载')
     const chosen = await askWhere(name, window)
     return chosen ? { folder: dirname(chosen), place: () => chosen } : null
   }

@@ -40,7 +40,7 @@ export interface VoiceCallNeeds {
 
 /** The classroom's phone: a window that opens when the class wants to call a teacher, or a teacher calls the class. */
 export function createVoiceWindow(
-  { clock, channels, senders, announcer, openPage, quickActions, stage }: Core,
+  { clock, channels, senders, announcer, openPage, quickActions, stage, layers }: Core,
   { connection, classData }: VoiceCallNeeds,
 ) {
   const events = createEvents<VoiceCallEvents>('voice-call')
@@ -109,8 +109,18 @@ export function createVoiceWindow(
     if (!call || call.callId !== callId) return
     const ended = call
     call = undefined
-    phone.current()?.setAlwaysOnTop(false)
+    const window = phone.current()
+    if (window) layers.put(window, undefined)
+    window?.setAlwaysOnTop(false)
     events.tell('ended', ended, { isMissed: ended.isIncoming && !ended.isAccepted && !isDeclined })
+  }
+
+  /** Whatever fills the screen: nobody could answer it else, nor see that the microphone is on. */
+  function keepInSight(how: { focus: boolean }) {
+    const window = phone.current()
+    if (!window || !call) return
+    layers.put(window, 'call')
+    hold(window, how)
   }
 
   function take(frame: VoiceCallFrame) {
@@ -132,8 +142,8 @@ export function createVoiceWindow(
     const opens = action === 'invite' && isIncoming
     if (!opens && !phone.current()) return
     pending = [...pending, frame].slice(-MOST_PENDING)
-    // It rings for half a minute, whatever fills the screen.
-    if (opens) hold(phone.open().window, { focus: true })
+    if (opens) phone.open()
+    if (action === 'invite') keepInSight({ focus: opens })
     deliver()
   }
 

@@ -1,12 +1,9 @@
 import { takeNoPress } from '../../page-kit/take-no-press'
 
-/** Those further down lie above the others. */
-const RANKS = ['app-lock', 'remote-shutdown'] as const
-
 /** A dialog that nobody can put away: it stays until the page takes it back. */
-export function createStandingDialog(rank: (typeof RANKS)[number]) {
+export function createStandingDialog(id: string) {
   const dialog = document.createElement('dialog')
-  dialog.id = rank
+  dialog.id = id
   dialog.className = 'standing'
   let isWanted = false
   dialog.oncancel = (event) => event.preventDefault()
@@ -23,11 +20,6 @@ export function createStandingDialog(rank: (typeof RANKS)[number]) {
       if (dialog.open) return
       takeNoPress()
       dialog.showModal()
-      for (const above of RANKS.slice(RANKS.indexOf(rank) + 1)) {
-        const other = document.querySelector<HTMLDialogElement>(`#${above}[open]`)
-        other?.close()
-        other?.showModal()
-      }
     },
     hide(): void {
       isWanted = false

@@ -60,6 +60,7 @@ export function createAppLock(needs: AppLockNeeds) {
   function openOverlay(): BrowserWindow {
     const window = needs.openPage({
       page: 'app-lock',
+      layer: 'lock',
       options: {
         ...getAppLockDisplayBounds(),
         title: '应用锁屏',
@@ -162,6 +163,8 @@ export function createAppLock(needs: AppLockNeeds) {
       const stored = kept.read(clock.now())
       return stored !== null && putUp({ ...stored, timestamp: clock.now() })
     },
+    /** Somebody has logged in anew, and uses this PC: what was locked before must not come back some morning. */
+    forgetPersistedAppLockMode: () => void (lock.active || kept.keep(UNLOCKED)),
     /** Windows that cannot be closed would hold up a logout, and stop the quitting. */
     letMainWindowClose: () => mainWindow.current()?.setClosable(true),
     /** At quitting. The lock stays kept, and is back at the next start. */

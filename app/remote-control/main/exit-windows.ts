@@ -9,7 +9,8 @@ import { normalizeAppLockCode } from './unlock-code'
 
 type Needs = Pick<Core, 'channels' | 'openPage' | 'placement'> & { mainWindow: Pick<MainWindowControl, 'current'> }
 
-const CARD = { frame: false, transparent: true, minimizable: false, maximizable: false, alwaysOnTop: true, autoHideMenuBar: true }
+/** A card on whatever is shown. */
+export const CARD = { frame: false, transparent: true, minimizable: false, maximizable: false, alwaysOnTop: true, autoHideMenuBar: true }
 
 /** Most of the day the main window is away, and nothing could be seen over it. */
 function visible(mainWindow: Needs['mainWindow']) {

@@ -6,31 +6,15 @@ import { type Fields, text } from '../../desktop/shared/read'
 import type { RemoteShutdownSnapshot } from '../shared/shutdown'
 import { createRemoteShutdownScheduler } from './remote-shutdown-scheduler'
 import { createShutdownCountdown } from './shutdown-countdown'
+import { createShutdownWindow } from './shutdown-window'
 
 /** Teachers shut the PC down from afar, now or at a time of theirs. The class always has two minutes to say no. */
-export function createRemoteShutdown(
-  core: Core,
-  {
-    connection,
-    reveal,
-    keepInSight,
-    letGo,
-    shutDown,
-  }: {
-    connection: Connection
-    reveal: () => void
-    /** Said every second while the class can still say no, and once when it cannot any more. */
-    keepInSight: (isPending: boolean) => void
-    /** It was cancelled: the class goes on with what it did. */
-    letGo: () => void
-    shutDown: () => Promise<Outcome>
-  },
-) {
+export function createRemoteShutdown(core: Core, { connection, shutDown }: { connection: Connection; shutDown: () => Promise<Outcome> }) {
   const { clock, channels, senders, announcer, quit, stage } = core
   const getScope = () => text(connection.readAuthData()?.classId)
   const tellSchool = () => connection.sendDesktopDeviceHeartbeat(undefined, { force: true })
   const onChange = () => announcer.pushToPages(senders.page('settings'), 'remote-shutdown-schedule-updated')
-  const watchers = senders.page('dashboard-shell', 'app-lock')
+  const shutdownWindow = createShutdownWindow(core)
 
   const scheduler = createRemoteShutdownScheduler({
     clock,
@@ -46,11 +30,9 @@ export function createRemoteShutdown(
     clock,
     getScope,
     isCurrent: scheduler.isCurrent,
-    reveal,
     publish(state) {
-      keepInSight(state.phase === 'pending')
-      if (state.phase === 'cancelled') letGo()
-      announcer.pushToPages(watchers, 'shutdown-confirmation-update', state)
+      shutdownWindow.render(state)
+      announcer.pushToPages(shutdownWindow.isOwnPage, 'shutdown-confirmation-update', state)
     },
     onChange,
     tellSchool: () => void tellSchool(),
@@ -75,13 +57,13 @@ export function createRemoteShutdown(
     return cancelled
   }
 
-  stage.report(() => (countdown.deadline() === null ? [] : [{ kind: 'shutdown', origin: 'live', state: 'shown' }]))
+  stage.report(() => (countdown.isUnderWay() ? [{ kind: 'shutdown', origin: 'live', state: 'shown' }] : []))
   connection.reportWithHeartbeat('remoteShutdown', getRemoteShutdownSnapshot)
   connection.onLogin('loggedOut', ({ fromCourseCard }) => {
     countdown.cancelPendingShutdownConfirmation(fromCourseCard ? 'logout' : 'class_changed')
   })
-  channels.answer('get-shutdown-confirmation-state', watchers, countdown.state)
-  channels.answer('cancel-pending-shutdown', watchers, () => countdown.cancelPendingShutdownConfirmation())
+  channels.answer('get-shutdown-confirmation-state', shutdownWindow.isOwnPage, countdown.state)
+  channels.answer('cancel-pending-shutdown', shutdownWindow.isOwnPage, () => countdown.cancelPendingShutdownConfirmation())
   channels.answer('get-remote-shutdown-state', senders.page('settings'), getRemoteShutdownSnapshot)
   channels.answer('cancel-remote-shutdown-schedule', senders.page('settings'), () => cancelAll('local'))
   quit.stopAtQuit(() => {

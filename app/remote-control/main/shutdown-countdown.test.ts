@@ -16,7 +16,6 @@ function open({ shutDown = { success: true } as Outcome } = {}) {
     clock,
     getScope: () => now.scope,
     isCurrent: () => now.current,
-    reveal() {},
     publish: (state) => shown.push(state),
     onChange() {},
     tellSchool: () => void done.told++,

@@ -1,8 +1,13 @@
 import { type Clock, every } from '../../desktop/main/clock'
 import type { Outcome } from '../../desktop/shared/outcome'
-import type { CancelReason, RemoteShutdownPlan, ShutdownConfirmationPayload } from '../shared/shutdown'
+import {
+  type CancelReason,
+  type RemoteShutdownPlan,
+  SHUTDOWN_COUNTDOWN_SECONDS,
+  type ShutdownConfirmationPayload,
+} from '../shared/shutdown'
 
-export const SHUTDOWN_CONFIRMATION_DURATION_MS = 120_000
+const COUNTDOWN_MS = SHUTDOWN_COUNTDOWN_SECONDS * 1000
 /** A PC that was busy or asleep for longer is not shut down any more: somebody may use it by now. */
 const LATEST_MS = 30_000
 /** A PC that still runs by then was kept on by one of its programs, or by somebody who has to save something. */
@@ -29,8 +34,7 @@ export interface ShutdownCountdownNeeds {
   clock: Clock
   getScope: () => string
   isCurrent: (plan: RemoteShutdownPlan) => boolean
-  /** Brings the countdown before everybody's eyes. */
-  reveal: () => void
+  /** Said every second, and brings the countdown before everybody's eyes. */
   publish: (state: ShutdownConfirmationPayload) => void
   /** The school and the settings centre are to know. */
   onChange: () => void
@@ -92,7 +96,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
       }
       const isRestart = running !== null
       end()
-      const stopWaiting = clock.after(SHUTDOWN_CONFIRMATION_DURATION_MS, () => void executeConfirmedShutdown())
+      const stopWaiting = clock.after(COUNTDOWN_MS, () => void executeConfirmedShutdown())
       const stopTicking = every(clock, 1000, () => {
         if (getScope() !== scope) cancelPendingShutdownConfirmation('class_changed')
         else needs.publish(payload())
@@ -100,23 +104,26 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
       running = {
         scope,
         plan,
-        deadline: clock.now() + SHUTDOWN_CONFIRMATION_DURATION_MS,
+        deadline: clock.now() + COUNTDOWN_MS,
         stop() {
           stopWaiting()
           stopTicking()
         },
       }
-      needs.reveal()
-      enter('pending', '已收到远程关机请求，如未在本机取消，设备将在 120 秒后自动关机。')
+      enter('pending', `已收到远程关机请求，如未在本机取消，设备将在 ${SHUTDOWN_COUNTDOWN_SECONDS} 秒后自动关机。`)
       needs.onChange()
       return {
         success: true,
         pending: true,
-        countdownSeconds: SHUTDOWN_CONFIRMATION_DURATION_MS / 1000,
-        message: isRestart ? '关机倒计时已重新开始，持续 120 秒，可在本机取消。' : '电脑端已弹出 120 秒关机确认，可在本机取消。',
+        countdownSeconds: SHUTDOWN_COUNTDOWN_SECONDS,
+        message: isRestart
+          ? `关机倒计时已重新开始，持续 ${SHUTDOWN_COUNTDOWN_SECONDS} 秒，可在本机取消。`
+          : `电脑端已弹出 ${SHUTDOWN_COUNTDOWN_SECONDS} 秒关机确认，可在本机取消。`,
       }
     },
     cancelPendingShutdownConfirmation,
+    /** It is counted down for, or Windows is at it. */
+    isUnderWay: () => running !== null || state.phase === 'executing',
     /** Null unless a countdown of this class runs. */
     deadline: () => (running && running.scope === getScope() ? running.deadline : null),
     stop: end,

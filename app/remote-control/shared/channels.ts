@@ -53,6 +53,7 @@ declare module '../../desktop/shared/channels' {
 
   interface Messages {
     'cancel-exit-approval': () => void
+    'close-remote-shutdown': () => void
   }
 
   interface Pushes {

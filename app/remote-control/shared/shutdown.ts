@@ -1,3 +1,6 @@
+/** So long anybody in the classroom can still say no. */
+export const SHUTDOWN_COUNTDOWN_SECONDS = 120
+
 /** When a teacher wants this PC to be shut down: once, or every week. There is one plan at most. */
 export interface RemoteShutdownPlan {
   /** Changes with each plan. */
@@ -19,9 +22,6 @@ export interface RemoteShutdownSnapshot {
   countdownDeadline: number | null
   reportedAt: number
 }
-
-/** How long people can read that it was cancelled. */
-export const CANCELLED_SHOWN_MS = 1800
 
 /** Why a countdown has ended without a shutdown. */
 export type CancelReason =

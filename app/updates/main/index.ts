@@ -29,7 +29,7 @@ const LOOK_EVERY_MS = 3000
 export interface UpdatesNeeds {
   start: ClientStart
   connection: Connection
-  mainWindow: Pick<MainWindowControl, 'current'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'on'>
   remoteControl: Pick<RemoteControl, 'onCommand'>
 }
 
@@ -72,6 +72,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
     loadUpdater: createAutoUpdaterLoader({ ...core, arch, secureAgent: connection.secureAgent }),
     feedUrl,
     isClassBusy,
+    isShuttingDown: () => stage.now().some(({ kind }) => kind === 'shutdown'),
     askServer,
     verify: createUpdateVerifier({ http, isSigned }),
     sendLease: connection.sendRealtimeGatewayPayload,
@@ -102,6 +103,8 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
   channels.hear('check-for-update', senders.anyPage, () => updates.check('manual'))
   channels.hear('download-update', senders.anyPage, () => updates.download('manual-click'))
   channels.hear('install-update', senders.anyPage, () => updates.install('manual-click'))
+  channels.hear('postpone-update', senders.page('dashboard-shell'), updates.postpone)
+  mainWindow.on('away', updates.goOn)
   quit.restoreAtQuit(updates.prepareQuit)
   app.on('quit', (_event, code) => {
     if (code === 0) updates.finish()

@@ -35,6 +35,7 @@ function open(context: TestContext, needs: Partial<InstallerUpdateNeeds> = {}) {
     },
     feedUrl: () => 'https://school.example/desktop-updates/',
     isClassBusy: () => false,
+    isShuttingDown: () => false,
     askServer: async () => true,
     verify: async () => ({ ok: true, digest: createHash('sha512').update('installer').digest() }),
     sendLease: ({ type, version, leaseId, error }) =>
@@ -68,7 +69,11 @@ test('what the school pushes is installed by itself once the class is free, and 
   assert.deepEqual(done.splice(0), ['found', 'started a 2.2.0', 'ready', 'completed a 2.2.0'])
   await clock.advance(60_000)
   assert.deepEqual(done, [])
+  updates.postpone()
   isClassBusy = false
+  await clock.advance(60_000)
+  assert.deepEqual(done, [])
+  updates.goOn()
   await clock.advance(3000)
   await until('quits')
   await updates.prepareQuit()
@@ -87,6 +92,15 @@ test('an installer that was exchanged after it was proved is neither started nor
   await updates.prepareQuit()
   updates.finish()
   assert.deepEqual(done, ['failed: 找不到已下载的更新文件'])
+})
+
+test('nothing is installed while the PC shuts down', async (context) => {
+  const { updates, done, until } = open(context, { isShuttingDown: () => true })
+  await updates.handleDesktopUpdatePush({ autoInstall: false })
+  await until('ready')
+  await updates.prepareQuit()
+  updates.finish()
+  assert.deepEqual(done, ['found', 'ready'])
 })
 
 test('whoever quits while the signature is still looked at installs nothing', async (context) => {

@@ -39,6 +39,8 @@ export interface InstallerUpdateNeeds {
   feedUrl: () => string
   /** While the class is looking at or listening to something, the client does not end by itself. */
   isClassBusy: () => boolean
+  /** Windows would end in the middle of the installation. */
+  isShuttingDown: () => boolean
   /** Whether the school lets this PC update now; undefined when it does not say. */
   askServer: () => Promise<boolean | undefined>
   verify: (installer: Offered) => Promise<Verification>
@@ -69,6 +71,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   /** The one installer that has passed in this run. */
   let proved: { file: string; digest: Buffer } | null = null
   let waitingToInstall = false
+  let isPostponed = false
   let relaunch = false
   let ready: AutoUpdater | null = null
 
@@ -175,7 +178,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     waitingToInstall = true
     const stop = every(clock, INSTALL_DELAY_MS, () => {
       // The school may have sent a newer one meanwhile.
-      if (downloading || needs.isClassBusy()) return
+      if (downloading || isPostponed || needs.isClassBusy()) return
       stop()
       waitingToInstall = false
       void install(reason)
@@ -220,9 +223,12 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
       request = pushed
       await check(pushed.source)
     },
+    /** Somebody is at work, and the client does not end by itself until it is told to go on. */
+    postpone: () => void (isPostponed = true),
+    goOn: () => void (isPostponed = false),
     /** While the client is still whole: what is to be installed is looked at once more. */
     async prepareQuit() {
-      if (await isStillProved()) ready = await load()
+      if (!needs.isShuttingDown() && (await isStillProved())) ready = await load()
     },
     /** The very end: an installer that has passed takes over. */
     finish() {

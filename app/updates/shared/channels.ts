@@ -30,6 +30,8 @@ declare module '../../desktop/shared/channels' {
     'check-for-update': () => void
     'download-update': () => void
     'install-update': () => void
+    /** What the school has pushed waits until the main window is put away. */
+    'postpone-update': () => void
   }
 
   // What the main window's update card follows.

@@ -2,7 +2,6 @@ import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { startDailyPracticeHeader } from '../../../questions/kit/daily-practice-header'
-import { startRemoteShutdown } from '../../../remote-control/kit/remote-shutdown'
 import { V3NavigationConfig } from '../../shared/navigation-config'
 import { startAppLock } from './app-lock'
 import { startConnectionRow } from './connection-row'
@@ -24,7 +23,6 @@ startExitMenu()
 startUpdateCard()
 startReceivedFilesCard()
 startAppLock()
-startRemoteShutdown()
 startConnectionRow()
 followOwnClass(showClassIdentity)
 

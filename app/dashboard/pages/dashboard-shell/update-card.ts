@@ -22,6 +22,10 @@ export function startUpdateCard(): void {
   hearTools('dashboard-show-update', () => {
     isAwaited = true
   })
+  const postpone = () => {
+    tell('postpone-update')
+    hide()
+  }
   function act(does: NonNullable<UpdateStep['next']>['does']) {
     if (does === 'close') return hide()
     tell(does)
@@ -41,7 +45,7 @@ export function startUpdateCard(): void {
         <p>${message}</p>
         ${progress === undefined ? null : html`<div class="amount"><div class="progress"><i style="width: ${progress}%"></i></div><span class="numbers">${progress}%</span></div>`}
         <div class="buttons">
-          ${later && html`<button class="button quiet" @click=${hide}>${later}</button>`}
+          ${later && html`<button class="button quiet" @click=${postpone}>${later}</button>`}
           ${next ? html`<button class="button" @click=${() => act(next.does)}>${next.label}</button>` : html`<button class="button" disabled>${waiting}</button>`}
         </div>`,
       card,

@@ -1,0 +1,59 @@
+import type { BrowserWindow } from 'electron'
+
+/** What stands above all other windows, each above those before it. */
+const LAYERS = ['lock', 'message', 'call', 'shutdown'] as const
+
+export type Layer = (typeof LAYERS)[number]
+
+type Layered = Pick<BrowserWindow, 'moveTop' | 'isDestroyed' | 'isVisible' | 'isMinimized'> & {
+  on(event: 'show' | 'focus' | 'restore', happened: () => void): unknown
+  once(event: 'closed', happened: () => void): unknown
+}
+
+const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1)
+
+/**
+ * Keeps the windows in their order, whichever of them somebody touches or opens: a phone that rings stays above the next
+ * message, and while the PC is locked only what people send or what concerns the PC itself is seen.
+ */
+export function createLayers() {
+  /** Those raised last at the end. */
+  const windows = new Map<Layered, { layer?: Layer; raise: () => void }>()
+
+  function keepOrder(raised: Layered): void {
+    const own = windows.get(raised)
+    if (!own) return
+    windows.delete(raised)
+    windows.set(raised, own)
+    const isLocked = [...windows.values()].some(({ layer }) => layer === 'lock')
+    // Messages do not cover what somebody opens above them, but for the lock.
+    const lowest = own.layer ? rankOf(own.layer) + 1 : rankOf(isLocked ? 'lock' : 'call')
+    // One that is just closing hands the focus on before it says that it is closed.
+    const above = [...windows].filter(([window, { layer }]) => layer && rankOf(layer) >= lowest && !window.isDestroyed())
+    above.sort(([, one], [, other]) => rankOf(one.layer) - rankOf(other.layer))
+    for (const [window, { raise }] of above) if (window.isVisible() && !window.isMinimized()) raise()
+  }
+
+  return {
+    /** Call for each window of the client, before anybody raises it. */
+    watch(window: Layered): void {
+      const raise = window.moveTop.bind(window)
+      windows.set(window, { raise })
+      window.moveTop = () => {
+        raise()
+        keepOrder(window)
+      }
+      for (const event of ['show', 'focus', 'restore'] as const) window.on(event, () => keepOrder(window))
+      window.once('closed', () => windows.delete(window))
+    },
+    /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
+    put(window: Layered, layer: Layer | undefined): void {
+      const own = windows.get(window)
+      if (!own) return
+      own.layer = layer
+      keepOrder(window)
+    },
+  }
+}
+
+export type Layers = ReturnType<typeof createLayers>
