@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
 import { READY, type Room } from './room'
 
@@ -11,6 +12,12 @@ async function openDesk({ screen, school }: Room) {
   await desk.goto(school.deskUrl)
   await desk.getByText('三年级二班教室在线').waitFor()
   return desk
+}
+
+/** A press, and not a click that would find its button below a message too. */
+async function pressOnScreen({ screen }: Room, page: Frame, name: string) {
+  const { x, y } = (await page.locator(READY).getByRole('button', { name }).boundingBox()) ?? { x: 0, y: 0 }
+  await screen.mouse.click(x + 20, y + 20)
 }
 
 test('a pupil calls the teacher, the teacher calls back, and both talk', async () => {
@@ -44,9 +51,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   const ringing = await room.page('voice-call')
   await ringing.getByText('请 苏睿 接听').waitFor()
   await ringing.getByRole('heading', { name: '李文静' }).waitFor()
-  // A press, and not a click that would find its button below the message too.
-  const { x, y } = (await ringing.locator(READY).getByRole('button', { name: '接听' }).boundingBox()) ?? { x: 0, y: 0 }
-  await room.screen.mouse.click(x + 20, y + 20)
+  await pressOnScreen(room, ringing, '接听')
   await ringing.getByText(TALKED).waitFor()
   await desk.getByText('通话中', { exact: false }).last().waitFor()
   await desk.getByRole('button', { name: '挂断' }).click()
@@ -62,7 +67,14 @@ test('a call for another class opens no phone, and one’s own ends with the log
   const call = { type: 'voice.call', action: 'invite', caller: { role: 'teacher' }, callee: { role: 'class' }, state: 'ringing' }
   school.push({ ...call, callId: 'other', classId: '303' })
   const callId = school.voiceCall.ring()
-  await (await room.page('voice-call')).getByText('老师来电').waitFor()
+  const phone = await room.page('voice-call')
+  await phone.getByText('老师来电').waitFor()
+
+  // What comes now must not hide who is on the phone.
+  school.broadcasts.send({ displayMode: 'fullscreen', content: '请看大屏幕' })
+  await (await room.page('fullscreen')).getByText('请看大屏幕').waitFor()
+  await pressOnScreen(room, phone, '接听')
+  await phone.getByRole('button', { name: '接听' }).waitFor({ state: 'hidden' })
 
   await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
   await room.page('login')
