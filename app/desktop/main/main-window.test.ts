@@ -48,8 +48,8 @@ test('the welcome page may put the window away, unless a person has opened it', 
   assert.deepEqual(ask({ mode: 'hide' }), { success: true, mode: 'hide' })
 })
 
-test('the window does not go from under the hands of whoever works in it, and is put back after it was borrowed', async () => {
-  const { control, clock, told } = open()
+test('the window does not go from under the hands of whoever works in it', async () => {
+  const { control, clock } = open()
   const ask = control.setWelcomeAutoVisibility
   ask({ mode: 'show' })
   control.noteUse()
