@@ -20,6 +20,7 @@ import { createClassroomRanking } from './classroom-ranking-reporter'
 import { createClassroomRecords } from './classroom-records'
 import { createClassroomScheduler } from './classroom-scheduler'
 import { createClassroomSessions } from './classroom-sessions'
+import { createClassroomTimer } from './classroom-timer'
 import { createSessionWindow, scheduleOf } from './session-window'
 
 export interface ClassroomModeNeeds {
@@ -108,6 +109,8 @@ export function createClassroomMode(
   wallpaper.show({ headerActivity: scheduler.snapshot, reading: () => history.today(chinaDate(clock.now())) })
   stage.report(() => (sessionWindow.now() ? [{ kind: 'session', origin: 'local', state: 'shown' }] : []))
   for (const mode of MODES) quickActions.offer({ id: mode, label: MODE_NAMES[mode], icon: ICONS[mode], run: () => scheduler.open(mode) })
+
+  createClassroomTimer(core, { connection, screen })
 
   channels.answer('v2-classroom-schedules-get', planners, () => {
     const plans = planning.plans()

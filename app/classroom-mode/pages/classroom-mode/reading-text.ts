@@ -98,15 +98,15 @@ export function createReadingText({ changed, say }: { changed: () => void; say: 
       }
       return html`
         <header><h2>${heading}</h2>
-          <button class="button quiet" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button></header>
-        <p class="text" aria-label="${MODE_NAMES[mode]}内容">${pages[page]}</p>
-        ${
-          pages.length > 1
-            ? html`<nav><button class="button soft icon-only" aria-label="上一页" ?disabled=${page === 0} @click=${turn(-1)}>${icon('back')}</button>
+          ${
+            pages.length > 1
+              ? html`<nav><button class="button soft icon-only" aria-label="上一页" ?disabled=${page === 0} @click=${turn(-1)}>${icon('back')}</button>
                 <span class="numbers">${page + 1} / ${pages.length}</span>
                 <button class="button soft icon-only" aria-label="下一页" ?disabled=${page === pages.length - 1} @click=${turn(1)}>${icon('next')}</button></nav>`
-            : nothing
-        }`
+              : nothing
+          }
+          <button class="button quiet" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button></header>
+        <p class="text" aria-label="${MODE_NAMES[mode]}内容">${pages[page]}</p>`
     },
   }
 }

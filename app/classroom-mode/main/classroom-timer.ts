@@ -1,0 +1,110 @@
+import { performance } from 'node:perf_hooks'
+import type { BrowserWindow, Rectangle, Screen } from 'electron'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { fromTopFrame } from '../../desktop/main/senders'
+import type { Outcome } from '../../desktop/shared/outcome'
+import { fields } from '../../desktop/shared/read'
+import { screenScale } from '../../desktop/shared/screen-scale'
+import { type ClassroomTimerState, createTimer } from '../shared/classroom-timer'
+
+const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
+/** It covers nothing of a session but the time of day. */
+const COMPACT = { width: 336, height: 198, margin: 16 }
+
+/** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
+export function createClassroomTimer(
+  { openPage, placement, announcer, channels, quickActions }: Core,
+  { connection, screen }: { connection: Pick<Connection, 'classId' | 'onLogin'>; screen: Pick<Screen, 'getDisplayMatching'> },
+): void {
+  let timer = createTimer(() => performance.now())
+  let mode: ClassroomTimerState['mode'] = 'setup'
+  let setupBounds: Rectangle | undefined
+
+  const timerWindow = createFeatureWindow(() => {
+    timer = createTimer(() => performance.now())
+    mode = 'setup'
+    setupBounds = undefined
+    const window = openPage({
+      page: 'classroom-timer',
+      options: {
+        ...placement.fitBusinessWindowOptions(SETUP),
+        title: '课堂倒计时',
+        frame: false,
+        autoHideMenuBar: true,
+        backgroundColor: '#11251f',
+        webPreferences: { backgroundThrottling: false },
+      },
+    })
+    // The system's own key leads out of it, too.
+    window.on('leave-full-screen', () => {
+      if (mode === 'full') mode = 'compact'
+      place(window)
+      tell()
+    })
+    return window
+  })
+  const own = fromTopFrame(timerWindow.current)
+  const state = (): ClassroomTimerState => ({ ...timer.snapshot(), mode })
+  const tell = () => announcer.pushToWindow(timerWindow.current(), 'classroom-timer-state', state())
+
+  /** At the corner it stays above whatever the class works in. */
+  function place(window: BrowserWindow): void {
+    if (window.isFullScreen()) return
+    window.setAlwaysOnTop(mode === 'compact', 'floating')
+    if (mode !== 'compact') {
+      window.setMinimumSize(Math.min(SETUP.minWidth, setupBounds?.width ?? 0), Math.min(SETUP.minHeight, setupBounds?.height ?? 0))
+      if (setupBounds) window.setBounds(setupBounds)
+      return
+    }
+    const { workArea, bounds } = screen.getDisplayMatching(window.getBounds())
+    const scale = screenScale(bounds)
+    const width = Math.min(Math.round(COMPACT.width * scale), workArea.width)
+    const height = Math.min(Math.round(COMPACT.height * scale), workArea.height)
+    const margin = Math.min(COMPACT.margin, workArea.width - width)
+    window.setMinimumSize(Math.min(260, width), Math.min(150, height))
+    window.setBounds({ x: workArea.x + workArea.width - width - margin, y: workArea.y + margin, width, height })
+  }
+
+  function turnTo(next: ClassroomTimerState['mode']): void {
+    const window = timerWindow.current()
+    if (!window) return
+    if (mode === 'setup' && next !== 'setup') setupBounds = window.getBounds()
+    mode = next
+    if (next === 'full') {
+      window.setAlwaysOnTop(false)
+      window.setFullScreen(true)
+    } else if (window.isFullScreen()) window.setFullScreen(false)
+    else place(window)
+  }
+
+  function act(given: unknown): Outcome<{ state: ClassroomTimerState }> {
+    const { action, compact, enabled } = fields(given)
+    if (action === 'close') timerWindow.close()
+    else if (action === 'fullscreen') {
+      if (timer.snapshot().status !== 'ready') turnTo(enabled === true ? 'full' : 'compact')
+    } else {
+      const done = timer.act(given)
+      if (!done.success) return done
+      if (action === 'start') turnTo(compact === true ? 'compact' : 'full')
+      if (action === 'settings') turnTo('setup')
+    }
+    tell()
+    return { success: true, state: state() }
+  }
+
+  channels.answer('classroom-timer-read', own, state, () => null)
+  channels.answer('classroom-timer-action', own, act, () => ({ success: false, message: '倒计时窗口已失效' }))
+  connection.onLogin('left', timerWindow.close)
+  quickActions.offer({
+    id: 'classTimer',
+    label: '课堂计时',
+    icon: 'timer',
+    run() {
+      if (connection.classId() === null) return { success: false, message: '请先登录班级' }
+      timerWindow.open()
+      return undefined
+    },
+  })
+}
