@@ -11,6 +11,7 @@ import { fields, rows } from '../../desktop/shared/read'
 import type { ClassDataModule } from '../shared/class-data'
 import { createClassDataFile } from './class-data-file'
 import { type ClientClassData, createClientClassDataService } from './client-class-data'
+import type { Line } from './line'
 
 const AUTH: AuthData = { classId: 7, sessionToken: 'spring', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -291,6 +292,20 @@ test('what is on show and the readers decide what is fresh; a reconnection reads
   assert.equal(store.read('cadres').stale, true)
 })
 
+test('what can wait is asked for once the school tells of changes, and then once', async (context) => {
+  let stands = () => {}
+  const settled = new Promise<void>((resolve) => {
+    stands = resolve
+  })
+  const { store, asked } = open(context, { line: { settled: () => settled, up: stands } })
+  const reading = store.ensure(['courses'])
+  await store.refresh(['periods'])
+  assert.deepEqual(asked(), ['/schedules/school-schedules?classId=7'], 'somebody waits for it')
+  await store.reconnect()
+  await reading
+  assert.deepEqual(asked().sort(), ['/schedules/course-schedules?classId=7', '/schedules/school-schedules?classId=7'])
+})
+
 test('after a restart without the server the class still has its data, marked as old', async (context) => {
   const { store, restart, clock, answers, file, stored } = open(context)
   answers['/schedules/course-schedules'] = { body: { success: true, data: [{ subject_name: '语文' }] } }
@@ -364,7 +379,7 @@ test('reading does not grow with the class', async (context) => {
 type Answer = FakeAnswer | ((request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>)
 
 /** The store on a disk of its own, before a school that answers as the test says: by the beginning of the route. */
-function open(context: TestContext) {
+function open(context: TestContext, { line }: { line?: Line } = {}) {
   context.mock.method(console, 'warn', () => {})
   const answers: Record<string, Answer> = {}
   const routeOf = ({ url }: HttpRequest) => url.replace('http://school.test:80/api/v2', '')
@@ -387,6 +402,7 @@ function open(context: TestContext) {
       connection: school,
       ...disk,
       notify: (modules) => changes.push(...modules),
+      line,
     })
 
   return {

@@ -20,6 +20,7 @@ import {
 import { applyDelta, isSeatLayoutOf, keepReceivedAt, type PushedModule, pushedRow, receivedAt } from './class-data-merge'
 import { keysForScopes } from './class-data-modules'
 import { ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'
+import { LINE_STANDS, type Line } from './line'
 
 interface Entry {
   data: ClassDataEnvelope | null
@@ -37,6 +38,14 @@ interface Entry {
   seatUpdatedAt?: number
 }
 
+/** An answer that is on its way, and what the school has pushed meanwhile. */
+interface Read {
+  done: Promise<boolean>
+  pushes: Fields[]
+  /** The school has been asked. */
+  isAsked: boolean
+}
+
 /** All that belongs to one login. Work that waited compares it with the current one and gives up when it differs. */
 interface Bound {
   identity: string
@@ -45,7 +54,7 @@ interface Bound {
   entries: Map<ClassDataModule, Entry>
   /** From then on, what the disk holds of it is among the entries. */
   restored: Promise<void>
-  reads: Map<ClassDataModule, { done: Promise<boolean>; pushes: Fields[] }>
+  reads: Map<ClassDataModule, Read>
   /** What somebody asked for: kept fresh from then on. */
   interests: Set<ClassDataModule>
   connected: boolean
@@ -65,6 +74,8 @@ export interface ClientClassDataNeeds {
   load: (identity: string, earlier: string) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
+  /** Nobody's own request waits for it. */
+  line?: Line
 }
 
 const MISSING: Entry = { data: null, stale: true, dirty: false, attempted: false, revision: 0 }
@@ -77,7 +88,7 @@ export const isDayModule = (module: string): module is DayModule => includes(DAY
  * The class's data: one copy of what the school knows, for the class that is logged in.
  * What it hands out is shared, not copied: a change replaces a module's data and never touches the old.
  */
-export function createClientClassDataService({ clock, connection, load, save, notify }: ClientClassDataNeeds) {
+export function createClientClassDataService({ clock, connection, load, save, notify, line = LINE_STANDS }: ClientClassDataNeeds) {
   const request = createClassDataRequest(connection)
   let bound: Bound | null = null
   const onShow: (() => readonly ClassDataModule[])[] = []
@@ -156,13 +167,15 @@ export function createClientClassDataService({ clock, connection, load, save, no
     const { attempted, dirty } = entryOf(own, module)
     const canBeRead = isFetchedModule(module) || (module === 'seatLayout' && again)
     if (!canBeRead || (attempted && !dirty && !again)) return Promise.resolve(true)
-    const pushes: Fields[] = []
-    const done = readFromServer(own, module, pushes)
-    own.reads.set(module, { done, pushes })
-    return done
+    const read: Read = { done: Promise.resolve(true), pushes: [], isAsked: again }
+    own.reads.set(module, read)
+    read.done = readFromServer(own, module, read)
+    return read.done
   }
 
-  async function readFromServer(own: Bound, module: FetchedModule | 'seatLayout', pushes: Fields[]): Promise<boolean> {
+  async function readFromServer(own: Bound, module: FetchedModule | 'seatLayout', read: Read): Promise<boolean> {
+    if (!read.isAsked) await line.settled()
+    read.isAsked = true
     const { revision } = entryOf(own, module)
     const ask = async (route: string) => {
       if (bind() !== own) throw new ClassDataRefused('Another login')
@@ -183,7 +196,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
       return true
     }
     let data = answer.envelope
-    if (module === 'todos' || module === 'broadcasts') for (const push of pushes) data = applyDelta(data, module, push)
+    if (module === 'todos' || module === 'broadcasts') for (const push of read.pushes) data = applyDelta(data, module, push)
     if (module === 'broadcasts') data = keepReceivedAt(shortened(data), old.data)
     const seats = module === 'seatLayout' && { seatUpdatedAt: Math.max(old.seatUpdatedAt ?? 0, answer.answeredAt ?? 0) }
     put(own, module, { ...confirmed(data), ...seats })
@@ -297,9 +310,16 @@ export function createClientClassDataService({ clock, connection, load, save, no
       if (!own) return
       own.connected = true
       own.seatSnapshotSeen = false
+      const isRead = new Set([...own.reads].filter(([, { isAsked }]) => !isAsked).map(([module]) => module))
+      line.up()
       // An answer that is under way is shown until the next one comes: a class that sees nothing yet need not wait for both.
       await Promise.all([...own.reads.values()].map(({ done }) => done))
-      if (bind() === own) await sync({ force: true })
+      if (bind() !== own) return
+      invalidate(
+        own,
+        FETCHED_MODULES.filter((module) => !isRead.has(module)),
+      )
+      await fetchAll(own, wantedBy(own).filter(isFetchedModule))
     },
 
     /** Whether a record is for the class that is logged in; one that names no class is. */

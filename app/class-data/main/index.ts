@@ -15,6 +15,7 @@ import { joinClassDataFrames } from './class-data-frames'
 import { createClassDataSync } from './class-data-sync'
 import { createClientClassDataService } from './client-class-data'
 import { homeRenderStatus } from './home-render-status'
+import { createLine } from './line'
 
 /** The moments of the class's data that features join. */
 export type ClassDataEvents = {
@@ -58,6 +59,7 @@ export function createClassData(core: Core, { connection, start }: ClassDataNeed
     connection,
     ...file,
     notify,
+    line: createLine({ clock, connection }),
   })
   const { requestClassDataSync } = createClassDataSync({ clock, connection })
 

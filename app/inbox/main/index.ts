@@ -10,6 +10,8 @@ import { createInboxStore } from './inbox-store'
 
 /** The school gives so many at once, the newest first. */
 const HISTORY_ROWS = 200
+/** A school whose live connection does not come is asked without it. */
+const LONGEST_WAIT_MS = 2000
 
 /** What the class was sent, to be read again: all that came to this PC, and what the school still knows. */
 export function createInbox(
@@ -50,11 +52,14 @@ export function createInbox(
     asking = request
   }
 
+  let cancelAsking = () => {}
   function enter() {
     history = 'asked'
     asking = undefined
     tellPages(false)
-    refresh()
+    // What is kept is on the screen already. It is asked for once, when the live connection stands.
+    cancelAsking()
+    cancelAsking = clock.after(LONGEST_WAIT_MS, refresh)
   }
 
   const openable = <Found extends { mediaUrl: string }>(found: Found): Found => ({
@@ -76,7 +81,10 @@ export function createInbox(
   connection.onLogin('restored', enter)
   connection.onLogin('entered', enter)
   connection.onLogin('left', () => tellPages(false))
-  connection.onFrame('identity:accepted', refresh)
+  connection.onFrame('identity:accepted', () => {
+    cancelAsking()
+    refresh()
+  })
   broadcast.deliverTo({
     keepInInbox(message) {
       const record = inboxMessage(message)

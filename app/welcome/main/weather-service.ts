@@ -23,19 +23,31 @@ export function createWeatherService({
     return body
   }
 
+  const found = new Map<string, Place>()
+
+  /** Places stay where they are. */
   async function search(name: string): Promise<Place | undefined> {
+    const place = found.get(name) ?? (await searchAnew(name))
+    if (place) found.set(name, place)
+    return place
+  }
+
+  async function searchAnew(name: string): Promise<Place | undefined> {
     const [found] = list(fields(await ask(outside.geocoding, '/v1/search', { name, count: '1', language: 'zh', format: 'json' })).results)
     const { latitude, longitude } = fields(found)
     const at = coordinates(latitude, longitude)
     return at && { name: joined(firstText(found, 'admin1'), firstText(found, 'name')) || name, at }
   }
 
-  /** By the town's name, where nothing has told more. */
-  async function searched(place: Place, city: string): Promise<Place> {
+  /** By its name, where nothing has told more. */
+  async function searched(place: Place): Promise<Place> {
     try {
       // The service knows places by one plain name.
-      const found = (await search(place.name)) ?? (city ? await search(city.replace(/市$/, '')) : undefined)
-      return found ?? place
+      for (const name of new Set([place.name, townIn(place.name)])) {
+        const found = await search(name)
+        if (found) return found
+      }
+      return place
     } catch (error) {
       console.warn('[weather] place not found:', error)
       return place
@@ -43,16 +55,17 @@ export function createWeatherService({
   }
 
   async function locate({ locationMode, manualLocationName, manualLatitude, manualLongitude }: LocationSettings): Promise<Place> {
-    if (locationMode === 'manual' && manualLatitude && manualLongitude) {
-      const place = { name: manualLocationName || '手动位置', at: coordinates(manualLatitude, manualLongitude) }
-      return place.at ? place : searched(place, '')
+    const at = manualLatitude && manualLongitude ? coordinates(manualLatitude, manualLongitude) : undefined
+    if (locationMode === 'manual' && (at || manualLocationName)) {
+      const place = { name: manualLocationName || '手动位置', at }
+      return at ? place : searched(place)
     }
     const answer = await getIpLocationInfo()
-    if (!answer.success) return { ...(await searched({ name: '中国' }, '')), isGuess: true }
+    if (!answer.success) return { ...(await searched({ name: '中国' })), isGuess: true }
     const { region, latitude, longitude, ip } = answer.data
     const city = known(answer.data.city)
     const place = { name: joined(known(region), city) || known(ip) || '网络定位', at: coordinates(latitude, longitude) }
-    return place.at ? place : searched(place, city)
+    return place.at ? place : searched(place)
   }
 
   /** Never fails: that it could not be had is a report, too. */
@@ -75,6 +88,9 @@ export function createWeatherService({
     }
   }
 }
+
+/** `深圳` of `广东省 深圳市 南山区`. */
+const townIn = (name: string) => /([^省区\s·]+)市/.exec(name)?.[1] ?? name
 
 const joined = (...names: string[]) => names.filter(Boolean).join(' · ')
 /** Services say so when they do not know. */

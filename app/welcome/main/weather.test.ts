@@ -41,13 +41,13 @@ test('the weather is that of the place which was set, else of the town where the
   assert.deepEqual((await look({ settings: { ...manual, manualLocationName: '南山区' } })).said, here('南山区'))
   assert.deepEqual((await look({ ip: { ...town, ...SHENZHEN } })).said, here('广东省 · 深圳市'))
   assert.deepEqual(await look({ ip: town }), { said: here('广东 · 深圳'), searched: ['广东省 · 深圳市', '深圳'] })
-  // A name alone is not enough to go by.
-  assert.deepEqual(
-    (await look({ settings: { locationMode: 'manual', manualLocationName: '北京' }, ip: { ...town, ...SHENZHEN } })).said,
-    here('广东省 · 深圳市'),
-  )
+  // Most builds have no service that says where the PC is.
+  assert.deepEqual(await look({ settings: { locationMode: 'manual', manualLocationName: '广东省深圳市 南山区' } }), {
+    said: here('广东 · 深圳'),
+    searched: ['广东省深圳市 南山区', '深圳'],
+  })
   assert.deepEqual(await look({}), { said: ['--', '待获取', '中国'], searched: ['中国'] })
-  assert.deepEqual((await look({ settings: { ...manual, manualLatitude: '北纬22度' } })).searched, ['手动位置'])
+  assert.deepEqual((await look({ settings: { ...manual, manualLatitude: '北纬22度', manualLocationName: '南山区' } })).searched, ['南山区'])
 })
 
 test('whatever the service answers, the page has words for it', async () => {

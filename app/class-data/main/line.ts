@@ -1,0 +1,30 @@
+import type { Connection } from '../../connection/main/connection'
+import { type Clock, pause } from '../../desktop/main/clock'
+
+/** A school whose live connection does not come is asked without it. */
+const LONGEST_WAIT_MS = 2000
+
+/**
+ * The live connection, by which the school tells of changes. What was read before it stands must be read once more, so
+ * whoever may wait asks only then: a whole school comes up at the same minute.
+ */
+export interface Line {
+  /** Settles once it stands, or does not come soon. */
+  settled: () => Promise<void>
+  /** It stands. */
+  up: () => void
+}
+
+export function createLine({ clock, connection }: { clock: Clock; connection: Pick<Connection, 'onGateway'> }): Line {
+  let opening = new AbortController()
+  let settled = Promise.resolve()
+  connection.onGateway('connecting', () => {
+    opening.abort()
+    opening = new AbortController()
+    settled = pause(clock, LONGEST_WAIT_MS, opening.signal)
+  })
+  return { settled: () => settled, up: () => opening.abort() }
+}
+
+/** For whoever need not wait. */
+export const LINE_STANDS: Line = { settled: () => Promise.resolve(), up() {} }
