@@ -52,7 +52,7 @@ function startClient(start: ClientStart) {
   const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
   const classData = createClassData(core, { connection, start })
   createClassTools(core, { connection, classData })
-  const confirmations = createConfirmations(core, { connection })
+  const confirmations = createConfirmations(core, { connection, classData })
   const registrations = createRegistrations(core, { connection })
   createAttendance(core, { connection, classData, confirmations, registrations })
   createHygiene(core, { connection, classData, confirmations })

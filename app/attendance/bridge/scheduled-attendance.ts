@@ -11,7 +11,7 @@ const bridge: AttendanceConfirmationBridge = {
   dismiss: asker('attendance-confirmation-dismiss'),
   selectSession: asker('attendance-confirmation-select-session'),
   onComplete: hearer('attendance-confirmation-complete'),
-  onPaused: hearer('attendance-confirmation-paused'),
+  onChanged: hearer('attendance-confirmation-changed'),
 }
 
 contextBridge.exposeInMainWorld('attendanceConfirmation', bridge)

@@ -15,7 +15,7 @@ export function createAttendance(
     confirmations: Confirmations
     registrations: Registrations
   },
-): void {
+) {
   const { channels, senders } = core
   const { connection, classData, registrations } = needs
   const history = createAttendanceHistory({ connection })
@@ -30,5 +30,12 @@ export function createAttendance(
   })
   connection.onLogin('left', history.invalidate)
 
-  createScheduledAttendance(core, needs)
+  createScheduledAttendance(core, { ...needs, registered: history.invalidate })
+
+  return {
+    /** Somebody else has registered pupils: what was read of the school's records is out of date. */
+    registered: history.invalidate,
+  }
 }
+
+export type Attendance = ReturnType<typeof createAttendance>

@@ -4,6 +4,7 @@ import type { ClassData } from '../../class-data/main'
 import { type Confirmations, CREDENTIALS, type Popup, refuse, TICK_MS, told } from '../../confirmations/main'
 import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
 import type { Connection } from '../../connection/main/connection'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
@@ -16,7 +17,7 @@ import {
   SESSIONS,
   sessionForTime,
 } from '../shared/attendance-plans'
-import { readExceptions, readSheet } from '../shared/attendance-sheet'
+import { marksOf, metAnother, readExceptions, readSheet } from '../shared/attendance-sheet'
 import type {
   AttendanceConfirmationCommit,
   AttendanceConfirmationResult,
@@ -28,6 +29,7 @@ import type {
 } from '../shared/confirmation-channels'
 
 const MINUTE_MS = 60_000
+const MET_ANOTHER = '本时段已由其他确认完成，这里标记的没有写入，请到考勤管理中更正'
 const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
 
 type AttendancePopup = Popup<
@@ -39,11 +41,13 @@ export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData'>
   classData: Pick<ClassData, 'ensure' | 'read'>
+  /** The school has records that it did not have before. */
+  registered: () => void
 }
 
 /** Asks the class at its times whether all are there. When nobody answers, all count as present. */
-export function createScheduledAttendance(core: Core, { confirmations, connection, classData }: ScheduledAttendanceNeeds) {
-  const { clock, channels, announcer } = core
+export function createScheduledAttendance(core: Core, { confirmations, connection, classData, registered }: ScheduledAttendanceNeeds) {
+  const { clock, channels, senders, announcer } = core
   let isSelecting = false
 
   const confirmation = confirmations.add<
@@ -51,7 +55,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     AttendancePlanConfig,
     AttendanceConfirmationTask,
     AttendanceConfirmationCommit,
-    object
+    object,
+    AttendanceOverview
   >({
     kind: 'attendance',
     page: 'scheduled-attendance',
@@ -68,7 +73,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     readMore: ({ active }) => (fields(active).sheet ? {} : { active: null }),
     due,
     open: (session, preview) => open({ session, preview }),
-    overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }) satisfies AttendanceOverview,
+    overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }),
     check: ({ classId, attendanceDate, sessionType }, asked) =>
       text(classId) === asked.classId && attendanceDate === asked.date && sessionType === asked.session
         ? ''
@@ -82,33 +87,41 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       session === 'evening' && !answer.success && answer.status === 400 && answer.message.includes('请选择上午或下午')
         ? '当前服务器尚未支持晚间考勤，请待服务器更新后重试'
         : undefined,
-    send: (commit) =>
-      connection.request({
-        method: 'POST',
-        path: `/attendance-confirmation/${commit.exceptions.some(({ leave }) => leave) ? 'commit-with-leave-details' : 'commit'}`,
-        body: commit,
-        classId: commit.classId,
-        credentials: CREDENTIALS,
-        explicit: true,
-        timeoutMs: 12_000,
-        failed: '考勤尚未得到服务器确认',
-      }),
+    send: sendCommit,
     windowOptions: ({ paused }) => ({ ...bounds(paused ? 'large' : 'compact'), resizable: paused, backgroundColor: '#ffffff' }),
     shown({ task }) {
       const { defaultOnTimeout, timeoutMinutes } = task.config
       if (!task.paused && !task.left && defaultOnTimeout) task.left = timeoutMinutes * MINUTE_MS
     },
     everySecond(popup) {
-      const { task, isSubmitting } = popup
-      if (task.paused || isSubmitting || !task.left) return
+      const { task, isSubmitting, isCovered } = popup
+      if (task.paused || isSubmitting || isCovered || !task.left) return
       // Counted, not read from a clock: people set that one.
       task.left = Math.max(0, task.left - TICK_MS)
       if (task.left) return
-      if (!confirmation.isUp(popup)) return pause(popup)
       void told(() => submit('timeout_default'))(undefined).then((outcome) => outcome.success || pause(popup))
     },
+    coveredChanged: tellPage,
+    isWanted: ({ manual }) => manual,
     restore: (task) => ({ ...task, paused: true, left: 0 }),
   })
+
+  async function sendCommit({ marks, ...commit }: AttendanceConfirmationCommit): Promise<SchoolAnswer> {
+    const answer = await connection.request({
+      method: 'POST',
+      path: `/attendance-confirmation/${commit.exceptions.some(({ leave }) => leave) ? 'commit-with-leave-details' : 'commit'}`,
+      body: commit,
+      classId: commit.classId,
+      credentials: CREDENTIALS,
+      explicit: true,
+      timeoutMs: 12_000,
+      failed: '考勤尚未得到服务器确认',
+    })
+    if (!answer.success) return answer
+    registered()
+    if (!metAnother({ ...commit, marks }, answer.data)) return answer
+    return { success: false, message: answer.message || MET_ANOTHER, data: answer.data, status: 409, cause: 'refused' }
+  }
 
   const className = () => firstText(connection.readAuthData(), 'className')
   const currentPopup = (otherwise = '班级已切换') => confirmation.current() ?? refuse(otherwise)
@@ -155,17 +168,18 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     Object.assign(task, { paused: true, left: 0 })
     confirmation.enlarge(window, bounds('large'))
     confirmation.keep(popup)
-    tellPaused(popup)
+    tellPage(popup)
   }
 
-  const tellPaused = ({ window, task }: AttendancePopup) =>
-    announcer.pushToWindow(window, 'attendance-confirmation-paused', snapshotOf(task))
+  function tellPage(popup: AttendancePopup): void {
+    announcer.pushToWindow(popup.window, 'attendance-confirmation-changed', snapshotOf(popup))
+  }
 
-  const snapshotOf = ({ classId: _own, ...task }: AttendanceConfirmationTask): AttendanceSnapshot => ({
-    ...task,
-    suggestedSession: sessionForTime(clock.now()),
-  })
-  const answerWith = ({ task }: AttendancePopup) => ({ success: true as const, ...snapshotOf(task) })
+  function snapshotOf({ task, isCovered }: AttendancePopup): AttendanceSnapshot {
+    const { classId: _own, ...shown } = task
+    return { ...shown, isCovered, suggestedSession: sessionForTime(clock.now()) }
+  }
+  const answerWith = (popup: AttendancePopup) => ({ success: true as const, ...snapshotOf(popup) })
 
   async function selectSession(wanted: unknown): Promise<AttendancePopup> {
     const popup = currentPopup('请重新打开手动考勤')
@@ -208,7 +222,10 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     popup.isSubmitting = true
     task.left = 0
     try {
-      const commit = { id, classId, attendanceDate: date, sessionType: session, source, studentIds: sheet.studentIds, exceptions }
+      const commit = {
+        ...{ id, classId, attendanceDate: date, sessionType: session, source },
+        ...{ studentIds: sheet.studentIds, exceptions, marks: marksOf(sheet, exceptions) },
+      }
       const result = preview ? endPreview(popup) : await send(popup, commit)
       announcer.pushToWindow(window, 'attendance-confirmation-complete', result)
       return result
@@ -230,7 +247,13 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     return { success: true, ...sent, message }
   }
 
-  const { fromPopup, foreign } = confirmation
+  const { fromPopup, foreign, settings } = confirmation
+  const fromSettings = senders.page('settings')
+  channels.answer('attendance-confirmation-settings-get', fromSettings, settings.get, foreign)
+  channels.answer('attendance-confirmation-settings-save', fromSettings, settings.save, foreign)
+  channels.answer('attendance-confirmation-open', fromSettings, settings.open, foreign)
+  channels.answer('attendance-confirmation-sync', fromSettings, settings.sync, foreign)
+  channels.answer('attendance-confirmation-discard', fromSettings, settings.discard, foreign)
   channels.answer(
     'attendance-confirmation-context',
     fromPopup,

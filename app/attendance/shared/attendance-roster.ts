@@ -5,6 +5,7 @@ import { between, fields, firstPresent, text } from '../../desktop/shared/read'
 /** How somebody can be registered. */
 export const STATUSES = ['present', 'late', 'absent', 'leave'] as const
 export type AttendanceStatus = (typeof STATUSES)[number]
+export const STATUS_NAMES: Readonly<Record<AttendanceStatus, string>> = { present: '出勤', late: '迟到', absent: '缺勤', leave: '请假' }
 
 /** By the pupils' ids. Whoever has none is present. */
 export type AttendanceStatuses = Readonly<Record<string, AttendanceStatus>>

@@ -1,6 +1,16 @@
 import { layoutOf } from '../../class-data/shared/seat-plan'
 import { type Fields, fields, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
-import { type AttendanceRosterStudent, type AttendanceStatuses, initialStatuses, rows, STATUSES, students } from './attendance-roster'
+import {
+  type AttendanceRosterStudent,
+  type AttendanceStatuses,
+  type AttendanceSummary,
+  initialStatuses,
+  rows,
+  STATUS_NAMES,
+  STATUSES,
+  students,
+  summary,
+} from './attendance-roster'
 import type { AttendanceException, AttendanceSource } from './confirmation-channels'
 import { dayLeave, type LeaveDetail, type LeavePeriod, leavePeriods, normalizeLeave } from './leave-details'
 
@@ -88,4 +98,38 @@ export function readExceptions(
     }
     return { studentId, status, leave }
   })
+}
+
+/** What the class's marks come to, for this PC alone: the school counts for itself. */
+export interface AttendanceMarks {
+  summary: AttendanceSummary
+  /** Who was marked, as people read it: `丁诺缺勤、苏睿迟到`. */
+  words: string
+}
+
+export function marksOf(
+  { roster, recorded }: Pick<AttendanceSheet, 'roster' | 'recorded'>,
+  exceptions: readonly AttendanceException[],
+): AttendanceMarks {
+  const marked = new Map(exceptions.map(({ studentId, status }) => [studentId, status]))
+  const words = roster.flatMap(({ id, name }) => {
+    const status = marked.get(id)
+    return status ? `${name}${STATUS_NAMES[status]}` : []
+  })
+  return { summary: summary(roster, { ...recorded, ...Object.fromEntries(marked) }), words: words.join('、') }
+}
+
+/**
+ * The school has had another confirmation of this session, and has kept nothing of what was marked here. It says the same of
+ * one that it gets a second time, since its first answer was lost.
+ */
+export function metAnother(
+  { source, exceptions, marks }: { source: AttendanceSource; exceptions: readonly AttendanceException[]; marks?: AttendanceMarks },
+  answer: unknown,
+): boolean {
+  const known = fields(answer)
+  if (known.alreadyConfirmed !== true || !exceptions.length) return false
+  const counts = fields(known.summary)
+  const isOwn = known.source === source && marks && STATUSES.every((status) => (number(counts[status]) || 0) === marks.summary[status])
+  return !isOwn
 }

@@ -3,7 +3,7 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import type { Fields } from '../../desktop/shared/read'
 import type { AttendancePlanConfig, AttendanceSession } from './attendance-plans'
 import type { AttendanceStatus, AttendanceStatuses } from './attendance-roster'
-import type { AttendanceSheet } from './attendance-sheet'
+import type { AttendanceMarks, AttendanceSheet } from './attendance-sheet'
 import type { LeaveDetail } from './leave-details'
 
 /** Whether a person said that all are there, marked who is not, or nobody answered. */
@@ -24,6 +24,8 @@ export interface AttendanceConfirmationCommit {
   source: AttendanceSource
   studentIds: string[]
   exceptions: AttendanceException[]
+  /** Stays on this PC. Commits of earlier versions have none. */
+  marks?: AttendanceMarks
 }
 
 /** What was marked and is not handed in yet. */
@@ -48,6 +50,8 @@ export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceS
 export type AttendanceSnapshot = Omit<AttendanceConfirmationTask, 'classId'> & {
   /** By the time of day. */
   suggestedSession: AttendanceSession
+  /** Something lies over the popup: its countdown rests. */
+  isCovered: boolean
 }
 
 export type AttendanceConfirmationResult = {
@@ -82,8 +86,8 @@ export interface AttendanceConfirmationBridge {
   selectSession(session: AttendanceSession): Promise<Outcome<AttendanceSnapshot>>
   /** Also when nobody did anything. Returns its own undo. */
   onComplete(hear: (result: AttendanceConfirmationResult) => void): () => void
-  /** The countdown has ended without an outcome: nobody could see it. */
-  onPaused(hear: (snapshot: AttendanceSnapshot) => void): () => void
+  /** The countdown has ended without an outcome, or rests, or goes on. */
+  onChanged(hear: (snapshot: AttendanceSnapshot) => void): () => void
 }
 
 declare module '../../desktop/shared/channels' {
@@ -108,6 +112,6 @@ declare module '../../desktop/shared/channels' {
   }
   interface Pushes {
     'attendance-confirmation-complete': (result: AttendanceConfirmationResult) => void
-    'attendance-confirmation-paused': (snapshot: AttendanceSnapshot) => void
+    'attendance-confirmation-changed': (snapshot: AttendanceSnapshot) => void
   }
 }

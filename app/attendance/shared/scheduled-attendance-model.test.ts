@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
 import * as scope from './attendance-entry-scope'
+import { marksOf, metAnother } from './attendance-sheet'
 import * as model from './scheduled-attendance-model'
 
 const LESSONS = [
@@ -106,6 +107,20 @@ test('the records say how everybody begins, and away all day counts most', () =>
   const counts = model.summary(roster, statuses)
   assert.deepEqual(counts, { total: 4, present: 2, late: 0, leave: 1, absent: 1 })
   assert.equal(model.attendedCount({ late: 2 }), 2)
+})
+
+test('marks that meet the confirmation of somebody else are not taken for done', () => {
+  const roster = model.students([{ id: 1, name: '丁诺' }, { id: 2, name: '苏睿' }, { id: 3 }])
+  const exceptions = [{ studentId: '1', status: 'absent' as const }]
+  const marks = marksOf({ roster, recorded: { 2: 'late' } }, exceptions)
+  assert.deepEqual(marks, { words: '丁诺缺勤', summary: { total: 3, present: 1, late: 1, leave: 0, absent: 1 } })
+
+  const commit = { source: 'manual_exceptions', exceptions, marks } as const
+  const own = { alreadyConfirmed: true, source: 'manual_exceptions', summary: { present: 1, late: 1, absent: 1 } }
+  const met = (answer: object, change = {}) => metAnother({ ...commit, ...change }, { ...own, ...answer })
+  assert.deepEqual([met({}), met({ source: 'timeout_default' }), met({ summary: { present: 3 } })], [false, true, true])
+  assert.deepEqual([met({ alreadyConfirmed: false, source: 'x' }), met({ source: 'x' }, { exceptions: [] })], [false, false])
+  assert.equal(met({}, { marks: undefined }), true)
 })
 
 test('a leave takes lessons, hours or days that there are', () => {

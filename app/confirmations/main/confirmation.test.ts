@@ -9,9 +9,10 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createStage } from '../../desktop/main/stage'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { fields } from '../../desktop/shared/read'
 import type { ConfirmationTask } from '../shared/confirmation'
-import { type DailyPlan, normalizePlan, startedSessions } from '../shared/daily-plan'
-import { createConfirmation } from './confirmation'
+import { type DailyPlan, startedSessions } from '../shared/daily-plan'
+import { createConfirmation, type Rest } from './confirmation'
 
 const MINUTE = 60_000
 const DAY = 1440 * MINUTE
@@ -21,7 +22,7 @@ function plan(time: string): DailyPlan {
   return { enabled: true, time, days: [1, 2, 3, 4, 5, 6, 7] }
 }
 
-type Task = ConfirmationTask<'morning' | 'noon'>
+type Task = ConfirmationTask<'morning' | 'noon'> & { restored?: true }
 
 /** A class at 08:00 that is asked whether it is ready at 08:01 and 08:02. */
 function openClass(context: TestContext) {
@@ -49,13 +50,20 @@ function openClass(context: TestContext) {
     },
   } as unknown as Connection
   const windows: ReturnType<typeof createWindow>[] = []
+  const missed: string[] = []
+  /** What lies over the question. */
+  let over: BrowserWindow[] = []
+  let rest: Rest
 
   function createWindow() {
-    const state = { shown: false, gone: false }
+    const state = { shown: false, gone: false, raised: 0 }
     const window = Object.assign(new EventEmitter(), {
       isDestroyed: () => state.gone,
       isVisible: () => state.shown,
       isMinimized: () => false,
+      isAlwaysOnTop: () => true,
+      getBounds: () => ({ x: 100, y: 100, width: 400, height: 300 }),
+      moveTop: () => void state.raised++,
       focus() {},
       destroy() {
         state.gone = true
@@ -86,14 +94,14 @@ function openClass(context: TestContext) {
       },
     }
     const words = { busy: '忙', notShown: '看不见', foreign: '外人', full: '满了', unreleased: '没有接口', unread: '读不到' }
-    const confirmation = createConfirmation<'morning' | 'noon', { plans: typeof plans }, Task, { id: string }, object>(
+    const confirmation = createConfirmation<'morning' | 'noon', { plans: typeof plans }, Task, { id: string }, object, object>(
       core,
-      { connection, layout },
+      { connection, layout, allWindows: () => over },
       {
         kind: 'hygiene',
         page: 'hygiene-confirmation',
         words,
-        normalizeConfig: () => ({ plans: { morning: normalizePlan(plans.morning, '', { time: '', days: '' }), noon: plans.noon } }),
+        normalizeConfig: (raw) => ({ plans: { ...plans, ...(fields(raw).plans as object) } }),
         readMore: () => ({}),
         due: (config, at) => startedSessions(config.plans, at),
         open: (session, preview = false): Promise<void> =>
@@ -113,7 +121,8 @@ function openClass(context: TestContext) {
         windowOptions: () => ({}),
         shown() {},
         everySecond() {},
-        restore: (task) => task,
+        restore: (task) => ({ ...task, restored: true }),
+        missed: (_kept, { id }) => void missed.push(id),
       },
     )
     return confirmation
@@ -126,13 +135,21 @@ function openClass(context: TestContext) {
     async pass(ms: number) {
       for (let passed = 0; passed < ms; passed += 1000) {
         await clock.advance(1000)
-        confirmation.tick()
+        confirmation.tick(rest)
         for (let turns = 0; turns < 8; turns++) await clock.settle()
       }
     },
     get confirmation() {
       return confirmation
     },
+    rest: (why: Rest) => void (rest = why),
+    missed,
+    cover: (bounds?: object) => {
+      over = bounds
+        ? [Object.assign(createWindow().window, { isVisible: () => true, getBounds: () => bounds }) as unknown as BrowserWindow]
+        : []
+    },
+    raised: () => windows.reduce((sum, { state }) => sum + state.raised, 0),
     windows: () => windows.filter(({ state }) => !state.gone).length,
     opened: () => windows.length,
     task: () => confirmation.current()?.task,
@@ -204,15 +221,80 @@ test('a popup comes back after a restart, after another class, and not on anothe
   assert.notEqual(room.task()?.id, 'morning-0')
 })
 
-test('what nobody answered yesterday makes room for the question of today', async (context) => {
+test('a question that nobody has answered ends with its day; a clock that is behind ends none', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)
   room.confirmation.ready()
   await room.clock.advance(DAY - MINUTE)
-  await room.pass(30_000)
-  assert.deepEqual([room.opened(), room.task()?.id], [1, 'morning-0'])
-  await room.pass(31_000)
-  assert.deepEqual([room.windows(), room.task()?.id], [1, 'morning-1'])
+  await room.pass(1000)
+  assert.deepEqual([room.windows(), room.missed], [0, ['morning-0']])
+  await room.pass(MINUTE)
+  assert.equal(room.task()?.id, 'morning-1')
+  room.confirmation.ready()
+
+  // The stored task is of a day that has not come yet.
+  const { kept } = room.confirmation.ownRecord()
+  const { active } = kept
+  room.confirmation.putAway()
+  if (active) active.date = '2031-01-01'
+  await room.pass(5000)
+  assert.deepEqual([kept.active?.id, room.missed.length], ['morning-1', 1])
+})
+
+test('a question steps aside for what goes on in the class, comes back as it was, and brings along what fell due meanwhile', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  room.confirmation.ready()
+  room.rest('disturbs')
+  await room.pass(40 * MINUTE)
+  assert.deepEqual([room.opened(), room.windows()], [1, 0])
+  room.restart()
+  room.rest(undefined)
+  await room.pass(1000)
+  assert.deepEqual([room.task()?.id, room.task()?.restored], ['morning-0', true])
+  room.confirmation.ready()
+  room.rest('disturbs')
+  await room.pass(1000)
+  room.rest(undefined)
+  await room.pass(1000)
+  assert.equal(room.task()?.id, 'morning-0')
+  await room.confirm()
+  await room.pass(1000)
+  assert.equal(room.task()?.session, 'noon')
+})
+
+test('what lies over a question is noticed, and the question comes to the front when it has gone', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  const popup = room.confirmation.ready()
+  const covered = async (bounds?: object) => {
+    room.cover(bounds)
+    await room.pass(1000)
+    return popup.isCovered
+  }
+  assert.equal(await covered({ x: 0, y: 0, width: 1920, height: 110 }), false)
+  assert.equal(await covered({ x: 0, y: 0, width: 1920, height: 1080 }), true)
+  assert.equal(room.raised(), 0)
+  assert.equal(await covered(), false)
+  assert.equal(room.raised(), 1)
+})
+
+test('a plan that is switched on after its time does not ask any more, and one that is switched off closes its question', async (context) => {
+  const room = openClass(context)
+  const save = (morning: object) => room.confirmation.settings.save({ plans: { morning: { ...plans.morning, ...morning } } })
+  await save({ enabled: false })
+  await room.pass(90_000)
+  assert.equal((await save({ enabled: true })).success, true)
+  await room.pass(2000)
+  assert.equal(room.opened(), 0)
+
+  await room.pass(29_000)
+  assert.equal(room.task()?.session, 'noon')
+  room.confirmation.ready()
+  await room.confirmation.settings.save({ plans: { noon: { ...plans.noon, enabled: false } } })
+  assert.deepEqual([room.windows(), room.confirmation.ownRecord().kept.active], [0, null])
+  await room.pass(2000)
+  assert.equal(room.opened(), 1)
 })
 
 test('a page that never comes makes room, and one failing session does not hold up the next', async (context) => {

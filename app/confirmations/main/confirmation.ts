@@ -1,23 +1,27 @@
-import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
-import type { ConfirmationWindowLayout } from '../../desktop/main/confirmation-layout'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
-import type { ConfirmationTask, KeptConfirmations, PendingCommit } from '../shared/confirmation'
+import type { ConfirmationTask, DueSession, KeptConfirmations, PendingCommit } from '../shared/confirmation'
 import { type ClassRecord, createClassRecords } from './class-records'
 import { createCommitQueue, type Sent } from './commit-queue'
+import { createPlanSettings } from './plan-settings'
+import { createPopupWindow, type PopupPlace } from './popup-window'
 import { refuse, told } from './refusal'
 import type { ConfirmationRules, Popup } from './rules'
+import { createSchoolContext } from './school-context'
 
 export const TICK_MS = 1000
 const RETRY_MS = 30_000
+/** How long a question that has waited is tried, when it cannot be opened. */
+const TRIED_MS = 5 * 60_000
 /** How long the outcome stands on the screen when nobody puts it away. */
 const OUTCOME_MS = 60_000
-/** A page that has not drawn anything by then will not come any more. */
-const LONGEST_START_MS = 30_000
 const KEPT_MS = 30 * 86_400_000
+
+/** Why nobody is asked now: something goes on that a question by itself would disturb, or the client is locked. */
+export type Rest = 'disturbs' | 'locked' | undefined
 
 /**
  * Asks the class something at its times and brings the answers to the school, sooner or later, once each. What is due,
@@ -29,21 +33,28 @@ export function createConfirmation<
   Task extends ConfirmationTask<Session>,
   Commit extends { id: string },
   More extends object,
+  Overview extends object,
 >(
-  { clock, channels, openPage, senders, stage, isQuiting, userData, settings }: Core,
-  { connection, layout }: { connection: Connection; layout: ConfirmationWindowLayout },
-  rules: ConfirmationRules<Session, Config, Task, Commit, More>,
+  core: Core,
+  { connection, ...place }: { connection: Connection } & PopupPlace,
+  rules: ConfirmationRules<Session, Config, Task, Commit, More, Overview>,
 ) {
   type Kept = KeptConfirmations<Config, Task, Commit> & More
   type OwnRecord = ClassRecord<Kept>
   type OwnPopup = Popup<Task, Kept>
 
+  const { clock, isQuiting } = core
   const { kind, words } = rules
-  const records = createClassRecords<Kept>({ userData, settings }, { connection, name: kind, read: readKept })
+  const records = createClassRecords<Kept>(core, { connection, name: kind, read: readKept })
   const queue = createCommitQueue<Commit, Kept>({ clock, own: records.own, send: rules.send, full: words.full })
-  let popup: OwnPopup | undefined
+  const ownRecord = (): OwnRecord => records.own() ?? refuse('请先登录班级')
+  const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
+  const loadContext = createSchoolContext<Session, Kept>({ clock, connection, ownRecord, rules })
+  const popup = createPopupWindow<Task, Kept>(core, place, { rules, closed: keep })
   let isOpening = false
-  const attempts = new Map<string, number>()
+  /** The task that has only stepped aside. */
+  let aside: Task | undefined
+  const attempts = new Map<string, { first: number; last: number }>()
 
   const today = () => chinaDate(clock.now())
 
@@ -52,6 +63,7 @@ export function createConfirmation<
       config: readConfig(stored.config),
       pending: list(stored.pending).filter((each): each is PendingCommit<Commit> => text(fields(fields(each).payload).id) !== ''),
       fired: { ...(fields(stored.fired) as Record<string, number>) },
+      waiting: list(stored.waiting).filter((each): each is DueSession<Session> => text(fields(each).key) !== ''),
       active: isFields(stored.active) && text(stored.active.id) ? (stored.active as unknown as Task) : null,
       lastResult: isFields(stored.lastResult) ? stored.lastResult : null,
       lastDiscard: (stored.lastDiscard as Kept['lastDiscard']) ?? null,
@@ -69,66 +81,48 @@ export function createConfirmation<
     }
   }
 
-  const ownRecord = (): OwnRecord => records.own() ?? refuse('请先登录班级')
-  const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   /** The popup, unless it is another class's by now. */
-  const current = () => (popup && records.own() === popup.record ? popup : undefined)
-  /** Yesterday's question makes room for today's, unless people have to answer it. */
-  const isUnfinished = (asked: OwnPopup | undefined) =>
-    asked !== undefined && !asked.task.preview && !asked.isDone && (asked.task.date === today() || rules.holds?.(asked) === true)
-  const isUp = ({ window }: OwnPopup) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
+  function current(): OwnPopup | undefined {
+    const standing = popup.now()
+    return standing && records.own() === standing.record ? standing : undefined
+  }
 
-  // The popup
+  // Clocks are set, and a PC may start with one that is years behind: only what is older than today is over.
+  const isOver = ({ date }: Pick<Task, 'date'>) => date < today()
+  const isUnfinished = (asked: OwnPopup | undefined) => asked !== undefined && !asked.task.preview && !asked.isDone && !isOver(asked.task)
 
-  /** Keeps a task for the next start, as it is now. One that nobody has seen opens anew instead. */
+  /** Keeps a task for later, as it is now. One that nobody has seen opens anew instead. */
   function keep({ task, record, isShown, isDone }: OwnPopup): void {
     if (task.preview || !task.session || !isShown || isDone) return
     record.kept.active = task
     void record.file.save()
   }
 
-  function close(): void {
-    const closed = popup
-    popup = undefined
-    if (closed && !closed.window.isDestroyed()) closed.window.destroy()
-  }
-
   /** The popup goes, and comes back later. */
   function putAway(): void {
-    if (popup) keep(popup)
-    close()
+    aside = undefined
+    const standing = popup.now()
+    if (standing) keep(standing)
+    popup.close()
   }
 
-  function show(window: BrowserWindow): void {
-    if (window.isMinimized()) window.restore()
-    layout.show(window)
-    window.focus()
+  /** The popup makes room for what goes on in the classroom, and comes back as it was. */
+  function stepAside(standing: OwnPopup): void {
+    const { task, record, isShown, isDone } = standing
+    putAway()
+    if (isShown && !isDone) aside = task
+    // Nobody has seen it yet, and later its minute may be over.
+    else if (!isDone && !task.preview && task.session) {
+      const { date, session } = task
+      wait(record, [{ date, session, key: `${date}:${session}` }])
+    }
   }
 
-  function bringUp(task: Task, record: OwnRecord): void {
-    const window = openPage({
-      page: rules.page,
-      bridge: rules.page,
-      options: {
-        show: false,
-        frame: false,
-        alwaysOnTop: true,
-        webPreferences: { backgroundThrottling: false },
-        ...rules.windowOptions(task),
-      },
-    })
-    const opened: OwnPopup = { task, record, window, isShown: false, isSubmitting: false, isDone: false }
-    popup = opened
-    layout.register(kind, window)
-    window.on('close', (event) => {
-      if (popup === opened && !isQuiting() && rules.holds?.(opened)) event.preventDefault()
-    })
-    window.once('closed', () => popup === opened && putAway())
-    clock.after(LONGEST_START_MS, () => {
-      if (popup !== opened || opened.isShown) return
-      console.error(`[${kind}] the popup's page has not come; it is tried again`)
-      close()
-    })
+  function wait({ kept, file }: OwnRecord, due: readonly DueSession[]): void {
+    const fresh = due.filter(({ key }) => !kept.fired[key] && !kept.waiting.some((each) => each.key === key))
+    if (!fresh.length) return
+    kept.waiting = [...kept.waiting, ...fresh]
+    void file.save()
   }
 
   /**
@@ -148,7 +142,7 @@ export function createConfirmation<
     if (isOpening) refuse(words.busy)
     const standing = current()
     if (standing && isUnfinished(standing)) {
-      if (standing.isShown) show(standing.window)
+      if (standing.isShown) popup.show(standing.window)
       if (preview) refuse(words.busy)
       again?.(standing)
       return
@@ -158,10 +152,8 @@ export function createConfirmation<
       const task = await prepare(record)
       if (isQuiting()) return
       ensureOwn(record)
-      if (!task) return
       // What stood there was a preview, or is over.
-      close()
-      bringUp(task, record)
+      if (task) popup.open({ task, record })
     } finally {
       isOpening = false
     }
@@ -171,8 +163,8 @@ export function createConfirmation<
   function ready(): OwnPopup {
     const shown = current() ?? refuse('班级已切换')
     const { task, record, window } = shown
-    show(window)
-    if (!isUp(shown)) refuse(words.notShown)
+    popup.show(window)
+    if (!popup.isUp(shown)) refuse(words.notShown)
     shown.isShown = true
     rules.shown(shown)
     if (task.session && !task.preview) noteFired(record, task.date, task.session)
@@ -180,8 +172,11 @@ export function createConfirmation<
     return shown
   }
 
+  /** From now on it does not come by itself any more. */
   function noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
-    kept.fired = withoutOld({ ...kept.fired, [`${date}:${session}`]: clock.now() })
+    const key = `${date}:${session}`
+    kept.fired = withoutOld({ ...kept.fired, [key]: clock.now() })
+    kept.waiting = kept.waiting.filter((each) => each.key !== key)
     void file.save()
   }
 
@@ -191,65 +186,64 @@ export function createConfirmation<
     return Object.fromEntries(Object.entries(byDay).filter(([day]) => day.slice(0, 10) >= oldest))
   }
 
-  function tick(): void {
+  /** Yesterday's question is over, and so is what waited. */
+  function giveUpOld({ kept, file }: OwnRecord): void {
     const standing = current()
-    if (!standing) close()
-    if (standing?.isShown) rules.everySecond(standing)
-    void queue.flush()
-    const record = records.own()
-    if (!record || isOpening || isUnfinished(popup)) return
-    const { kept, file } = record
+    if (standing && !standing.isSubmitting && !standing.task.preview && isOver(standing.task)) {
+      keep(standing)
+      popup.close()
+    }
     const { active } = kept
-    if (active) {
-      if (active.date === today()) return void attempt(() => open({ prepare: async () => rules.restore(active) }))
+    const isLate = kept.waiting.some(isOver)
+    if (!isLate && !(active && isOver(active))) return
+    if (active && isOver(active)) {
       kept.active = null
       rules.missed?.(kept, active)
-      void file.save()
+    }
+    kept.waiting = kept.waiting.filter((each) => !isOver(each))
+    void file.save()
+  }
+
+  function tick(rest?: Rest): void {
+    if (!current()) popup.close()
+    const record = records.own()
+    if (record) giveUpOld(record)
+    const standing = current()
+    if (standing && (rest === 'locked' || (rest && !standing.task.preview && !rules.isWanted?.(standing.task)))) stepAside(standing)
+    else if (standing?.isShown) {
+      popup.look(standing)
+      rules.everySecond(standing)
+    }
+    void queue.flush()
+    if (!record) return
+    const now = clock.now()
+    const due = rules.due(record.kept.config, now)
+    if (rest) wait(record, due)
+    else if (!isOpening && !isUnfinished(popup.now())) askNext(record, due)
+  }
+
+  function askNext(record: OwnRecord, due: readonly DueSession<Session>[]): void {
+    const { kept, file } = record
+    const { active } = kept
+    if (active?.date === today()) {
+      const task = active === aside ? active : rules.restore(active)
+      return void attempt(() => open({ prepare: async () => task }))
     }
     const now = clock.now()
+    const triesOf = (key: string) => attempts.get(record.classId + key)
     // Clocks are set back and forth: what was tried in the future may be tried again.
-    const isTried = (key: string) => Math.abs(now - (attempts.get(record.classId + key) ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
-    const next = rules.due(kept.config, now).find(({ key }) => !kept.fired[key] && !isTried(key))
+    const isResting = ({ key }: DueSession) => Math.abs(now - (triesOf(key)?.last ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
+    const isHopeless = ({ key }: DueSession) => Math.abs(now - (triesOf(key)?.first ?? now)) > TRIED_MS
+    const waiting = (kept.waiting as DueSession<Session>[]).filter((each) => each.date === today() && !isHopeless(each))
+    const next = [...waiting, ...due].find((each) => !kept.fired[each.key] && !isResting(each))
     if (!next) return
-    attempts.set(record.classId + next.key, now)
+    attempts.set(record.classId + next.key, { first: triesOf(next.key)?.first ?? now, last: now })
     void attempt(() => rules.open(next.session)).then((failure) => {
       if (!failure) return
       console.warn(`[${kind}] ${next.key}:`, failure)
       rules.openingFailed?.(kept, next, failure)
       void file.save()
     })
-  }
-
-  // What the school tells, and is told
-
-  /** What the popup of a session shows: from the school, else from what it said earlier today. */
-  async function loadContext(session: Session, { preview = false, strict = false } = {}): Promise<Fields> {
-    const { classId, kept, file } = ownRecord()
-    const asked = { classId, session, date: today() }
-    const answer = await connection.request({
-      path: `/${kind}-confirmation/context`,
-      query: { classId, sessionType: session },
-      classId,
-      credentials: CREDENTIALS,
-      explicit: true,
-      timeoutMs: 8000,
-      failed: words.unread,
-    })
-    if (!answer.success && answer.cause === 'left') refuse(answer.message)
-    const problem = answer.success ? rules.check(fields(answer.data), asked) : answer.message
-    if (!problem) {
-      const context = fields(answer.data)
-      kept.contexts[session] = context
-      void file.save()
-      return context
-    }
-    const status = !answer.success && answer.cause === 'refused' ? answer.status : 0
-    const known = kept.contexts[session]
-    const instead = preview ? await rules.previewContext(asked) : known && rules.dateOf(known) === asked.date && { ...known, offline: true }
-    // A school that refuses means it, unless it said so in an answer that succeeded.
-    if (instead && !strict && (preview || status < 400)) return instead
-    const explained = !preview && rules.explain?.(answer, session)
-    return refuse(explained || (status === 404 || status === 405 ? words.unreleased : problem))
   }
 
   /** Whether this session needs no popup any more, since the school has its confirmation. */
@@ -270,7 +264,7 @@ export function createConfirmation<
     try {
       const sent = await queue.add(done.record, payload)
       // It floats over the lesson, and after a countdown nobody may be there to close it.
-      clock.after(OUTCOME_MS, () => popup === done && close())
+      clock.after(OUTCOME_MS, () => popup.now() === done && popup.close())
       return sent
     } catch (error) {
       Object.assign(kept, before, { active: done.task })
@@ -279,65 +273,31 @@ export function createConfirmation<
     }
   }
 
-  stage.report(() => (popup && isUp(popup) ? [{ kind: 'confirmation', origin: 'local', state: 'shown' }] : []))
-  // Neither names nor marks are for the next class. The stored task waits for this one.
-  connection.onLogin('left', close)
-
-  // What 设置中心 does
-
-  /** Takes over what was edited in the plans, once the school can follow them. */
-  async function saveConfig(edited: unknown): Promise<void> {
-    const record = ownRecord()
-    const { kept, file } = record
-    const config = rules.normalizeConfig({ ...kept.config, ...fields(edited) })
-    for (const session of Object.keys(config.plans) as Session[]) {
-      if (config.plans[session].enabled) await loadContext(session, { strict: true })
+  /** The popup closes without an outcome, and does not come back. */
+  function dismiss(): void {
+    const dismissed = current()
+    if (dismissed && isUnfinished(dismissed) && dismissed.task.session) {
+      dismissed.record.kept.active = null
+      void dismissed.record.file.save()
     }
-    ensureOwn(record)
-    const before = kept.config
-    kept.config = config
-    if (await file.save()) return
-    kept.config = before
-    refuse('本机保存失败，请重试')
+    popup.close()
   }
 
-  const foreign = () => ({ success: false as const, message: words.foreign })
-
-  /** Each kind declares these channels for itself; what they do is the same. */
-  function answerSettings(name: 'settings-get' | 'settings-save' | 'open' | 'sync' | 'discard', act: (said: Fields) => unknown): void {
-    const answer = told(async (said: unknown) => {
-      await act(fields(said))
-      return { success: true, ...rules.overview(ownRecord().kept) }
-    })
-    channels.answer(`${kind}-confirmation-${name}`, senders.page('settings'), answer as never, foreign)
-  }
-  answerSettings('settings-get', () => {})
-  answerSettings('settings-save', saveConfig)
-  answerSettings('sync', () => queue.flush(true))
-  answerSettings('discard', ({ id }) => queue.discard(ownRecord(), text(id)))
-  answerSettings('open', ({ session }) => {
-    const known = Object.keys(ownRecord().kept.config.plans) as Session[]
-    return rules.open(known.find((each) => each === session) ?? refuse('请选择时段'), true)
+  // Neither names nor marks are for the next class. The stored task waits for this one.
+  connection.onLogin('left', () => {
+    aside = undefined
+    popup.close()
   })
 
   return {
     ownRecord,
     ensureOwn,
     current,
-    isUp,
-    show,
     keep,
-    close,
-    enlarge: layout.expand,
-    /** Somebody closes the popup without an outcome. */
-    dismiss(): void {
-      const dismissed = current()
-      if (dismissed && isUnfinished(dismissed) && dismissed.task.session) {
-        dismissed.record.kept.active = null
-        void dismissed.record.file.save()
-      }
-      close()
-    },
+    close: popup.close,
+    show: popup.show,
+    enlarge: place.layout.expand,
+    dismiss,
     open,
     ready,
     noteFired,
@@ -353,15 +313,13 @@ export function createConfirmation<
       putAway()
       records.close()
     },
+    settings: createPlanSettings({ clock, rules, ownRecord, ensureOwn, loadContext, queue, current, dismiss, noteFired }),
 
-    fromPopup: fromTopFrame(() => popup?.window),
+    fromPopup: fromTopFrame(() => popup.now()?.window),
     /** What a page gets that has no business here. */
-    foreign,
+    foreign: () => ({ success: false as const, message: words.foreign }),
   }
 }
-
-/** The login's fields that open these routes, best first. */
-export const CREDENTIALS = ['sessionToken', 'token', 'accessToken']
 
 /** Why something failed; empty when it did not. */
 async function attempt(run: () => Promise<unknown>): Promise<string> {

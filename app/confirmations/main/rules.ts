@@ -5,6 +5,38 @@ import type { Fields } from '../../desktop/shared/read'
 import type { ConfirmationTask, DueSession, KeptConfirmations } from '../shared/confirmation'
 import type { ClassRecord } from './class-records'
 
+type AskedContext<Session> = { classId: string; session: Session; date: string }
+
+/** What the school tells of a session, by kind. */
+export interface ContextRules<Session> {
+  kind: ConfirmationKind
+  words: {
+    /** The school's server does not know these requests yet. */
+    unreleased: string
+    unread: string
+  }
+  /** What is wrong with the school's answer for a session; empty when nothing is. */
+  check(context: Fields, asked: AskedContext<Session>): string
+  /** The day that a context speaks of. */
+  dateOf(context: Fields): unknown
+  /** What a preview shows when the school tells nothing. */
+  previewContext(asked: AskedContext<Session>): Promise<Fields | undefined>
+  /** The school's refusal, where it means something else than it says. */
+  explain?(refusal: SchoolAnswer, session: Session): string | undefined
+}
+
+/** How the popup of a kind looks and behaves. */
+export interface PopupRules<Task, Kept> {
+  kind: ConfirmationKind
+  /** The popup's page, and its bridge. */
+  page: string
+  windowOptions(task: Task): BrowserWindowConstructorOptions
+  /** People cannot close the popup yet. */
+  holds?(popup: Popup<Task, Kept>): boolean
+  /** Something has come to lie over the popup, or has gone. */
+  coveredChanged?(popup: Popup<Task, Kept>): void
+}
+
 /** What one kind of confirmation has of its own. */
 export interface ConfirmationRules<
   Session extends string,
@@ -12,21 +44,17 @@ export interface ConfirmationRules<
   Task extends ConfirmationTask<Session>,
   Commit,
   More,
+  Overview,
   Kept = KeptConfirmations<Config, Task, Commit> & More,
-> {
-  kind: ConfirmationKind
-  /** The popup's page, and its bridge. */
-  page: string
-  words: {
+> extends ContextRules<Session>,
+    PopupRules<Task, Kept> {
+  words: ContextRules<Session>['words'] & {
     /** A real one is up, or one is on its way. */
     busy: string
     notShown: string
     /** To a page that has no business here. */
     foreign: string
     full: string
-    /** The school's server does not know these requests yet. */
-    unreleased: string
-    unread: string
   }
   /** A plan as it may be kept. Throws, in words for people, when it cannot be followed. */
   normalizeConfig(raw: unknown): Config
@@ -36,24 +64,15 @@ export interface ConfirmationRules<
   /** Brings a session's popup up. */
   open(session: Session, preview?: boolean): Promise<void>
   /** What 设置中心 shows of all this. */
-  overview(kept: Kept): object
-  /** What is wrong with the school's answer for a session; empty when nothing is. */
-  check(context: Fields, asked: { classId: string; session: Session; date: string }): string
-  /** The day that a context speaks of. */
-  dateOf(context: Fields): unknown
-  /** What a preview shows when the school tells nothing. */
-  previewContext(asked: { classId: string; session: Session; date: string }): Promise<Fields | undefined>
-  /** The school's refusal, where it means something else than it says. */
-  explain?(refusal: SchoolAnswer, session: Session): string | undefined
+  overview(kept: Kept): Overview
   send(commit: Commit): Promise<SchoolAnswer>
-  windowOptions(task: Task): BrowserWindowConstructorOptions
-  /** People cannot close the popup yet. */
-  holds?(popup: Popup<Task, Kept>): boolean
+  /** Somebody in the classroom has opened it: it does not step aside for what goes on there. */
+  isWanted?(task: Task): boolean
   /** The popup's page can be seen, for the first time or again. */
   shown(popup: Popup<Task, Kept>): void
-  /** While it can be seen. */
+  /** While it is up. */
   everySecond(popup: Popup<Task, Kept>): void
-  /** As a stored task comes back. */
+  /** As a stored task comes back after the PC or the client was away; one that only stepped aside comes back as it was. */
   restore(task: Task): Task
   /** A task of an earlier day that nobody has answered. */
   missed?(kept: Kept, task: Task): void
@@ -66,6 +85,8 @@ export interface Popup<Task, Kept> {
   record: ClassRecord<Kept>
   window: BrowserWindow
   isShown: boolean
+  /** Something lies over it, or it is minimised: nobody can answer now. */
+  isCovered: boolean
   /** Its outcome is being stored. */
   isSubmitting: boolean
   /** Its outcome is stored, or the preview is over. */

@@ -47,7 +47,7 @@ export interface HygieneConfirmationNeeds {
 
 /** Shows whose turn it is to clean, until somebody says that it is done. */
 export function createHygieneConfirmation(core: Core, { confirmations, connection, classData }: HygieneConfirmationNeeds) {
-  const { clock, channels, stage } = core
+  const { clock, channels, senders, stage } = core
   const hold = createTopmost(clock)
 
   const confirmation = confirmations.add<
@@ -55,7 +55,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     HygieneConfirmationConfig,
     HygieneConfirmationTask,
     HygieneConfirmationCommit,
-    HygieneMore
+    HygieneMore,
+    HygieneOverview
   >({
     kind: 'hygiene',
     page: 'hygiene-confirmation',
@@ -79,7 +80,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     overview({ config, pending, active, completed, lastConfirmed, lastIncomplete, lastError }) {
       const today = chinaDate(clock.now())
       const confirmed = SESSIONS.filter((session) => completed[`${today}:${session}`])
-      return { ...config, pending, active, confirmed, lastConfirmed, lastIncomplete, lastError } satisfies HygieneOverview
+      return { ...config, pending, active, confirmed, lastConfirmed, lastIncomplete, lastError }
     },
     check({ classId, date, sessionType, sessionScoped }, asked) {
       if (text(classId) !== asked.classId || date !== asked.date) return '卫生接口未返回当前班级当日名单'
@@ -254,7 +255,13 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     await confirmation.flush(true)
   }
 
-  const { fromPopup, foreign } = confirmation
+  const { fromPopup, foreign, settings } = confirmation
+  const fromSettings = senders.page('settings')
+  channels.answer('hygiene-confirmation-settings-get', fromSettings, settings.get, foreign)
+  channels.answer('hygiene-confirmation-settings-save', fromSettings, settings.save, foreign)
+  channels.answer('hygiene-confirmation-open', fromSettings, settings.open, foreign)
+  channels.answer('hygiene-confirmation-sync', fromSettings, settings.sync, foreign)
+  channels.answer('hygiene-confirmation-discard', fromSettings, settings.discard, foreign)
   const done = { success: true as const }
   const current = () => confirmation.current() ?? refuse('卫生确认班级已变化')
   channels.answer(

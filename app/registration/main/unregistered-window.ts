@@ -17,7 +17,7 @@ export function createUnregisteredWindow({
   let lists: Unregistered[] = []
 
   const noticeWindow = createFeatureWindow(() => {
-    const options = { width: 760, height: 460, title: '登记结果', show: false, frame: false, transparent: true, alwaysOnTop: true }
+    const options = { width: 760, height: 410, title: '登记结果', show: false, frame: false, transparent: true, alwaysOnTop: true }
     const window = openPage({ page: 'unregistered', options: placement.fitBusinessWindowOptions(options), onLoaded: tellPage })
     placement.keepOnScreen(window)
     window.once('closed', () => {

@@ -21,10 +21,10 @@ export default {
   load: async () => orThrow(await ask('attendance-confirmation-settings-get')),
   draw: (form) => {
     const { pending, lastResult } = form.values
-    const rows = pending.map(({ payload: { id, attendanceDate, sessionType }, ...state }) => ({
+    const rows = pending.map(({ payload: { id, attendanceDate, sessionType, marks }, ...state }) => ({
       ...state,
       id,
-      what: `${attendanceDate} ${LABELS[sessionType]}`,
+      what: `${attendanceDate} ${LABELS[sessionType]}${marks?.words ? `（${marks.words}）` : ''}`,
     }))
     return html`
       <ul class="list">

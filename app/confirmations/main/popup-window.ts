@@ -1,0 +1,87 @@
+import type { BrowserWindow } from 'electron'
+import type { ConfirmationWindowLayout } from '../../desktop/main/confirmation-layout'
+import type { Core } from '../../desktop/main/core'
+import type { ConfirmationTask } from '../shared/confirmation'
+import { isCovered } from './covered'
+import type { Popup, PopupRules } from './rules'
+
+/** A page that has not drawn anything by then will not come any more. */
+const LONGEST_START_MS = 30_000
+
+export interface PopupPlace {
+  layout: ConfirmationWindowLayout
+  allWindows: () => BrowserWindow[]
+}
+
+/** The window in which a class is asked, one at a time for each kind of question. */
+export function createPopupWindow<Task extends ConfirmationTask, Kept>(
+  { clock, openPage, stage, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'stage' | 'isQuiting'>,
+  { layout, allWindows }: PopupPlace,
+  { rules, closed }: { rules: PopupRules<Task, Kept>; closed: (popup: Popup<Task, Kept>) => void },
+) {
+  type OwnPopup = Popup<Task, Kept>
+  let popup: OwnPopup | undefined
+
+  const isUp = ({ window }: OwnPopup) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
+
+  function close(): void {
+    const gone = popup
+    popup = undefined
+    if (gone && !gone.window.isDestroyed()) gone.window.destroy()
+  }
+
+  function show(window: BrowserWindow): void {
+    if (window.isMinimized()) window.restore()
+    layout.show(window)
+    window.focus()
+  }
+
+  stage.report(() => (popup && isUp(popup) ? [{ kind: 'confirmation', origin: 'local', state: 'shown' }] : []))
+
+  return {
+    now: () => popup,
+    isUp,
+    show,
+    close,
+
+    open({ task, record }: Pick<OwnPopup, 'task' | 'record'>): void {
+      close()
+      const window = openPage({
+        page: rules.page,
+        bridge: rules.page,
+        uninvited: true,
+        options: {
+          show: false,
+          frame: false,
+          alwaysOnTop: true,
+          webPreferences: { backgroundThrottling: false },
+          ...rules.windowOptions(task),
+        },
+      })
+      const opened: OwnPopup = { task, record, window, isShown: false, isCovered: false, isSubmitting: false, isDone: false }
+      popup = opened
+      layout.register(rules.kind, window)
+      window.on('close', (event) => {
+        if (popup === opened && !isQuiting() && rules.holds?.(opened)) event.preventDefault()
+      })
+      window.once('closed', () => {
+        if (popup !== opened) return
+        popup = undefined
+        closed(opened)
+      })
+      clock.after(LONGEST_START_MS, () => {
+        if (popup !== opened || opened.isShown) return
+        console.error(`[${rules.kind}] the popup's page has not come; it is tried again`)
+        close()
+      })
+    },
+
+    /** Notes whether it can be seen. It comes to the front once it can again. */
+    look(shown: OwnPopup): void {
+      const was = shown.isCovered
+      shown.isCovered = !isUp(shown) || isCovered(shown.window, allWindows())
+      if (was && !shown.isCovered) shown.window.moveTop()
+      if (was !== shown.isCovered) rules.coveredChanged?.(shown)
+    },
+  }
+}
