@@ -54,7 +54,7 @@ function startClient(start: ClientStart) {
   createClassTools(core, { connection, classData })
   const confirmations = createConfirmations(core, { connection, classData })
   const registrations = createRegistrations(core, { connection })
-  createAttendance(core, { connection, classData, confirmations, registrations })
+  const attendance = createAttendance(core, { connection, classData, confirmations, registrations })
   createHygiene(core, { connection, classData, confirmations })
   createViolations(core, { registrations })
   createDataCollection(core, { connection })
@@ -67,7 +67,7 @@ function startClient(start: ClientStart) {
   createInbox(core, { connection, broadcast, media })
   const speech = createSpeech(core, { connection, broadcast })
   createTimedPlayback(core, { connection, classData, broadcast, speech })
-  createSmartAttendance(core, { start, connection, remoteControl })
+  createSmartAttendance(core, { start, connection, remoteControl, registrations, attendance })
 
   const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
   const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start })

@@ -1,33 +1,40 @@
 import assert from 'node:assert/strict'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import { chinaClock, chinaWeekday } from '../app/desktop/shared/china-time'
+import { chinaClock, chinaDate, chinaMoment, chinaWeekday } from '../app/desktop/shared/china-time'
 import { sendPowerEvent, setClock } from '../browser-shell/control'
+import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { openSettings } from './main-window'
+import { SLIDES } from './programs/foreground'
 import { READY, type Room } from './room'
 
 const MINUTE = 60_000
 
-/** Has a plan begin with the next minute, on any day. */
-async function plan(room: Room, { tab, label, save }: { tab: string; label: string; save: string }) {
+/** Has a plan begin soon, on any day; `comes` lets time pass until then. A minute that is over by then would not count. */
+async function plan(room: Room, { tab, label, save, saved }: { tab: string; label: string; save: string; saved: string }) {
   const settings = await openSettings(room, '考勤与卫生', tab)
-  const [hour = '', minute = ''] = chinaClock((await settings.evaluate(() => Date.now())) + MINUTE).split(':')
+  const now = () => settings.evaluate(() => Date.now())
+  const time = chinaClock((await now()) + 1.5 * MINUTE)
+  const [hour = '', minute = ''] = time.split(':')
   const own = settings.getByRole('region', { name: label })
   await own.getByRole('switch').check()
   await own.getByRole('combobox', { name: '小时' }).selectOption(hour)
   await own.getByRole('combobox', { name: '分钟' }).selectOption(minute)
   for (const name of ['周六', '周日']) await own.getByRole('button', { name }).click()
   await settings.getByRole('button', { name: save }).click()
-  return settings
+  await settings.getByText(saved).waitFor()
+  return { settings, comes: async () => room.letPass(chinaMoment(chinaDate(await now()), time) - (await now()) + 1000) }
 }
+
+const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 
 test('the class is asked at its minute who is there, and all count as present when nobody answers', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
-  const settings = await plan(room, { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置' })
-  await settings.getByText('考勤设置已保存。').waitFor()
-
-  await room.letPass(MINUTE)
+  const { comes } = await plan(room, AFTERNOON)
+  await comes()
   const popup = await room.page('scheduled-attendance')
   await popup.getByText('除已登记异常外，其余同学都到齐了吗？').waitFor()
   await popup.getByText('距默认全勤还有').waitFor()
@@ -48,15 +55,55 @@ test('the class is asked at its minute who is there, and all count as present wh
   )
 })
 
+test('a question waits for the end of slides and for what lies over it, with its countdown at rest', async (context) => {
+  const school = await startSchool()
+  context.after(() => school.stop())
+  // In a break it would not wait for slides; without its bells the class has none.
+  school.fail('schedules/school-schedules')
+  const room = await openClassroom({ school, loggedIn: true, windows: true, args: ['--show-main-window'] })
+  await school.connected()
+  const confirmed = () => school.attendanceConfirmation.onDesk(school.classId).map(({ source }) => source)
+  const slides = join(room.userData, '..', SLIDES)
+  const settings = await openSettings(room, '桌面与悬浮', '侧边快捷入口')
+  await settings.getByRole('radio', { name: '隐藏入口' }).click()
+  await settings.getByRole('button', { name: '保存快捷入口' }).click()
+  await settings.getByText('快捷入口设置已保存。').waitFor()
+
+  await plan(room, AFTERNOON)
+  writeFileSync(slides, '')
+  await room.screen.locator('iframe[data-page="edge-shortcuts"]').first().waitFor({ state: 'hidden' })
+  await room.letPass(10 * MINUTE)
+  assert.deepEqual(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
+  rmSync(slides)
+  let popup = await room.page('scheduled-attendance')
+  await popup.getByText('距默认全勤还有').waitFor()
+  await room.letPass(MINUTE)
+  writeFileSync(slides, '')
+  await room.gone('scheduled-attendance')
+  await room.letPass(5 * MINUTE)
+  rmSync(slides)
+  popup = await room.page('scheduled-attendance')
+  await popup.getByText(/^01:\d\d$/).waitFor()
+
+  await school.broadcasts.send({ displayMode: 'fullscreen', content: '请到操场集合' })
+  const notice = await room.page('fullscreen')
+  await notice.getByText('请到操场集合').waitFor()
+  await room.letPass(MINUTE)
+  await notice.evaluate(() => window.close())
+  await room.gone('fullscreen')
+  await room.letPass(2000)
+  await popup.getByText(/^01:\d\d$/).waitFor()
+  await room.letPass(3 * MINUTE, () => confirmed().length > 0)
+  assert.deepEqual(confirmed(), ['timeout_default'])
+})
+
 test('what is marked without the school outlasts a restart and reaches it later, once', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
-  await plan(room, { tab: '考勤计划', label: '上午考勤', save: '保存考勤设置' }).then((settings) =>
-    settings.getByText('考勤设置已保存。').waitFor(),
-  )
+  const { comes } = await plan(room, { ...AFTERNOON, label: '上午考勤' })
   await school.stop()
-  await room.letPass(MINUTE)
+  await comes()
   let popup = await room.page('scheduled-attendance')
   await popup.locator(READY).getByRole('button', { name: '否，还有未到' }).click()
   await popup.locator(READY).getByRole('button', { name: '座位9号 周若曦 出勤' }).click()
@@ -98,9 +145,9 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   const { school, client } = room
   school.duty.change(chinaWeekday(Date.now()), '饮水机', '丁诺')
   await school.connected()
-  const settings = await plan(room, { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置' })
-  await settings.getByText('卫生提醒设置已保存。').waitFor()
-  await room.letPass(MINUTE)
+  const cleaning = { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置', saved: '卫生提醒设置已保存。' }
+  const { settings, comes } = await plan(room, cleaning)
+  await comes()
   let popup = await room.page('hygiene-confirmation')
   await popup.locator(READY).getByRole('switch', { name: '丁诺未打扫' }).check()
   await popup.getByLabel('未打扫备注').fill('去医务室了')

@@ -31,11 +31,20 @@ test('a form is filled in for several pupils and arrives complete, once each', a
   await choose('苏睿')
   await page.getByRole('button', { name: '不参加' }).click()
   await page.getByLabel('身高').fill('139')
+  // The next one does not wait for the school, and keeps what is entered meanwhile.
+  school.delay('data-collection/submit', 1500)
   await submit.click()
-  await page.getByText('身高（厘米）：139').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click()
+  await choose('王一诺')
+  await page.getByLabel('身高').fill('140')
+  await page.getByText('身高（厘米）：139').waitFor({ state: 'attached' })
+  await page.getByRole('button', { name: '不参加' }).click()
+  await submit.click()
+  await page.getByText('身高（厘米）：140').waitFor()
   assert.deepEqual(
     school.dataCollection.onDesk(school.classId).answers.map(({ name, data }) => [name, data]),
     [
+      ['王一诺', { going: '不参加', lunch: [], height: 140 }],
       ['苏睿', { going: '不参加', lunch: [], height: 139 }],
       ['丁诺', { going: '参加', lunch: ['米饭', '牛奶'], height: 142.5 }],
     ],

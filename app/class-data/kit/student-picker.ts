@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { followOwnClass } from '../../connection/kit/own-class'
+import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
 import { chooseByKey } from '../../page-kit/arrow-keys'
 import { type Box, boxOf, fillBox } from '../../page-kit/box'
@@ -30,8 +31,11 @@ export interface StudentPickerOptions {
   bar: HTMLElement
   /** What stands instead of an empty list. */
   empty: string
-  /** What a pupil's card says beside name and number. Asked at each drawing; `draw` after something has changed. */
-  card?: (pupil: Pupil) => PupilNote
+  /**
+   * What a pupil's card says beside name and number. Asked at each drawing; `draw` after something has changed. Without the
+   * school the class list may be an older one, and what it says of the day is over.
+   */
+  card?: (pupil: Pupil, isOfToday: boolean) => PupilNote
   /** One pupil at a time, instead of as many as one likes. */
   single?: boolean
   /** Each class gets back the view it was left in; else a class begins with its seats. */
@@ -76,6 +80,7 @@ export function createStudentPicker({
   let search: string | undefined
   let instead = '正在加载学生列表...'
   let reading = false
+  let readAt = 0
   let newest = 0
   let chosen = new Map<string, Pupil>()
   let unconfirmed = new Set<string>()
@@ -93,6 +98,7 @@ export function createStudentPicker({
       answer.status === 'fulfilled' && answer.value.success ? answer.value : undefined,
     )
     pupils = readPupils(students?.data)
+    readAt = students?.cachedAt ?? 0
     seatLayout = seats?.data
     schemes = readGroupSchemes(groups?.data)
     if (!schemes.some(({ id }) => id === schemeId)) schemeId = schemes[0]?.id ?? ''
@@ -124,7 +130,9 @@ export function createStudentPicker({
   }
 
   function drawPupil(pupil: Pupil, number = pupil.number, title = pupil.name) {
-    const said: PupilNote = unconfirmed.has(pupil.id) ? { note: '未确认', tone: 'warn' } : card(pupil)
+    const said: PupilNote = unconfirmed.has(pupil.id)
+      ? { note: '未确认', tone: 'warn' }
+      : card(pupil, chinaDate(readAt) === chinaDate(Date.now()))
     return pupilCard({ ...said, name: pupil.name, number, title, chosen: chosen.has(pupil.id), press: () => press(pupil) })
   }
 

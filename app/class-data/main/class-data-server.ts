@@ -61,9 +61,12 @@ export async function fetchModule(
 ): ReturnType<ClassDataGet> {
   const id = encodeURIComponent(classId)
   const route = ROUTES[module](id)
+  const isSingle = SINGLE_RECORDS.includes(module)
   const get: ClassDataGet = async (path) => {
     const answer = await ask(path)
-    const meansNone = SINGLE_RECORDS.includes(module) && answer.envelope.success === true
+    // An object may hold the rows, and null means that there are none. Anything else would wipe what is known.
+    if (!isSingle && ['string', 'number', 'boolean'].includes(typeof answer.envelope.data)) throw new ClassDataRefused('No rows')
+    const meansNone = isSingle && answer.envelope.success === true
     if (isHollow(answer.envelope) && !meansNone) throw new ClassDataRefused('An answer without data')
     return answer
   }

@@ -54,6 +54,8 @@ test('a bad answer leaves what is known, marked as old; a refused login loses it
     "the log-in page of the school's network": [{ body: '<html>请先登录校园网</html>' }, lesson],
     'nothing at all': [{ body: {} }, lesson],
     'nothing but yes': [{ body: { success: true } }, lesson],
+    'a word where rows belong': [{ body: { success: true, data: 'x' } }, lesson],
+    'none at all': [{ body: { success: true, data: null } }, []],
     'half a record': [{ body: '{"success":true,"data":[{"id":1,"subj' }, lesson],
     'an ended login': [{ status: 401, body: { success: false } }, []],
     'another school': [{ status: 403, body: { success: false } }, []],
@@ -64,7 +66,7 @@ test('a bad answer leaves what is known, marked as old; a refused login loses it
     answers['/schedules/course-schedules'] = answer
     await store.refresh(['courses'])
     assert.deepEqual(rows(store.read('courses').data), left, what)
-    assert.equal(store.read('courses').stale, true, what)
+    assert.equal(store.read('courses').stale, what !== 'none at all', what)
   }
 
   // Rows without an envelope are an answer, and so is no reminder for today.

@@ -1,10 +1,12 @@
 import { homedir, tmpdir } from 'node:os'
 import { pathToFileURL } from 'node:url'
+import type { Attendance } from '../../attendance/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { ClientStart } from '../../desktop/main/process'
 import { firstText, text } from '../../desktop/shared/read'
+import type { Registrations } from '../../registration/main'
 import type { RemoteControl } from '../../remote-control/main'
 import { type OwnClass, sessionOf } from '../shared/session'
 import { createInferenceLease } from './inference-lease'
@@ -18,10 +20,12 @@ export interface SmartAttendanceNeeds {
   start: ClientStart
   connection: Connection
   remoteControl: Pick<RemoteControl, 'onCommand'>
+  registrations: Pick<Registrations, 'registerAll'>
+  attendance: Pick<Attendance, 'registered'>
 }
 
 /** The roll taken by the classroom's camera: at the board, or from the teacher's phone. */
-export function createSmartAttendance(core: Core, { start, connection, remoteControl }: SmartAttendanceNeeds) {
+export function createSmartAttendance(core: Core, { start, connection, remoteControl, registrations, attendance }: SmartAttendanceNeeds) {
   const { channels, senders } = core
   const lease = createInferenceLease()
   const counter = createPersonCounter({
@@ -45,7 +49,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
       schoolName: firstText(auth, 'schoolName'),
     }
   }
-  const reports = createSchoolReports({ ...core, connection })
+  const reports = createSchoolReports({ ...core, connection, registrations, attendance })
   const rollCalls = createRollCalls({ ...core, ...reports, own, keepOneWindow: createFeatureWindow })
 
   remoteControl.onCommand('smart-attendance:start', rollCalls.start)
@@ -57,7 +61,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
   const pageAddress = () => pathToFileURL(core.rendererPackFile('smart-attendance.html')).href
   channels.answer('get-smart-attendance-page', senders.page('attendance'), pageAddress)
 
-  const attendance = senders.page('smart-attendance')
+  const rollCallPage = senders.page('smart-attendance')
   const observers = senders.page('classroom-mode')
   const lookers = senders.page('smart-attendance', 'classroom-mode')
   channels.answer('smart-attendance-get-context', lookers, () => sessionOf({ mode: 'manual' }, own()))
@@ -69,9 +73,9 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
 
   createPersonCountTest(core, counter)
   answerSeatCalibrations(core)
-  channels.answer('smart-attendance-heartbeat', attendance, reports.heartbeat)
-  channels.answer('smart-attendance-submit-results', attendance, reports.submitResults)
-  channels.answer('smart-attendance-report-failure', attendance, reports.reportFailure)
-  channels.answer('smart-attendance-upload-snapshot', attendance, reports.uploadSnapshot)
-  channels.answer('smart-attendance-upload-crops', attendance, reports.uploadCrops)
+  channels.answer('smart-attendance-heartbeat', rollCallPage, reports.heartbeat)
+  channels.answer('smart-attendance-submit-results', rollCallPage, reports.submitResults)
+  channels.answer('smart-attendance-report-failure', rollCallPage, reports.reportFailure)
+  channels.answer('smart-attendance-upload-snapshot', rollCallPage, reports.uploadSnapshot)
+  channels.answer('smart-attendance-upload-crops', rollCallPage, reports.uploadCrops)
 }

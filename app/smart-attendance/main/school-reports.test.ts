@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
 import type { Connection } from '../../connection/main/connection'
 import { fields, list } from '../../desktop/shared/read'
+import { registerEach } from '../../registration/main/register-each'
 import type { SmartAttendanceResultSubmission } from '../shared/channels'
 import { createSchoolReports } from './school-reports'
 
@@ -15,12 +16,19 @@ const byHand: SmartAttendanceResultSubmission = {
 
 function open(context: Parameters<typeof createFakeConnection>[0], answers: FakeAnswer[] = []) {
   const school = createFakeConnection(context, { auth: { classId: 7, token: 'phrase' }, answer: () => answers.shift() ?? {} })
-  const reports = createSchoolReports({ clock: school.clock, connection: school as unknown as Connection })
+  const registrations: Parameters<typeof createSchoolReports>[0]['registrations'] = {
+    async registerAll(pupils, { register }) {
+      const { hasClassLeft, ...registered } = await registerEach(pupils, register, () => {})
+      return hasClassLeft ? null : registered
+    },
+  }
+  const connection = school as unknown as Connection
+  const reports = createSchoolReports({ clock: school.clock, connection, registrations, attendance: { registered() {} } })
   const told = () => school.requests.map(({ url, body }) => ({ route: url.split('/api/v2')[1], body: fields(body) }))
   return { reports, told }
 }
 
-test('without a session, whoever was found gets a record of today, until one is refused', async (context) => {
+test('without a session, whoever was found gets a record of today, and whoever is refused is named', async (context) => {
   const { reports, told } = open(context)
   const saved = await reports.submitResults(byHand)
   assert.deepEqual(saved, { success: true, saved: 2, message: '手动考勤已提交 2 条，跳过 2 条未确认记录' })
@@ -29,8 +37,9 @@ test('without a session, whoever was found gets a record of today, until one is 
   assert.deepEqual([body?.attendance_date, body?.attendance_time], ['2026-09-01', '08:00:00'])
 
   const refusing = open(context, [{ body: { success: false, message: '今天已登记' } }])
-  assert.deepEqual(await refusing.reports.submitResults(byHand), { success: false, message: '今天已登记' })
-  assert.equal(refusing.told().length, 1)
+  const message = '已提交 1 条，1 人未登记：学生1（今天已登记）'
+  assert.deepEqual(await refusing.reports.submitResults(byHand), { success: false, message })
+  assert.equal(refusing.told().length, 2)
 })
 
 test('a roll call tells its session how it goes', async (context) => {

@@ -4,7 +4,7 @@ import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../class-data/kit/student-picker'
 import { readPupils } from '../../../class-data/shared/pupils'
 import { followOwnClass } from '../../../connection/kit/own-class'
-import { chinaDateTime } from '../../../desktop/shared/china-time'
+import { chinaDate, chinaDateTime } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
 import { cameraChoice } from '../../../media/kit/camera'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
@@ -48,6 +48,8 @@ const TONES: Readonly<Partial<Record<AttendanceStatus, PupilNote['tone']>>> = {
 const isEmbedded = new URLSearchParams(location.search).get('embedded') === '1'
 
 let call: PicturedRollCall = beginRollCall(sessionOf({ mode: 'manual' }, { classId: '', className: '', schoolId: '', schoolName: '' }), [])
+/** The day on which the roll is taken. */
+let date = chinaDate(Date.now())
 let hasSession = false
 let hasFlowRun = false
 let heartbeat: ReturnType<typeof setInterval> | undefined
@@ -92,6 +94,7 @@ draw()
 if (!isEmbedded) takeNoPress()
 
 listen('smart-attendance-session', applySession)
+listen('class-day-changed', beginNewDay)
 listen('smart-attendance-stop', () => {
   say('教师端已结束本次智能考勤会话。')
   window.close()
@@ -110,7 +113,10 @@ window.addEventListener('pagehide', source.dispose)
 async function applySession(session: SmartAttendanceSession): Promise<void> {
   hasSession = true
   if (isSameRollCall(call.session, session)) call.session = session
-  else call = beginRollCall(session, [])
+  else {
+    call = beginRollCall(session, [])
+    date = chinaDate(Date.now())
+  }
   const mine = call
   say('收到智能考勤会话，正在加载学生...')
   draw()
@@ -178,12 +184,21 @@ async function work(name: string, run: () => Promise<unknown>): Promise<void> {
 
 /** Nothing of a test counts for the real roll: whatever follows it begins anew. */
 function beginAnew(testMedia = ''): void {
+  date = chinaDate(Date.now())
   call = beginRollCall(
     call.session,
     call.attendees.map(({ pupil }) => pupil),
     testMedia,
   )
   draw()
+}
+
+/** Whoever was here yesterday need not be here today. A session of the school ends by itself. */
+function beginNewDay(): boolean {
+  if (date === chinaDate(Date.now()) || call.session.sessionId) return false
+  beginAnew(call.testMedia)
+  say('新的一天开始了，请重新点名。')
+  return true
 }
 
 /** The camera takes the place of whatever stood in for it, and a test ends. */
@@ -220,6 +235,7 @@ function detect(): Promise<unknown> {
 }
 
 async function confirmAndSubmitResults(): Promise<void> {
+  if (beginNewDay()) return
   const { total, present, late, leave, absent, unknown } = summarize(call)
   if (call.testMedia) {
     if (total === unknown) return say('当前没有已确认的学生状态，未上传服务器。')
