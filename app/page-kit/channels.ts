@@ -1,5 +1,8 @@
 import type { Messages, Pushes, Requests } from '../desktop/shared/channels'
+import { failureOfRequest } from '../desktop/shared/outcome'
 import './back-to-top'
+
+export { textForPeople } from '../desktop/shared/outcome'
 
 // Every page reaches the main process through this one object, put there before the page's own scripts.
 declare const desktop: {
@@ -12,9 +15,11 @@ declare const desktop: {
 /** Not so where a page was opened by itself, outside of the client. */
 export const hasChannels = 'desktop' in globalThis
 
-/** Rejects with the main process's own text when it refuses. */
+/** Rejects with a `Refusal` when the main process says why not in words for people. */
 export const ask = <Name extends keyof Requests>(name: Name, ...said: Parameters<Requests[Name]>) =>
-  desktop.ask(name, ...said) as Promise<ReturnType<Requests[Name]>>
+  desktop.ask(name, ...said).catch((error) => {
+    throw failureOfRequest(error)
+  }) as Promise<ReturnType<Requests[Name]>>
 
 export const tell = <Name extends keyof Messages>(name: Name, ...said: Parameters<Messages[Name]>) => desktop.tell(name, ...said)
 
@@ -37,10 +42,4 @@ export function follow<State, Name extends keyof Pushes>(
     (state) => changed || show(state),
     (error) => console.warn(`[${changes}]`, error),
   )
-}
-
-/** What a failure says, when it says it for people: refusals between page and main process are written for developers. */
-export function textForPeople(error: unknown): string {
-  const { message } = error as Error
-  return /\p{Script=Han}/u.test(message) ? message : ''
 }

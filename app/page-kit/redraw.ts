@@ -1,10 +1,11 @@
+import { refuse } from '../desktop/shared/outcome'
 import type { PictureSize, PictureWish } from '../desktop/shared/pictures'
 
 /** What pictures are drawn on. Browsers encode it beside the page, which goes on meanwhile. */
 export function surface({ width, height }: PictureSize, options?: CanvasRenderingContext2DSettings) {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d', options) as OffscreenCanvasRenderingContext2D | null
-  if (!context) throw new Error('无法处理画面')
+  if (!context) refuse('无法处理画面')
   return { canvas, context }
 }
 

@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import type { AttendanceSession } from './attendance-plans'
 import { sessionAt, timeMinutes } from './attendance-plans'
 import { type LeavePeriod, leavePeriods } from './leave-details'
@@ -35,13 +36,13 @@ export function record(scope: AttendanceScope, available: readonly LeavePeriod[]
     }
   }
   if (scope !== 'period') {
-    if (!(scope in SCOPES)) throw new Error('请选择有效的考勤范围')
+    if (!(scope in SCOPES)) refuse('请选择有效的考勤范围')
     return { session_type: scope }
   }
   const period = available.find((each) => key(each) === selected)
-  if (!period) throw new Error('请选择课表中的节次；未同步课时请先在管理后台设置作息时间')
+  if (!period) refuse('请选择课表中的节次；未同步课时请先在管理后台设置作息时间')
   const [start = 0, end = 0] = [timeMinutes(period.startTime), timeMinutes(period.endTime)]
-  if (end <= start) throw new Error('该节课的起止时间无效，请刷新课表')
+  if (end <= start) refuse('该节课的起止时间无效，请刷新课表')
   return {
     session_type: sessionAt(start),
     attendance_unit: 'period',

@@ -1,4 +1,5 @@
 import { layoutOf } from '../../class-data/shared/seat-plan'
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstPresent, firstText, list, number, text } from '../../desktop/shared/read'
 import {
   type AttendanceRosterStudent,
@@ -82,19 +83,19 @@ export function readExceptions(
   { source, sheet, date, preview }: { source: AttendanceSource; sheet: AttendanceSheet; date: string; preview: boolean },
 ): AttendanceException[] {
   if (source !== 'manual_exceptions') return []
-  if (!Array.isArray(given)) throw new Error('考勤学生或状态无效')
+  if (!Array.isArray(given)) refuse('考勤学生或状态无效')
   const known = new Set(sheet.studentIds)
   return given.map((each) => {
     const exception = fields(each)
     const studentId = text(exception.studentId)
     const status = STATUSES.find((one) => one === exception.status)
-    if (!known.has(studentId) || !status) throw new Error('考勤学生或状态无效')
+    if (!known.has(studentId) || !status) refuse('考勤学生或状态无效')
     if (!exception.leave) return { studentId, status }
     const leave = normalizeLeave(exception.leave)
-    if (status !== 'leave') throw new Error('只有请假可以设置时长')
-    if (leave.unit === 'day' && leave.startDate !== date) throw new Error('多天请假须从本次考勤日期起算')
+    if (status !== 'leave') refuse('只有请假可以设置时长')
+    if (leave.unit === 'day' && leave.startDate !== date) refuse('多天请假须从本次考勤日期起算')
     if (!preview && sheet.leaveDetailVersion < versionFor(leave)) {
-      throw new Error('服务器尚未支持此类请假时长保存，标记已保留在本机；需更新配套接口后提交')
+      refuse('服务器尚未支持此类请假时长保存，标记已保留在本机；需更新配套接口后提交')
     }
     return { studentId, status, leave }
   })

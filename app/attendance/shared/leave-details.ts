@@ -1,5 +1,6 @@
 import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, clockOf, validDate } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { timeMinutes } from './attendance-plans'
 import { rows } from './attendance-roster'
@@ -47,21 +48,21 @@ export function normalizeLeave(input: unknown): LeaveDetail {
   if (unit === 'day') {
     const { startDate, endDate } = given
     const days = validDate(startDate) && validDate(endDate) ? (chinaMoment(endDate) - chinaMoment(startDate)) / DAY / MINUTE_MS + 1 : 0
-    if (!isCount(days, MOST_DAYS) || durationMinutes !== days * DAY) throw new Error('请假日期或天数无效')
+    if (!isCount(days, MOST_DAYS) || durationMinutes !== days * DAY) refuse('请假日期或天数无效')
     return { unit, startDate: String(startDate), endDate: String(endDate), durationMinutes }
   }
-  if (unit !== 'period' && unit !== 'hour' && unit !== 'minute') throw new Error('请选择请假时长')
+  if (unit !== 'period' && unit !== 'hour' && unit !== 'minute') refuse('请选择请假时长')
 
   const [start, end] = [timeMinutes(given.startTime), timeMinutes(given.endTime)]
-  if (start === undefined || end === undefined || end <= start) throw new Error('请假结束时间须晚于开始时间，跨天请到教师端登记')
-  if (durationMinutes !== end - start) throw new Error('请假分钟数与起止时间不一致')
+  if (start === undefined || end === undefined || end <= start) refuse('请假结束时间须晚于开始时间，跨天请到教师端登记')
+  if (durationMinutes !== end - start) refuse('请假分钟数与起止时间不一致')
   const times = { startTime: clockOf(start), endTime: clockOf(end), durationMinutes }
-  if (unit === 'hour' && durationMinutes % HOUR) throw new Error('按小时请假须为整数小时')
+  if (unit === 'hour' && durationMinutes % HOUR) refuse('按小时请假须为整数小时')
   if (unit !== 'period') return { unit, ...times }
 
   const [periodCount, periodLabel] = [number(given.periodCount), text(given.periodLabel)]
   if (!isCount(periodCount, MOST_PERIODS) || !isCount(periodLabel.length, LONGEST_LABEL)) {
-    throw new Error('请选择有效的课时数量和学校实际课时')
+    refuse('请选择有效的课时数量和学校实际课时')
   }
   return { unit, ...times, periodCount, periodLabel }
 }
@@ -70,7 +71,7 @@ export function normalizeLeave(input: unknown): LeaveDetail {
 export function periodLeave(periods: unknown, index: number, count: number): LeaveDetail {
   const lessons = leavePeriods(periods)
   const [first, last] = [lessons[index], lessons[index + count - 1]]
-  if (!isCount(count, MOST_PERIODS) || !first || !last) throw new Error('剩余课时不足，请调整开始课时或课时数量')
+  if (!isCount(count, MOST_PERIODS) || !first || !last) refuse('剩余课时不足，请调整开始课时或课时数量')
   return normalizeLeave({
     unit: 'period',
     startTime: first.startTime,
@@ -83,14 +84,14 @@ export function periodLeave(periods: unknown, index: number, count: number): Lea
 
 export function hourLeave(startTime: string, count: number): LeaveDetail {
   const start = timeMinutes(startTime)
-  if (start === undefined || !isCount(count, 23)) throw new Error('请选择有效的小时数量')
+  if (start === undefined || !isCount(count, 23)) refuse('请选择有效的小时数量')
   const end = start + count * HOUR
-  if (end >= DAY) throw new Error('结束时间跨天，请调整开始时间或小时数；跨天请到教师端登记')
+  if (end >= DAY) refuse('结束时间跨天，请调整开始时间或小时数；跨天请到教师端登记')
   return normalizeLeave({ unit: 'hour', startTime, endTime: clockOf(end), durationMinutes: count * HOUR })
 }
 
 export function dayLeave(startDate: string, count: number): LeaveDetail {
-  if (!isCount(count, MOST_DAYS)) throw new Error('请输入1至366的请假天数')
+  if (!isCount(count, MOST_DAYS)) refuse('请输入1至366的请假天数')
   const endDate = chinaDate(chinaMoment(startDate) + (count - 1) * DAY * MINUTE_MS)
   return normalizeLeave({ unit: 'day', startDate, endDate, durationMinutes: count * DAY })
 }

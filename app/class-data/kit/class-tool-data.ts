@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
 import { ask, listen } from '../../page-kit/channels'
 import type { ClassToolReadResult, ReadMode } from '../shared/channels'
@@ -70,14 +71,14 @@ export async function knownFirst<Answer>(read: (mode: ReadMode) => Promise<Answe
 
 async function request(module: ClassDataModule, classId: unknown, mode: ReadMode): Promise<ClassToolReadResult> {
   const ticket = classToolData.bind(classId)
-  if (!bound) throw new Error('缺少班级认证信息')
+  if (!bound) refuse('缺少班级认证信息')
   const key = `${module}:${mode}`
   const shared = waiting.get(key)
   if (shared) return shared
 
   const answer = ask('read-class-tool-data', { module, classId: bound, mode })
     .then((result) => {
-      if (ticket !== epoch || text(result.classId) !== bound) throw new Error('班级已切换')
+      if (ticket !== epoch || text(result.classId) !== bound) refuse('班级已切换')
       return result
     })
     .finally(() => {

@@ -2,6 +2,7 @@ import { html } from 'lit-html'
 import { followOwnClass, type OwnClass } from '../../connection/kit/own-class'
 import { hearShell } from '../../dashboard/kit/shell-messages'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { listen, textForPeople } from '../../page-kit/channels'
 import { element } from '../../page-kit/element'
 import { everyMinute } from '../../page-kit/every-minute'
@@ -41,7 +42,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
     const ifNewest = (run: () => void) => void (ticket === newest && run())
     tool.working?.(true)
     try {
-      if (!own.classId) throw new Error(tool.withoutClass)
+      if (!own.classId) refuse(tool.withoutClass)
       const answer = await tool.read(own.classId, { forceRefresh })
       ifNewest(() => draw(answer))
     } catch (error) {

@@ -2,6 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import { readersOf } from '../../dashboard/shared/tools'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, text } from '../../desktop/shared/read'
 import type { LocalClassDataResult, ReadMode } from '../shared/channels'
 import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
@@ -39,7 +40,7 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
       await prepare([module], classId, mode)
       const { data } = store.read(module)
       if (data) return data
-      if (mode === 'ensure') throw new Error('数据暂未同步')
+      if (mode === 'ensure') refuse('数据暂未同步')
       return { success: false, available: false, data: null, message: '等待服务器下发数据' }
     },
     'Unsupported class data reader',

@@ -2,7 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { chinaDate } from '../../desktop/shared/china-time'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, list, rows } from '../../desktop/shared/read'
 import type { PlanEdit } from '../shared/channels'
 import { type ClassroomContent, type ClassroomContents, LONGEST_CONTENT, readContents } from '../shared/classroom-contents'
@@ -47,42 +47,42 @@ export function createClassroomPlanning(
     /** Changes only the plans that were edited. */
     async save(given: unknown): Promise<Outcome<{ plans: ClassroomPlan[] }>> {
       const record = records.own()
-      if (!record) return refuse(NO_CLASS)
+      if (!record) return failure(NO_CLASS)
       const next = { ...record.kept.plans }
       const edits = list(given).map((edit) => fields(edit) as unknown as PlanEdit)
       for (const { plan, before } of edits) {
         const mode = readMode(fields(plan).mode)
-        if (!mode) return refuse('定时类型无效')
-        if (!isSamePlan(record.kept.plans[mode], before)) return refuse('计划已更新，请重新打开设置后修改')
+        if (!mode) return failure('定时类型无效')
+        if (!isSamePlan(record.kept.plans[mode], before)) return failure('计划已更新，请重新打开设置后修改')
         const read = normalizePlan(mode, plan)
         if (!read.success) return read
         next[mode] = read.plan
       }
       const isReadingEdited = edits.some(({ plan }) => plan.mode !== 'study')
-      if (isReadingEdited && plansOverlap(next)) return refuse('早读与午读计划时间重叠')
+      if (isReadingEdited && plansOverlap(next)) return failure('早读与午读计划时间重叠')
       const isKept = await keep(record, { plans: next })
       if (isReadingEdited) events.tell('changedHere')
-      return isKept ? { success: true, plans: planList(next) } : refuse(NOT_KEPT)
+      return isKept ? { success: true, plans: planList(next) } : failure(NOT_KEPT)
     },
 
     async saveContent(given: unknown): Promise<Outcome<{ contents: ClassroomContents }>> {
       const record = records.own()
-      if (!record) return refuse(NO_CLASS)
+      if (!record) return failure(NO_CLASS)
       const { mode: named, text: written, before } = fields(given)
       const mode = readMode(named)
-      if (!mode || typeof written !== 'string' || written.length > LONGEST_CONTENT) return refuse('内容或日期无效')
-      if (!isSamePlan(record.kept.contents[mode] ?? null, before ?? null)) return refuse('内容已被老师更新，请重新编辑')
+      if (!mode || typeof written !== 'string' || written.length > LONGEST_CONTENT) return failure('内容或日期无效')
+      if (!isSamePlan(record.kept.contents[mode] ?? null, before ?? null)) return failure('内容已被老师更新，请重新编辑')
       const content: ClassroomContent = { text: written.trim(), date: chinaDate(clock.now()) }
       const contents = { ...record.kept.contents, [mode]: content }
       const isKept = await keep(record, { contents })
       if (mode !== 'study') events.tell('changedHere')
-      return isKept ? { success: true, contents } : refuse(NOT_KEPT)
+      return isKept ? { success: true, contents } : failure(NOT_KEPT)
     },
 
     /** Takes what the school has. 自习 is planned in the classroom alone; a mode that the school leaves out does not run. */
     takeSchools(given: { plans: unknown; contents: unknown }): Outcome {
       const record = records.own()
-      if (!record) return refuse(NO_CLASS)
+      if (!record) return failure(NO_CLASS)
       const next = { ...record.kept.plans }
       for (const mode of ['reading', 'noon'] as const) {
         const said = list(given.plans).filter((plan) => fields(plan).mode === mode)
@@ -107,5 +107,3 @@ export function createClassroomPlanning(
     },
   }
 }
-
-const refuse = (message: string) => ({ success: false as const, message })

@@ -3,6 +3,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
 import type { RemoteControl } from '../../remote-control/main'
@@ -114,7 +115,7 @@ export function createClassroomMode(
 
   channels.answer('v2-classroom-schedules-get', planners, () => {
     const plans = planning.plans()
-    if (!plans) throw new Error('请先登录班级')
+    if (!plans) refuse('请先登录班级')
     return planList(plans)
   })
   channels.answer('v2-classroom-schedules-save', planners, planning.save)

@@ -1,5 +1,5 @@
 import { chinaDate, chinaMoment, chinaWeekday, minutes, validDate } from '../../desktop/shared/china-time'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, fields, list, number } from '../../desktop/shared/read'
 import { type ClassroomMode, MODE_NAMES, MODES, type RunMode } from './classroom-modes'
 
@@ -49,22 +49,21 @@ const CLOCK = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
 /** One plan as it is stored, or what is wrong with it, for people. */
 export function normalizePlan(mode: ClassroomMode, given: unknown): Outcome<{ plan: ClassroomPlan }> {
-  const refuse = (message: string) => ({ success: false as const, message })
   const { enabled, camera, ...said } = fields(given)
   const [usualStart, usualEnd] = USUAL_TIMES[mode]
   const { start = usualStart, end = usualEnd, scheduleType = 'weekly', runMode = 'window', date = '' } = present(said)
-  if (!isClock(start) || !isClock(end)) return refuse(`${MODE_NAMES[mode]}：请输入有效的开始和结束时间`)
-  if (end <= start) return refuse(`${MODE_NAMES[mode]}：结束时间必须晚于开始时间`)
+  if (!isClock(start) || !isClock(end)) return failure(`${MODE_NAMES[mode]}：请输入有效的开始和结束时间`)
+  if (end <= start) return failure(`${MODE_NAMES[mode]}：结束时间必须晚于开始时间`)
 
   const chosen = Array.isArray(said.days) ? said.days.map(number) : WORKDAYS
   const known = WHOLE_WEEK.filter((day) => chosen.includes(day))
   const days = known.length || scheduleType === 'weekly' ? known : WHOLE_WEEK
-  if (!days.length) return refuse(`${MODE_NAMES[mode]}：请选择至少一个星期`)
-  if (scheduleType !== 'weekly' && scheduleType !== 'once' && scheduleType !== 'monthly') return refuse('定时类型无效')
-  if (scheduleType === 'once' && !validDate(date)) return refuse('执行日期无效')
+  if (!days.length) return failure(`${MODE_NAMES[mode]}：请选择至少一个星期`)
+  if (scheduleType !== 'weekly' && scheduleType !== 'once' && scheduleType !== 'monthly') return failure('定时类型无效')
+  if (scheduleType === 'once' && !validDate(date)) return failure('执行日期无效')
   const monthDay = said.monthDay || 1
-  if (!isWhole(monthDay, 1, 31)) return refuse('每月日期无效')
-  if (runMode !== 'window' && runMode !== 'silent') return refuse('运行方式无效')
+  if (!isWhole(monthDay, 1, 31)) return failure('每月日期无效')
+  if (runMode !== 'window' && runMode !== 'silent') return failure('运行方式无效')
   return {
     success: true,
     plan: {

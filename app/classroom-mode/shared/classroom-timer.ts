@@ -1,4 +1,5 @@
 import type { Outcome } from '../../desktop/shared/outcome'
+import { failure } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { isWhole } from './classroom-schedule'
 
@@ -19,8 +20,6 @@ export type ClassroomTimerAction =
 
 const USUAL_MS = 5 * 60_000
 const LONGEST_SECONDS = 86_400
-
-const refuse = (message: string) => ({ success: false as const, message })
 
 /** Counts down by a clock that nobody can set. Nothing ticks: whoever looks is told. */
 export function createTimer(now: () => number) {
@@ -55,13 +54,13 @@ export function createTimer(now: () => number) {
       const { action, seconds } = fields(given)
       snapshot()
       if (action === 'start') {
-        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return refuse('请输入1秒至24小时的时长')
+        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure('请输入1秒至24小时的时长')
         totalMs = seconds * 1000
         run(totalMs)
       } else if (action === 'add') {
-        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return refuse('请输入1秒至24小时的追加时长')
-        if (status === 'ready') return refuse('请先开始倒计时')
-        if (totalMs + seconds * 1000 > LONGEST_SECONDS * 1000) return refuse('累计倒计时时长不能超过24小时')
+        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure('请输入1秒至24小时的追加时长')
+        if (status === 'ready') return failure('请先开始倒计时')
+        if (totalMs + seconds * 1000 > LONGEST_SECONDS * 1000) return failure('累计倒计时时长不能超过24小时')
         totalMs += seconds * 1000
         if (status === 'paused') remainingMs += seconds * 1000
         else run(remainingMs + seconds * 1000)
@@ -73,7 +72,7 @@ export function createTimer(now: () => number) {
       else if (action === 'settings') {
         stop('ready')
         remainingMs = totalMs
-      } else return refuse('倒计时操作无效')
+      } else return failure('倒计时操作无效')
       return { success: true }
     },
   }

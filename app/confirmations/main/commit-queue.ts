@@ -1,9 +1,9 @@
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields } from '../../desktop/shared/read'
 import type { KeptConfirmations } from '../shared/confirmation'
 import type { ClassRecord } from './class-records'
-import { refuse } from './refusal'
 
 const FLUSH_MS = 60_000
 const MOST_PENDING = 60

@@ -9,7 +9,6 @@ import { createConfirmation, type Rest, TICK_MS } from './confirmation'
 import type { ConfirmationRules } from './rules'
 
 export { TICK_MS } from './confirmation'
-export { refuse, told } from './refusal'
 export type { Popup } from './rules'
 export { CREDENTIALS } from './school-context'
 

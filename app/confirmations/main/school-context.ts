@@ -1,10 +1,10 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields } from '../../desktop/shared/read'
 import type { KeptConfirmations } from '../shared/confirmation'
 import type { ClassRecord } from './class-records'
-import { refuse } from './refusal'
 import type { ContextRules } from './rules'
 
 /** The login's fields that open these routes, best first. */

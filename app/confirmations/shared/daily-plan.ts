@@ -1,4 +1,5 @@
 import { chinaDate, chinaMoment, chinaWeekday } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import type { DueSession } from './confirmation'
 
@@ -17,12 +18,12 @@ const SCHOOL_DAYS = [1, 2, 3, 4, 5]
 export function normalizePlan(raw: unknown, usualTime: string, wrong: { time: string; days: string }): DailyPlan {
   const given = fields(raw)
   const time = text(given.time ?? usualTime)
-  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) throw new Error(wrong.time)
+  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) refuse(wrong.time)
   const days = [...new Set(list(given.days ?? SCHOOL_DAYS).map(number))]
     .filter((day) => Number.isInteger(day) && day >= 1 && day <= 7)
     .sort((one, other) => one - other)
   const enabled = given.enabled === true
-  if (enabled && !days.length) throw new Error(wrong.days)
+  if (enabled && !days.length) refuse(wrong.days)
   return { enabled, time, days }
 }
 

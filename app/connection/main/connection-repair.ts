@@ -1,4 +1,5 @@
 import { type Clock, pause } from '../../desktop/main/clock'
+import { refuse } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
 import type { ConnectionRepairResult } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
@@ -86,9 +87,9 @@ export function createRepairReset({
     if (auth && text(auth.sessionToken) && (auth.loginMethod === 'qr' || !text(auth.token))) {
       const scope = authSession.capture(auth)
       auth = await refreshCachedAuthSchoolForSelectedClass(auth, { repair: true })
-      if (!authSession.isCurrent(scope) || !auth) throw new Error('登录状态已变化，请重新测试。')
+      if (!authSession.isCurrent(scope) || !auth) refuse('登录状态已变化，请重新测试。')
     }
-    if (!['deviceUid', 'schoolId', 'classId'].every((name) => firstText(auth, name))) throw new Error('请先登录班级账号。')
+    if (!['deviceUid', 'schoolId', 'classId'].every((name) => firstText(auth, name))) refuse('请先登录班级账号。')
     // Before what it knows is changed, so that nothing of it comes back.
     stopGateway()
     const scope = authSession.invalidate()

@@ -1,4 +1,5 @@
 import type { Core } from '../../desktop/main/core'
+import { refuse } from '../../desktop/shared/outcome'
 import { failureText } from '../shared/envelope'
 import type { ConnectionDiagnostics } from './connection-diagnostics'
 import type { ConnectionRepair } from './connection-repair'
@@ -35,7 +36,7 @@ export function gatewayChannels({
     'desktop-connection-diagnose',
     settings,
     () => {
-      if (isQuiting()) throw new Error(LEAVING)
+      if (isQuiting()) refuse(LEAVING)
       return diagnostics.run()
     },
     '请从设置中心测试连接',

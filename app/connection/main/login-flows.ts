@@ -1,5 +1,6 @@
 import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { failureText, succeeded } from '../shared/envelope'
@@ -55,7 +56,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     })
     if (isFields(reply.body) && (reply.status < 500 || firstText(reply.body, 'message'))) return reply
     console.warn('[login] the answer is not the school’s own:', reply.status)
-    throw new Error(SCHOOL_UNREACHABLE)
+    refuse(SCHOOL_UNREACHABLE)
   }
 
   async function verifyToken(token: string): Promise<AuthData> {
@@ -94,7 +95,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
       body: { type: 'pc_login', redirect_uri: '' },
       timeoutMs: TIMEOUT_MS,
     })
-    if (!succeeded(reply)) throw new Error(firstText(reply.body, 'message') || '生成二维码失败')
+    if (!succeeded(reply)) refuse(firstText(reply.body, 'message') || '生成二维码失败')
     const { data } = fields(reply.body)
     const image = firstText(reply.body, 'qrCodeUrl', 'qr_code_url') || firstText(data, 'qrCodeUrl', 'qr_code_url')
     const state = firstText(reply.body, 'state') || firstText(data, 'state')
@@ -117,7 +118,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   async function requestScan(state: string) {
     const { body } = await http({ url: address(`auth/wechat/status?state=${encodeURIComponent(state)}`), timeoutMs: TIMEOUT_MS })
     const { success, status, user } = fields(body)
-    if (success !== true) throw new Error(firstText(body, 'message') || '获取扫码状态失败')
+    if (success !== true) refuse(firstText(body, 'message') || '获取扫码状态失败')
     return { status: text(status), message: firstText(body, 'message'), user }
   }
 
@@ -125,7 +126,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     const found = classesIn(await requestTeacherClasses({ http, server }, { token: firstText(teacher, 'token') }))
     // Nobody can be logged in to a class that has no id.
     const classes = found.filter((candidate) => firstText(candidate, 'id'))
-    if (!classes.length) throw new Error('未找到管理的班级')
+    if (!classes.length) refuse('未找到管理的班级')
     return classes
   }
 

@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { succeeded } from '../shared/envelope'
@@ -23,25 +24,25 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
     const reply = await requestTeacherClasses({ http, server }, auth)
     if (!authSession.isCurrent(scope)) return readAuthData()
     if (repair) {
-      if (reply.status === 401) throw new Error('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
-      if (reply.status === 403) throw new Error('教师账号无法查询当前班级，请使用本班专属班级码登录。')
-      if (!succeeded(reply)) throw new Error('暂时无法核对班级资料，请稍后重试。')
+      if (reply.status === 401) refuse('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
+      if (reply.status === 403) refuse('教师账号无法查询当前班级，请使用本班专属班级码登录。')
+      if (!succeeded(reply)) refuse('暂时无法核对班级资料，请稍后重试。')
     }
     const classId = text(auth.classId)
     const entry = classesIn(reply).find((candidate) => firstText(candidate, 'id', 'classId', 'class_id') === classId)
     const schoolId = first(entry, 'schoolId', 'school_id') as string | number | undefined
     if (schoolId === undefined) {
-      if (repair) throw new Error('当前账号未查到这个班级，请重新选择班级。')
+      if (repair) refuse('当前账号未查到这个班级，请重新选择班级。')
       return auth
     }
 
     const sameSchool = text(auth.schoolId) === text(schoolId)
-    if (repair && !sameSchool) throw new Error('登录资料与服务器的学校不一致，请重新扫码选班。')
+    if (repair && !sameSchool) refuse('登录资料与服务器的学校不一致，请重新扫码选班。')
     const byQr = isQrLogin(auth)
     const classToken = byQr && sameSchool ? getQrEnrollmentCredential(entry) : ''
     const { isSchoolAdmin } = fields(entry)
     if (repair && byQr && !classToken && firstText(entry, 'role', 'myRole') === 'teacher' && !isSchoolAdmin) {
-      throw new Error('当前教师没有教室设备登记权限，请由班主任扫码，或使用本班专属班级码登录。')
+      refuse('当前教师没有教室设备登记权限，请由班主任扫码，或使用本班专属班级码登录。')
     }
 
     const knownName = text(auth.schoolName)

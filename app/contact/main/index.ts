@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { unlessItFails } from '../../desktop/main/unless-it-fails'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { normalizePhrases } from '../shared/phrases'
 import { customPhrases } from '../shared/settings'
@@ -9,8 +9,6 @@ import { multipart } from './multipart'
 
 /** A voice of two minutes has to get through a school's slow line. */
 const UPLOAD_TIMEOUT_MS = 180_000
-
-const refuse = (message: string): Outcome => ({ success: false, message })
 
 /** What pupils tell their teacher without a call: a word, or their voice. */
 export function createContact(
@@ -34,8 +32,8 @@ export function createContact(
   channels.answer('submit-student-message', page, (message) => {
     const classId = ownClass()
     const { content, operatorCode } = fields(message)
-    if (!classId) return refuse('还没有登录班级，请登录后再发送')
-    if (!text(content) || !text(operatorCode)) return refuse('请填写消息和操作码')
+    if (!classId) return failure('还没有登录班级，请登录后再发送')
+    if (!text(content) || !text(operatorCode)) return failure('请填写消息和操作码')
     return connection.request({
       ...open,
       path: '/student-messages/from-student',
@@ -47,8 +45,8 @@ export function createContact(
   channels.answer('submit-student-voice', page, (voice) => {
     const classId = ownClass()
     const { bytes, durationMs, operatorCode } = fields(voice)
-    if (!classId) return refuse('无法获取班级信息，请重新登录后再试。')
-    if (!(bytes instanceof Uint8Array) || !text(operatorCode)) return refuse('语音处理失败，请重新录制后再试。')
+    if (!classId) return failure('无法获取班级信息，请重新登录后再试。')
+    if (!(bytes instanceof Uint8Array) || !text(operatorCode)) return failure('语音处理失败，请重新录制后再试。')
     const type = 'audio/wav'
     return connection.request({
       ...open,

@@ -2,15 +2,7 @@ import { contextBridge, ipcRenderer } from 'electron'
 
 /** What every page of the client that is not isolated gets: the message channels and nothing else of the platform. */
 contextBridge.exposeInMainWorld('desktop', {
-  async ask(name: string, said?: unknown) {
-    try {
-      return await ipcRenderer.invoke(name, said)
-    } catch (error) {
-      // Electron wraps the handler's text; pages show it as it was written.
-      const text = error instanceof Error ? error.message : String(error)
-      throw new Error(text.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, ''))
-    }
-  },
+  ask: (name: string, said?: unknown) => ipcRenderer.invoke(name, said),
   tell(name: string, said?: unknown) {
     ipcRenderer.send(name, said)
   },

@@ -1,5 +1,5 @@
 import { chinaDate, chinaDateTime, chinaMoment, clockOf } from '../../desktop/shared/china-time'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number } from '../../desktop/shared/read'
 
 // What an exam on the big screen is: its settings, its times and what may be done to it.
@@ -111,15 +111,12 @@ export const LONGEST_MINUTES = 480
 const FIVE_MINUTES = 300
 const FIFTEEN_MINUTES = 900
 
-/** Why an exam cannot be held like this; the message is for people. */
-class ExamError extends Error {}
-
 const given = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
 const cut = (value: unknown, longest: number) => given(value).slice(0, longest)
 const isCount = (value: string, digits: number) => /^\d+$/.test(value) && value.length <= digits && Number(value) >= 1
 
 function must(holds: boolean, message: string): void {
-  if (!holds) throw new ExamError(message)
+  if (!holds) refuse(message)
 }
 
 /** Runs what may refuse, and hands its message on. */
@@ -127,7 +124,7 @@ function attempt<Result>(make: () => Result): Outcome<{ result: Result }> {
   try {
     return { success: true, result: make() }
   } catch (error) {
-    if (error instanceof ExamError) return { success: false, message: error.message }
+    if (error instanceof Refusal) return failure(error.message)
     throw error
   }
 }

@@ -2,6 +2,7 @@ import { pupilName } from '../../class-data/shared/pupils'
 import type { DueSession } from '../../confirmations/shared/confirmation'
 import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
 import { clockOf } from '../../desktop/shared/china-time'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** When the classroom is cleaned, in the order of the day. */
@@ -71,8 +72,8 @@ export function readParticipation(given: unknown, known: readonly string[], unkn
   const { absentStudentIds, participationNote } = fields(given)
   const absent = list(absentStudentIds).map(text)
   const isSound = Array.isArray(absentStudentIds) && new Set(absent).size === absent.length && absent.every((id) => known.includes(id))
-  if (!isSound) throw new Error(unknownStudent)
+  if (!isSound) refuse(unknownStudent)
   const note = text(participationNote)
-  if (note.length > LONGEST_NOTE) throw new Error(`备注最多${LONGEST_NOTE}字`)
+  if (note.length > LONGEST_NOTE) refuse(`备注最多${LONGEST_NOTE}字`)
   return { absentStudentIds: absent, participationNote: note }
 }

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { Refusal } from '../../desktop/shared/outcome'
 import { ask, hasChannels } from '../../page-kit/channels'
 import { type CameraPreference, normalizeCameraPreference } from '../shared/camera-preference'
 import { closeStream } from './close-stream'
@@ -43,7 +44,7 @@ export interface CameraOptions {
 }
 
 /** A camera that could not be opened though the settings centre wants this one; its message is for people. */
-export class LockedCameraError extends Error {
+export class LockedCameraError extends Refusal {
   constructor(
     message: string,
     readonly cause: unknown,

@@ -1,7 +1,7 @@
 import type { WebContents } from 'electron'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 
 /** The camera of a classroom session, which goes on by itself while nobody claims it. */
 export interface SessionCamera {
@@ -26,16 +26,16 @@ export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
   let lender: SessionCamera | undefined
 
   async function claim(claimant: Claimant): Promise<Outcome> {
-    if (blocked) return refuse('老师已关闭摄像头，请在早午读/自习页面主动开启')
+    if (blocked) return failure('老师已关闭摄像头，请在早午读/自习页面主动开启')
     if (owner?.claimant === claimant) return { success: true }
-    if (owner || claiming) return refuse('摄像头正在被另一考勤会话使用')
+    if (owner || claiming) return failure('摄像头正在被另一考勤会话使用')
     claiming = true
     lender = await pauseSession()
     claiming = false
-    if (blocked) return refuse('摄像头已关闭')
+    if (blocked) return failure('摄像头已关闭')
     if (claimant.isDestroyed()) {
       goOn()
-      return refuse('摄像头已关闭')
+      return failure('摄像头已关闭')
     }
     const end = () => release(claimant)
     claimant.once('destroyed', end)
@@ -84,7 +84,7 @@ export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
     },
     /** The teacher turns the session's camera on, unless it is claimed. */
     unblock(): Outcome {
-      if (owner || claiming) return refuse('智能考勤正在使用摄像头，请稍后开启')
+      if (owner || claiming) return failure('智能考勤正在使用摄像头，请稍后开启')
       blocked = false
       return { success: true }
     },
@@ -98,8 +98,6 @@ export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
 }
 
 export type CameraClaim = ReturnType<typeof createCameraClaim>
-
-const refuse = (message: string): Outcome => ({ success: false, message })
 
 /** Pages claim the camera and give it back. */
 export function answerCameraClaims({ channels, senders }: { channels: Channels; senders: Senders }, { claim, release }: CameraClaim): void {

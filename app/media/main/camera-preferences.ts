@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import type { Core } from '../../desktop/main/core'
 import { localPath } from '../../desktop/main/senders'
+import { refuse } from '../../desktop/shared/outcome'
 import { cameraPages, cameraUseOf, changePreferences, lockedCameraDevices } from '../shared/camera-preference'
 
 /** Which camera each use of the client opens. A page gets only its own: where it comes from tells what it is for. */
@@ -11,7 +12,7 @@ export function registerCameraPreferences({ channels, senders, settings }: Pick<
     senders.page(...cameraPages),
     (mode, { url }) => {
       const use = cameraUseOf(basename(localPath(url), '.html'), mode ?? new URL(url).searchParams.get('mode'))
-      if (!use) throw new Error(unreadable)
+      if (!use) refuse(unreadable)
       return settings.get(lockedCameraDevices)[use] ?? null
     },
     unreadable,

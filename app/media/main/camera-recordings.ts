@@ -2,6 +2,7 @@ import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Sender } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
+import { refuse } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 
 /**
@@ -18,7 +19,7 @@ export function createCameraRecordings(
 
   function recording(id: number) {
     const found = recordings.get(id)
-    if (!found) throw new Error('录像已结束')
+    if (!found) refuse('录像已结束')
     return found
   }
 

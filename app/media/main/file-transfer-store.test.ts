@@ -87,7 +87,7 @@ test('what lies there is replaced only by a whole file, and only when the teache
 
   const overwrite = { conflictPolicy: 'overwrite' }
   const changed = await send('neW', declare('plan.docx', 'new'), overwrite)
-  await assert.rejects(changed.finish(), /^Error: plan.docx 完整性校验失败/)
+  await assert.rejects(changed.finish(), /^Refusal: plan.docx 完整性校验失败/)
   await send('ne', declare('plan.docx', 'new'), overwrite)
   await store.cleanupAll()
   assert.deepEqual([readdirSync(folder), readFileSync(path, 'utf8')], [['plan.docx'], 'old'])

@@ -4,6 +4,7 @@ import { type FileHandle, open } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import type { Clock } from '../../desktop/main/clock'
 import { whenFree } from '../../desktop/main/files'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 import {
   extensionOf,
@@ -58,7 +59,7 @@ export function createFileTransferStore({
 
   function getSession(sessionId: unknown): FileTransferReceiveBatch {
     const batch = sessions.get(text(sessionId))
-    if (!batch) throw new Error('文件接收会话不存在或已结束')
+    if (!batch) refuse('文件接收会话不存在或已结束')
     return batch
   }
 
@@ -66,7 +67,7 @@ export function createFileTransferStore({
     const { sessionId, fileId } = fields(said)
     const batch = getSession(sessionId)
     const file = batch.activeFiles.get(text(fileId))
-    if (!file) throw new Error('文件尚未开始接收')
+    if (!file) refuse('文件尚未开始接收')
     return { batch, file }
   }
 
@@ -75,7 +76,7 @@ export function createFileTransferStore({
     const date = new Date(clock.now()).toISOString().slice(0, 10)
     const base = baseDirectory()
     const path = join(base, subject || options.subject, date, name)
-    if (relative(base, path).split(sep)[0] === '..') throw new Error('文件保存路径无效')
+    if (relative(base, path).split(sep)[0] === '..') refuse('文件保存路径无效')
     return path
   }
 
@@ -120,7 +121,7 @@ export function createFileTransferStore({
     async beginBatch(said: unknown) {
       const { transferId: id, manifest: declared, options: wanted } = fields(said)
       const transferId = normalizeTransferId(id)
-      if ([...sessions.values()].some((batch) => batch.transferId === transferId)) throw new Error('该文件传输已在接收')
+      if ([...sessions.values()].some((batch) => batch.transferId === transferId)) refuse('该文件传输已在接收')
       const manifest = normalizeManifest(declared)
       const options = normalizeOptions(wanted)
       removeParts()
@@ -134,8 +135,8 @@ export function createFileTransferStore({
       const { sessionId, fileId } = fields(said)
       const { manifest, options, activeFiles, results } = getSession(sessionId)
       const item = manifest.get(text(fileId))
-      if (!item) throw new Error('文件不在本批接收清单中')
-      if (activeFiles.has(item.fileId) || results.some((done) => done.fileId === item.fileId)) throw new Error('文件接收状态重复')
+      if (!item) refuse('文件不在本批接收清单中')
+      if (activeFiles.has(item.fileId) || results.some((done) => done.fileId === item.fileId)) refuse('文件接收状态重复')
       const wanted = targetFor(item, options)
       const file: FileTransferActiveFile = { item, wanted, received: 0, hash: createHash('sha256') }
       const skipped = options.conflictPolicy === 'skip' && existsSync(wanted)
@@ -157,8 +158,8 @@ export function createFileTransferStore({
     async appendChunk(said: unknown) {
       const { file } = getActive(said)
       const chunk = toBuffer(fields(said).data)
-      if (!chunk.length || chunk.length > MAX_CHUNK_BYTES) throw new Error('文件分片大小无效')
-      if (file.received + chunk.length > file.item.size) throw new Error('接收字节超过文件声明大小')
+      if (!chunk.length || chunk.length > MAX_CHUNK_BYTES) refuse('文件分片大小无效')
+      if (file.received + chunk.length > file.item.size) refuse('接收字节超过文件声明大小')
       file.received += chunk.length
       file.hash.update(chunk)
       await file.part?.handle.appendFile(chunk)
@@ -170,7 +171,7 @@ export function createFileTransferStore({
       const { item, received, hash, part } = file
       batch.activeFiles.delete(item.fileId)
       try {
-        if (received !== item.size || hash.digest('hex') !== item.sha256) throw new Error(`${item.name} 完整性校验失败`)
+        if (received !== item.size || hash.digest('hex') !== item.sha256) refuse(`${item.name} 完整性校验失败`)
         // A power cut after the move must not leave an empty file where a whole one was.
         await part?.handle.sync()
         await part?.handle.close()
@@ -185,8 +186,8 @@ export function createFileTransferStore({
 
     async finishBatch(sessionId: unknown): Promise<FileTransferBatchResult> {
       const { transferId, options, manifest, activeFiles, results } = getSession(sessionId)
-      if (activeFiles.size) throw new Error('仍有文件尚未完成接收')
-      if (results.length !== manifest.size) throw new Error('接收文件数量与清单不一致')
+      if (activeFiles.size) refuse('仍有文件尚未完成接收')
+      if (results.length !== manifest.size) refuse('接收文件数量与清单不一致')
       sessions.delete(text(sessionId))
       removeParts()
       return { ok: true, transferId, options, directory: dirname(results[0]?.filePath ?? baseDirectory()), files: results }
@@ -202,7 +203,7 @@ export type FileTransferStore = ReturnType<typeof createFileTransferStore>
 function toBuffer(data: unknown): Buffer {
   if (data instanceof Uint8Array) return Buffer.from(data.buffer, data.byteOffset, data.byteLength)
   if (typeof data === 'string') return Buffer.from(data, 'base64')
-  throw new Error('文件分片格式无效')
+  refuse('文件分片格式无效')
 }
 
 /** The path itself, or the first numbered one, at which nothing lies. */
@@ -213,5 +214,5 @@ function freePath(path: string): string {
     const free = copy ? `${stem} (${copy})${extension}` : path
     if (!existsSync(free)) return free
   }
-  throw new Error('同名文件过多，请整理文件夹后重试')
+  refuse('同名文件过多，请整理文件夹后重试')
 }

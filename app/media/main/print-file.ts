@@ -2,6 +2,7 @@ import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { CommandResult } from '../../desktop/main/run-command'
+import { refuse } from '../../desktop/shared/outcome'
 import type { Printers } from './printers'
 import type { PrintFile } from './received-files'
 
@@ -32,7 +33,7 @@ export function createPrintFile({
 
     const isReady = !printer || (await printers.makeSystemDefault(printer))
     // A teacher's file had better come out on another printer than not at all.
-    if (!isReady && wanted) throw new Error(`打印机“${wanted}”不可用`)
+    if (!isReady && wanted) refuse(`打印机“${wanted}”不可用`)
     const environment = { PRINT_FILE: path, PRINT_COPIES: String(copies) }
     const printed = await execPowerShellEncoded(runCommand, PRINT_ON_WINDOWS, { timeoutMs, environment })
     if (printed.code === 0 || !PLAIN_TEXT.test(path)) return expectSuccess(printed)
@@ -42,6 +43,6 @@ export function createPrintFile({
   }
 
   function expectSuccess({ code, errors }: CommandResult): void {
-    if (code !== 0) throw new Error(convertToUTF8(errors, platform).trim().split('\n')[0] || `打印程序返回 ${code}`)
+    if (code !== 0) refuse(convertToUTF8(errors, platform).trim().split('\n')[0] || `打印程序返回 ${code}`)
   }
 }

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
+import { refuse } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import type { FileDownloadProgress, FileDownloadRequest } from '../shared/channels'
 import { safeFileName } from '../shared/file-name'
@@ -34,7 +35,7 @@ export function createRequestedFiles({
       return { folder, place: (size: number) => placeFor(folder, name, size).path }
     }
     // The system's question would lead past the lock, to all folders of the PC.
-    if (isLocked()) throw new Error('电脑已锁定，解锁后再下载')
+    if (isLocked()) refuse('电脑已锁定，解锁后再下载')
     const chosen = await askWhere(name, window)
     return chosen ? { folder: dirname(chosen), place: () => chosen } : null
   }

@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 
@@ -65,14 +66,14 @@ function readPreferences(stored: Fields): CameraPreferences {
 
 /** `stored` after somebody changed some uses; null lets a use go free. One bad entry refuses them all. */
 export function changePreferences(stored: CameraPreferences, changes: unknown): CameraPreferences {
-  if (fields(changes) !== changes) throw new Error('请提供有效的摄像头设置')
+  if (fields(changes) !== changes) refuse('请提供有效的摄像头设置')
   const next = { ...stored }
   for (const [use, value] of Object.entries(changes as Fields)) {
-    if (!isCameraUse(use)) throw new Error('未知的摄像头用途')
+    if (!isCameraUse(use)) refuse('未知的摄像头用途')
     const preference = normalizeCameraPreference(value)
     if (preference) next[use] = preference
     else if (value === null || value === undefined) delete next[use]
-    else throw new Error('请选择有效的摄像头')
+    else refuse('请选择有效的摄像头')
   }
   return next
 }

@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, list, number, text, word } from '../../desktop/shared/read'
 
 // What teachers send to the classroom, and what of it is taken.
@@ -59,7 +60,7 @@ export function safeSegment(value: unknown, fallback: string, length = 80): stri
 
 export function normalizeTransferId(value: unknown): string {
   const id = text(value)
-  if (!ID.test(id)) throw new Error('文件传输标识无效')
+  if (!ID.test(id)) refuse('文件传输标识无效')
   return id
 }
 
@@ -75,7 +76,7 @@ export function normalizeOptions(value: unknown): FileTransferOptions {
 /** All files of a batch by their ids. One that cannot be taken refuses them all, in words for the teacher. */
 export function normalizeManifest(value: unknown): Map<string, FileTransferManifestEntry> {
   const declared = list(value)
-  if (declared.length < 1 || declared.length > MAX_FILES) throw new Error('每批只能接收 1 至 10 个文件')
+  if (declared.length < 1 || declared.length > MAX_FILES) refuse('每批只能接收 1 至 10 个文件')
   const manifest = new Map<string, FileTransferManifestEntry>()
   for (const entry of declared.map(fields)) {
     const checked = normalizeEntry(entry, manifest)
@@ -86,15 +87,15 @@ export function normalizeManifest(value: unknown): Map<string, FileTransferManif
 
 function normalizeEntry(entry: Fields, others: ReadonlyMap<string, unknown>): FileTransferManifestEntry {
   const fileId = text(entry.fileId)
-  if (!ID.test(fileId) || others.has(fileId)) throw new Error('文件标识无效或重复')
+  if (!ID.test(fileId) || others.has(fileId)) refuse('文件标识无效或重复')
   const name = text(entry.name)
-  if (!name || name !== safeSegment(name, '', 255)) throw new Error('文件名无效')
+  if (!name || name !== safeSegment(name, '', 255)) refuse('文件名无效')
   const size = number(entry.size)
-  if (!Number.isInteger(size) || size < 1 || size > MAX_FILE_BYTES) throw new Error(`${name} 大小无效或超过 500MB`)
+  if (!Number.isInteger(size) || size < 1 || size > MAX_FILE_BYTES) refuse(`${name} 大小无效或超过 500MB`)
   const sha256 = text(entry.sha256).toLowerCase()
-  if (!/^[\da-f]{64}$/.test(sha256)) throw new Error(`${name} 缺少有效 SHA-256`)
+  if (!/^[\da-f]{64}$/.test(sha256)) refuse(`${name} 缺少有效 SHA-256`)
   const extension = extensionOf(name).toLowerCase()
-  if (!ALLOWED_EXTENSIONS.has(extension)) throw new Error(`不允许接收 ${extension || '无扩展名'} 文件`)
+  if (!ALLOWED_EXTENSIONS.has(extension)) refuse(`不允许接收 ${extension || '无扩展名'} 文件`)
   return { fileId, name, size, sha256, subject: safeSegment(entry.subject, '', 40) }
 }
 

@@ -6,6 +6,7 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import { type Clock, pause } from '../../desktop/main/clock'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
+import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, isFields, list, text } from '../../desktop/shared/read'
 import {
   answerOf,
@@ -90,7 +91,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
 
   function own(): Scope {
     const classId = text(connection.classId())
-    if (!isNumeric(classId)) throw new Error('请先登录班级')
+    if (!isNumeric(classId)) refuse('请先登录班级')
     const key = createHash('sha256')
       .update(JSON.stringify([connection.storageKey(classId), loginOf(connection)]))
       .digest('hex')
@@ -105,7 +106,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     for (;;) {
       started = started.filter((at) => clock.now() - at < MINUTE)
       if (started.length < MOST_A_MINUTE && running < AT_ONCE) break
-      if (!isPatient) throw new Error('题库查询较频繁，请稍后再操作')
+      if (!isPatient) refuse('题库查询较频繁，请稍后再操作')
       const [oldest = 0] = started
       await pause(clock, started.length < MOST_A_MINUTE ? LOOK_AGAIN_MS : oldest + MINUTE - clock.now())
     }
@@ -117,9 +118,9 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     const before = own()
     await takeTurn(isPatient)
     try {
-      if (own() !== before) throw new Error(OTHER_CLASS)
+      if (own() !== before) refuse(OTHER_CLASS)
       const answer = await act()
-      if (own() !== before) throw new Error(OTHER_CLASS)
+      if (own() !== before) refuse(OTHER_CLASS)
       return answer
     } finally {
       running--
@@ -137,8 +138,8 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
 
     const answer = inTurn(isPatient, async () => {
       const reply = await connection.request({ path: BASE + path, query: { ...query, classId }, classId, failed: '班级题库读取失败' })
-      if (!reply.success && reply.cause === 'left') throw new Error(OTHER_CLASS)
-      if (!reply.success && reply.status === 404 && path === '/context') throw new Error('服务器尚未启用班级题库，请先同步服务端更新。')
+      if (!reply.success && reply.cause === 'left') refuse(OTHER_CLASS)
+      if (!reply.success && reply.status === 404 && path === '/context') refuse('服务器尚未启用班级题库，请先同步服务端更新。')
       if (!reply.success) throw new Error(reply.message)
       const value = fields(reply.data)
       const keptMs = KEPT_MS[path]
@@ -175,11 +176,11 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   }
 
   async function targetOf({ library, teacherId }: LibraryQuery, isPatient = false): Promise<Target> {
-    if (library !== 'mine' && library !== 'school') throw new Error('题库来源无效')
+    if (library !== 'mine' && library !== 'school') refuse('题库来源无效')
     const context = await status(isPatient)
     if (library === 'school') return { library, teacherId: '', context, named: { scope: 'school' } }
     const teacher = context.teachers.find(({ id }) => id === (teacherId || context.teachers[0]?.id))
-    if (!teacher || !isNumeric(teacher.id)) throw new Error('所选教师未加入本班，请重新选择班内教师')
+    if (!teacher || !isNumeric(teacher.id)) refuse('所选教师未加入本班，请重新选择班内教师')
     return { library, teacherId: teacher.id, context, named: { scope: 'mine', teacherId: teacher.id } }
   }
 
@@ -228,7 +229,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   }
 
   async function listTeacher(target: Target, cursor: string, query: LibraryQuery): Promise<BankPage> {
-    if (!/^\d{1,20}$/.test(cursor)) throw new Error('题库游标无效')
+    if (!/^\d{1,20}$/.test(cursor)) refuse('题库游标无效')
     const grade = query.grade?.slice(0, 40)
     const reply = await ask('/questions', { ...target.named, cursor, ...(grade && { grade }) })
     const rows = rowsOf(reply, '题库分页超过20题限制')
@@ -243,14 +244,14 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   /** Paper by paper, as the school has them. */
   async function listSchool(target: Target, cursor: string, query: LibraryQuery): Promise<BankPage> {
     const [, paper = '', from = '0'] = (cursor === '0' ? ['', '0'] : /^([1-9]\d{0,19}):(\d{1,3})$/.exec(cursor)) ?? []
-    if (!paper) throw new Error('学校题库游标无效')
+    if (!paper) refuse('学校题库游标无效')
     let paperId = paper
     if (from === '0') {
       const { papers } = await ask('/school-papers', { ...target.named, cursor: paper })
       const [first] = list(papers)
       if (!first) return { questions: [], pagination: { hasMore: false, nextCursor: null }, scanned: 0 }
       paperId = firstText(first, 'id')
-      if (!isNumeric(paperId) || BigInt(paperId) <= BigInt(paper)) throw new Error('学校题库分页异常')
+      if (!isNumeric(paperId) || BigInt(paperId) <= BigInt(paper)) refuse('学校题库分页异常')
     }
     const reply = await ask('/school-questions', { ...target.named, paperId, offset: from })
     const rows = rowsOf(reply, '学校题库分页超过20题限制')
@@ -264,14 +265,14 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   async function readWhole(id: string, isPatient = false): Promise<{ found: QuizBankQuestion; question: unknown }> {
     const [, library = '', classId, teacherId = '', paperId = '', questionId = '', position] =
       /^classroom:(mine|school):(\d{1,20}):(0|[1-9]\d{0,19}):([1-9]\d{0,19}):([1-9]\d{0,19})(?::p(\d{1,3}))?$/.exec(id) ?? []
-    if (!library) throw new Error('班级题目编号无效')
+    if (!library) refuse('班级题目编号无效')
     const { classId: ownClass } = own()
-    if (classId !== ownClass) throw new Error('题目不属于当前班级')
-    if (library === 'school' && (teacherId !== '0' || !position)) throw new Error('本校题目编号无效')
+    if (classId !== ownClass) refuse('题目不属于当前班级')
+    if (library === 'school' && (teacherId !== '0' || !position)) refuse('本校题目编号无效')
     const target = await targetOf({ library: library as ClassLibrary, teacherId }, isPatient)
     const reply = await ask('/question', { ...target.named, paperId, questionId, ...(position && { position }) }, isPatient)
-    if (library === 'mine' && firstText(reply, 'classroomTeacherId') !== teacherId) throw new Error('题目不属于所选教师')
-    if (firstText(reply.question, 'id') !== questionId) throw new Error('题目已删除或没有查看权限')
+    if (library === 'mine' && firstText(reply, 'classroomTeacherId') !== teacherId) refuse('题目不属于所选教师')
+    if (firstText(reply.question, 'id') !== questionId) refuse('题目已删除或没有查看权限')
     // The place in its paper is a part of its name, which the school need not say again.
     const question = position ? { ...fields(reply.question), position } : reply.question
     const found = wrap(question, reply.paper ?? { id: paperId }, target)
@@ -287,25 +288,25 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   async function asset(id: string, index: number, isPatient = false): Promise<Uint8Array> {
     const question = own().read.get(id) ?? (await readWhole(id, isPatient)).found
     const place = question.assets[index]?.privatePath
-    if (!place) throw new Error('教师题库配图不可用')
+    if (!place) refuse('教师题库配图不可用')
     const [file] = /\d+\/[0-9a-f]{64}\.(?:png|jpe?g)$/.exec(place) ?? []
-    if (!file) throw new Error('配图路径无效')
+    if (!file) refuse('配图路径无效')
     const [, library = '', , , , questionId = ''] = id.split(':')
     const query = new URLSearchParams({ scope: library, questionId })
     if (library === 'mine') query.set('teacherId', text(question.teacherId))
     else query.set('position', text(question.questionPosition))
     query.set('classId', own().classId)
     const picture = await inTurn(isPatient, () => fetchPicture(`/api/v2${BASE}/assets/${file}?${query}`))
-    if (!picture) throw new Error('题目配图没有读取到，请重试')
+    if (!picture) refuse('题目配图没有读取到，请重试')
     return picture.bytes
   }
 
   // ---- A teacher's questions on this PC ----
 
   function snapshotOf(teacherId: string): Promise<Snapshot | null> {
-    if (!isNumeric(teacherId)) throw new Error('请选择班内教师')
+    if (!isNumeric(teacherId)) refuse('请选择班内教师')
     const current = own()
-    if (!savedContext()?.teachers.some(({ id }) => id === teacherId)) throw new Error('请选择当前班级的教师')
+    if (!savedContext()?.teachers.some(({ id }) => id === teacherId)) refuse('请选择当前班级的教师')
     const known = current.snapshots.get(teacherId) ?? readSnapshot(join(folder, current.key, `${teacherId}.json`))
     current.snapshots.set(teacherId, known)
     return known
@@ -333,8 +334,8 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     uploadedTo = '',
     ...filters
   }) => {
-    if (!/^\d{1,7}$/.test(cursor)) throw new Error('本机题库页码无效')
-    if (uploadedFrom && uploadedTo && uploadedFrom > uploadedTo) throw new Error('上传起始日期不能晚于结束日期')
+    if (!/^\d{1,7}$/.test(cursor)) refuse('本机题库页码无效')
+    if (uploadedFrom && uploadedTo && uploadedFrom > uploadedTo) refuse('上传起始日期不能晚于结束日期')
     const snapshot = await snapshotOf(teacherId)
     const isOfTime = ({ uploadedAt = '' }: QuizBankQuestion) => {
       const day = uploadedAt.slice(0, 10)
@@ -351,7 +352,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
 
   async function syncPersonal(wish: SyncWish): Promise<{ hasMore: boolean }> {
     const dates = datesOf(wish)
-    if (isCopying) throw new Error('正在同步教师题库，请稍候')
+    if (isCopying) refuse('正在同步教师题库，请稍候')
     isCopying = true
     const before = own()
     try {
@@ -386,7 +387,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
         const next = firstText(reply, 'nextCursor')
         const newest = rows.length ? firstText(rows[rows.length - 1], 'id') : cursor
         const goesOn = !next || (isNumeric(next) && BigInt(next) > BigInt(cursor) && next === newest)
-        if (rows.length > PAGE_SIZE || !goesOn) throw new Error('教师题库同步分页异常')
+        if (rows.length > PAGE_SIZE || !goesOn) refuse('教师题库同步分页异常')
         for (const row of rows) {
           const { paperId, paperVolume, uploadedAt } = fields(row)
           uploadDates &&= uploadedAt !== undefined
@@ -423,7 +424,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     const snapshot = (await snapshots.get(teacherId)) ?? emptySnapshot(path)
     Object.assign(snapshot, content)
     snapshots.set(teacherId, Promise.resolve(snapshot))
-    if (!(await snapshot.file.save())) throw new Error('题库没有保存到本机，请检查磁盘空间后重试')
+    if (!(await snapshot.file.save())) refuse('题库没有保存到本机，请检查磁盘空间后重试')
   }
 
   return {
@@ -469,12 +470,12 @@ const inOrder = (values: string[]): Choice[] =>
 
 /** Which days' uploads are to be copied; none unless they are asked for. */
 function datesOf({ mode, uploadedFrom = '', uploadedTo = '' }: SyncWish): Record<string, string> {
-  if (!['all', 'new', 'date'].includes(mode)) throw new Error('请选择同步范围')
+  if (!['all', 'new', 'date'].includes(mode)) refuse('请选择同步范围')
   if (mode !== 'date') return {}
   const given = Object.entries({ uploadedFrom, uploadedTo }).filter(([, day]) => day)
-  if (!given.length) throw new Error('请选择要同步的上传日期')
-  if (!given.every(([, day]) => /^[1-9]\d{3}-\d{2}-\d{2}$/.test(day))) throw new Error('同步日期格式不正确')
-  if (uploadedFrom && uploadedTo && uploadedFrom > uploadedTo) throw new Error('同步起始日期不能晚于结束日期')
+  if (!given.length) refuse('请选择要同步的上传日期')
+  if (!given.every(([, day]) => /^[1-9]\d{3}-\d{2}-\d{2}$/.test(day))) refuse('同步日期格式不正确')
+  if (uploadedFrom && uploadedTo && uploadedFrom > uploadedTo) refuse('同步起始日期不能晚于结束日期')
   return Object.fromEntries(given)
 }
 

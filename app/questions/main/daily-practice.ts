@@ -6,7 +6,7 @@ import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { orThrow } from '../../desktop/shared/outcome'
+import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import type { Attempt } from '../shared/channels'
 import {
@@ -92,13 +92,12 @@ export function createDailyPractice(
     if (!answer.success) {
       const isSame = kept?.pack && kept.login === login && kept.filter === JSON.stringify(filter)
       if (isSame && kept.pack && answer.cause !== 'left') return { pack: kept.pack, isKept: true }
-      if (answer.status === 404 && answer.message === 'Route not found')
-        throw new Error('服务器尚未提供每日一练题库接口，请更新服务器后重试。')
+      if (answer.status === 404 && answer.message === 'Route not found') refuse('服务器尚未提供每日一练题库接口，请更新服务器后重试。')
       // Nothing is lost by asking again.
-      throw new Error(answer.cause === 'unconfirmed' ? '学校服务器没有及时回应，请重试' : answer.message)
+      refuse(answer.cause === 'unconfirmed' ? '学校服务器没有及时回应，请重试' : answer.message)
     }
     const pack = readDailyPack(answer.data)
-    if (!pack.questions.length) throw new Error('这个范围暂时没有题目，请换一个范围')
+    if (!pack.questions.length) refuse('这个范围暂时没有题目，请换一个范围')
     if (kept) {
       Object.assign(kept, { login, filter: JSON.stringify(filter), pack, pictures: {} })
       void kept.file.save()
@@ -136,7 +135,7 @@ export function createDailyPractice(
     const body = { classId, studentId, answers, idempotencyKey, durationSeconds }
     const answer = await connection.request({ method: 'POST', path, body, classId })
     // The same pupil's second attempt counts as the first: it may be sent again.
-    if (!answer.success && answer.cause === 'unconfirmed') throw new Error('没有收到学校的确认，请再提交一次')
+    if (!answer.success && answer.cause === 'unconfirmed') refuse('没有收到学校的确认，请再提交一次')
     return readAttemptResult(orThrow(answer).data)
   }
 
@@ -145,17 +144,17 @@ export function createDailyPractice(
   async function generateFromLibrary(wanted: unknown): Promise<{ pack: DailyPack }> {
     const ids = list(fields(wanted).ids).map(text)
     const mode: PracticeMode = fields(wanted).mode === 'practice' ? 'practice' : 'quiz'
-    if (!ids.length || ids.length > MOST_CHOSEN) throw new Error('请先选择题目。')
+    if (!ids.length || ids.length > MOST_CHOSEN) refuse('请先选择题目。')
     const login = loginOf(connection)
     const found: LibraryExercise[] = []
     for (const id of ids) {
       const question = await library.patiently.readExercise(id)
-      if (mode === 'quiz' && !question.correctAnswer) throw new Error('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
+      if (mode === 'quiz' && !question.correctAnswer) refuse('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
       found.push(question)
     }
     const questions: DailyPack['questions'] = []
     for (const question of found) questions.push(await withPictures(question))
-    if (login !== loginOf(connection)) throw new Error(OTHER_CLASS)
+    if (login !== loginOf(connection)) refuse(OTHER_CLASS)
     const [first] = found
     const pack: DailyPack = {
       id: `teacher-local-${randomUUID()}`,
@@ -196,12 +195,12 @@ export function createDailyPractice(
   async function submitToLibrary(attempt: Attempt & { record: boolean }): Promise<{ result: DailyAttemptResult }> {
     const current = exercise
     const isSame = () => exercise === current && current?.login === loginOf(connection)
-    if (!current || current.pack.id !== attempt.packId || !isSame()) throw new Error('班级或题库来源已变化，请重新选题。')
+    if (!current || current.pack.id !== attempt.packId || !isSame()) refuse('班级或题库来源已变化，请重新选题。')
     const details: DailyReviewDetail[] = []
     for (const [index, { id, fingerprint: before }] of current.exercises.entries()) {
       const question = await library.patiently.readExercise(id)
-      if (!isSame()) throw new Error('班级或题目已变化，请重新选题')
-      if (fingerprint(question) !== before) throw new Error('教师题目已更新，请重新选题')
+      if (!isSame()) refuse('班级或题目已变化，请重新选题')
+      if (fingerprint(question) !== before) refuse('教师题目已更新，请重新选题')
       const { correctAnswer, solution } = question
       const scorable = current.pack.mode === 'quiz' && !sameAnswer(correctAnswer, '')
       const correct = scorable ? sameAnswer(attempt.answers[index]?.answer ?? '', correctAnswer) : null
@@ -223,13 +222,13 @@ export function createDailyPractice(
     })
     const body = { classId, mode: pack.mode, library: source, ...(source === 'mine' && { teacherId }), questions }
     const answer = await connection.request({ method: 'POST', path: '/daily-challenge/teacher-packs', body, classId })
-    if (!answer.success) throw new Error(`保存成绩暂不可用：${answer.message}。也可取消“保存成绩与积分”后仅查看结果。`)
+    if (!answer.success) refuse(`保存成绩暂不可用：${answer.message}。也可取消“保存成绩与积分”后仅查看结果。`)
     const { id, source: kept, questions: named } = fields(answer.data)
     const isTheirs = fields(kept).kind === 'teacher' && list(named).length === questions.length
     if (!isTheirs || !list(named).every((question, index) => firstText(question, 'id') === questions[index]?.questionId)) {
-      throw new Error('服务器返回的题目来源不一致，请重新选题')
+      refuse('服务器返回的题目来源不一致，请重新选题')
     }
-    if (!isSame()) throw new Error('班级或题目已变化，请重新选题')
+    if (!isSame()) refuse('班级或题目已变化，请重新选题')
     const owner = studentId ?? 'class'
     const key = recordKeys.get(owner) ?? `${classId}-teacher-${randomUUID()}`
     recordKeys.set(owner, key)
@@ -242,7 +241,7 @@ export function createDailyPractice(
     const [classId, packId, questionId] = ['classId', 'packId', 'questionId'].map((name) => firstText(asked, name))
     const pack = [own()?.pack, exercise?.pack].find((one) => one?.id === packId)
     const index = pack?.questions.findIndex(({ id }) => id === questionId) ?? -1
-    if (!pack || index < 0 || classId !== text(connection.classId())) throw new Error('请先生成并选择一道题')
+    if (!pack || index < 0 || classId !== text(connection.classId())) refuse('请先生成并选择一道题')
     const title = `每日一练 · 第${index + 1}题`
     const intent = { source: 'daily', classId, packId, title, subject: pack.subject, question: pack.questions[index] }
     return orThrow(await quickActions.run('paperGrading', intent))

@@ -4,7 +4,7 @@ import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
-import { orThrow } from '../../desktop/shared/outcome'
+import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, list, text } from '../../desktop/shared/read'
 import {
   type AiModel,
@@ -78,12 +78,12 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     const held = paper.read()
     const { index, sessionId } = fields(asked)
     const given = held?.questions[Number(index)]
-    if (!held || !given || text(sessionId) !== text(held.sessionId)) throw new Error('试卷已更新，请重新选择')
+    if (!held || !given || text(sessionId) !== text(held.sessionId)) refuse('试卷已更新，请重新选择')
     const question = normalizeQuestion(given, Number(index))
-    if (question.assets.length > MOST_PICTURES) throw new Error('本题配图超过4张，请先核对完整题目')
-    if (!question.assets.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(held.paperId))) throw new Error('试卷配图路径无效')
+    if (question.assets.length > MOST_PICTURES) refuse('本题配图超过4张，请先核对完整题目')
+    if (!question.assets.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(held.paperId))) refuse('试卷配图路径无效')
     const images = await Promise.all(question.assets.map(paperWindow.picture))
-    if (images.includes(undefined)) throw new Error('试卷配图读取失败')
+    if (images.includes(undefined)) refuse('试卷配图读取失败')
     return {
       source: 'push',
       kind: 'paper',
@@ -99,11 +99,11 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   async function launch(asked: unknown, speaker: Speaker): Promise<void> {
     const { action } = fields(asked)
-    if (isBusy) throw new Error('正在解题，请稍候')
-    if (action !== 'solve' && action !== 'grade') throw new Error('题目操作无效')
+    if (isBusy) refuse('正在解题，请稍候')
+    if (action !== 'solve' && action !== 'grade') refuse('题目操作无效')
     const before = authSession.capture()
     const found = await resolve(asked, speaker)
-    if (!authSession.isCurrent(before)) throw new Error('班级已切换')
+    if (!authSession.isCurrent(before)) refuse('班级已切换')
     if (action === 'grade') return grade(found)
     task = { ...found, taskKey: randomUUID() }
     scope = before
@@ -128,11 +128,11 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   /** The task that the window shows, while its class is logged in. */
   function own(): AiSolveTask {
-    if (!task || !authSession.isCurrent(scope)) throw new Error(OTHER_CLASS)
+    if (!task || !authSession.isCurrent(scope)) refuse(OTHER_CLASS)
     return task
   }
   function ensureSame(before: AiSolveTask): void {
-    if (task !== before || !authSession.isCurrent(scope)) throw new Error(OTHER_TASK)
+    if (task !== before || !authSession.isCurrent(scope)) refuse(OTHER_TASK)
   }
 
   async function models(): Promise<AiModel[]> {
@@ -152,9 +152,9 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   async function solve(asked: unknown): Promise<AiSolution> {
     const { taskKey, model } = fields(asked)
     const before = own()
-    if (isBusy) throw new Error('正在解题，请勿重复点击')
-    if (taskKey !== before.taskKey) throw new Error('题目已变化')
-    if (!text(model) || text(model).length > 200) throw new Error('请选择已配置模型')
+    if (isBusy) refuse('正在解题，请勿重复点击')
+    if (taskKey !== before.taskKey) refuse('题目已变化')
+    if (!text(model) || text(model).length > 200) refuse('请选择已配置模型')
     isBusy = true
     try {
       const { questionText: question, questionHtml, options, subject, questionImages } = before
@@ -168,7 +168,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       ]
       const answer = await requestDesktopAI({ method: 'POST', path: '/ai-assistant/chat', body: { model, stream: false, messages } })
       ensureSame(before)
-      if (!answer.success && answer.cause === 'unconfirmed') throw new Error('模型没有及时回答，请重试，或换一个模型')
+      if (!answer.success && answer.cause === 'unconfirmed') refuse('模型没有及时回答，请重试，或换一个模型')
       const { body } = orThrow(answer)
       const solution = parseSolution(first(body, 'content', 'text') ?? first(body.data, 'content'))
       result = solution
@@ -181,8 +181,8 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   function adopt(asked: unknown): void {
     const [answer, solution] = [firstText(asked, 'answer'), firstText(asked, 'solution')]
     const before = own()
-    if (isBusy || !result || fields(asked).taskKey !== before.taskKey) throw new Error('请先完成解题并核对结果')
-    if (!answer || answer.length > LONGEST_ANSWER || solution.length > LONGEST_SOLUTION) throw new Error('请填写有效参考答案')
+    if (isBusy || !result || fields(asked).taskKey !== before.taskKey) refuse('请先完成解题并核对结果')
+    if (!answer || answer.length > LONGEST_ANSWER || solution.length > LONGEST_SOLUTION) refuse('请填写有效参考答案')
     if (before.kind === 'paper') return void orThrow(paper.setReference({ ...before, answer, solution }))
     // The answer can be mended and adopted once more.
     before.revision = orThrow(questions.adoptReference({ ...before, answer, solution })).revision

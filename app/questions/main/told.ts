@@ -1,13 +1,6 @@
+import { told as answer } from '../../desktop/main/told'
 import type { Outcome } from '../../desktop/shared/outcome'
 
-/** What `act` gives, or in words for people what went wrong. All that can is told in this one place. */
-export async function told<Data extends object>(act: () => Data | Promise<Data>): Promise<Outcome<Data>> {
-  try {
-    return { success: true, ...(await act()) }
-  } catch (error) {
-    const { message } = error as Error
-    if (/\p{Script=Han}/u.test(message)) return { success: false, message }
-    console.error('[questions]', error)
-    return { success: false, message: '操作没有完成，请重试' }
-  }
-}
+/** What an operation brings, as its answer; all that can go wrong is told here. */
+export const told = <Data extends object>(act: () => Data | Promise<Data>): Promise<Outcome<Data>> =>
+  answer(async () => ({ success: true as const, ...(await act()) }), '操作没有完成，请重试')(undefined)

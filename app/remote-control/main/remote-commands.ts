@@ -1,7 +1,7 @@
 import { type BroadcastMessage, parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
 
 /** Carries a teacher's command out. Only a failure has to be told; the teacher reads its message. */
@@ -37,13 +37,11 @@ export function createRemoteCommands({ platform, readAuthData }: Pick<Core, 'pla
     },
     async executeRemoteSystemControlAction(action: string, message: BroadcastMessage): Promise<Outcome> {
       const command = commands.get(action)
-      if (!command) return refuse(platform === 'win32' ? '未知系统控制动作' : '当前设备暂不支持此系统控制操作。')
-      if (!command.checksClass(message) && isForAnotherClass(message)) return refuse('此指令发给了其他班级，本机未执行')
+      if (!command) return failure(platform === 'win32' ? '未知系统控制动作' : '当前设备暂不支持此系统控制操作。')
+      if (!command.checksClass(message) && isForAnotherClass(message)) return failure('此指令发给了其他班级，本机未执行')
       return (await command.run(message)) ?? { success: true }
     },
   }
 }
-
-const refuse = (message: string): Outcome => ({ success: false, message })
 
 export type RemoteCommands = ReturnType<typeof createRemoteCommands>

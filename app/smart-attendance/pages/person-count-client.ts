@@ -1,3 +1,4 @@
+import { refuse } from '../../desktop/shared/outcome'
 import { ask } from '../../page-kit/channels'
 import type { PersonCountRequest, PersonDetectionAnswer } from '../shared/person-detection'
 
@@ -16,7 +17,7 @@ export function captureVideoFrame(
   { maxWidth = 1920, mimeType = 'image/jpeg', quality = 0.82 }: CaptureOptions = {},
 ): string {
   const { videoWidth, videoHeight } = video
-  if (!videoWidth || !videoHeight) throw new Error('画面未准备好')
+  if (!videoWidth || !videoHeight) refuse('画面未准备好')
   const scale = Math.min(1, maxWidth / videoWidth)
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(videoWidth * scale))

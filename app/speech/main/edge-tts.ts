@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Core } from '../../desktop/main/core'
+import { refuse } from '../../desktop/shared/outcome'
 import type { TtsVoice } from '../shared/channels'
 import type { TtsVoiceKey } from '../shared/voices'
 import { createCurrentSpeech, type SpeechEngine } from './speech-engine'
@@ -47,7 +48,7 @@ export function createEdgeTTS({
       signal,
     })
     if (code !== 0) throw new Error(`edge-tts ended with ${code}: ${errors.toString().trim().slice(-500)}`)
-    if (!existsSync(file)) throw new Error('音频文件生成失败')
+    if (!existsSync(file)) refuse('音频文件生成失败')
   }
 
   return {
@@ -76,7 +77,7 @@ export function createEdgeTTS({
           await synthesise(text, voice, rate, volume, file, signal)
           // The wanted loudness is in the file already.
           const played = await playSound(pathToFileURL(file).href, 100, signal)
-          if (!played) throw new Error('语音文件播放失败')
+          if (!played) refuse('语音文件播放失败')
         } finally {
           clock.after(FILE_RELEASE_MS, () => cleanupFile(file))
         }

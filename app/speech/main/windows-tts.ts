@@ -1,6 +1,7 @@
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
+import { refuse } from '../../desktop/shared/outcome'
 import { between, firstText } from '../../desktop/shared/read'
 import type { TtsVoice } from '../shared/channels'
 import { loudness } from '../shared/voices'
@@ -91,7 +92,7 @@ export function createWindowsTTS({
     if (code === 0) return
     const reason = errors.toString().trim()
     console.error('[TTS] system voice:', reason)
-    throw new Error(reason.includes(NO_VOICES) ? '系统未安装TTS语音包' : `powershell ended with ${code}`)
+    refuse(reason.includes(NO_VOICES) ? '系统未安装TTS语音包' : `powershell ended with ${code}`)
   }
 
   return {

@@ -5,7 +5,7 @@ import type { BrowserWindow, Dialog, OpenDialogOptions } from 'electron'
 import type { Clock } from '../../desktop/main/clock'
 import { localPath } from '../../desktop/main/senders'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { type Outcome, Refusal, refuse, textForPeople } from '../../desktop/shared/outcome'
 import type { ImportedLocalAudioItem } from '../shared/local-recurring-rule'
 import { MAX_MEDIA_ITEMS } from '../shared/local-rule'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
@@ -23,9 +23,6 @@ const QUESTION: OpenDialogOptions = {
     { name: '所有文件', extensions: ['*'] },
   ],
 }
-
-/** Why a file is not taken, as the teacher reads it. */
-class Refusal extends Error {}
 
 /** The sounds that teachers bring for their rules. Each class has a folder of its own. */
 export function createAudioFiles({
@@ -47,8 +44,8 @@ export function createAudioFiles({
     const found = await stat(path)
     const name = basename(path)
     const extension = extname(path).toLowerCase()
-    if (!found.isFile() || !LOCAL_RECURRING_AUDIO_EXTENSIONS.includes(extension.slice(1))) throw new Refusal('格式不支持')
-    if (found.size > LOCAL_RECURRING_AUDIO_MAX_BYTES) throw new Refusal('超过 200MB')
+    if (!found.isFile() || !LOCAL_RECURRING_AUDIO_EXTENSIONS.includes(extension.slice(1))) refuse('格式不支持')
+    if (found.size > LOCAL_RECURRING_AUDIO_MAX_BYTES) refuse('超过 200MB')
     const id = `${clock.now()}-${place}-${shortStableHash(`${path}:${found.size}:${found.mtimeMs}`)}`
     const copied = join(target, `${id}-${safeStem(name)}${extension}`)
     try {
@@ -76,7 +73,7 @@ export function createAudioFiles({
           items.push(await copy(path, index + 1, target))
         } catch (error) {
           if (!(error instanceof Refusal)) console.error('[local-recurring] audio not imported:', error)
-          refusals.push(`${basename(path)}：${(error as Error).message || '导入失败'}`)
+          refusals.push(`${basename(path)}：${textForPeople(error) || '导入失败'}`)
         }
       }
       if (!items.length) return { success: false, message: refusals[0] ?? '没有可导入的音频文件' }

@@ -7,6 +7,7 @@ import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import { syncFile, syncFolder } from '../../desktop/main/files'
 import { compareVersions, INSTALLED_MARK, isSafeVersion, type PackedFiles, type RendererPacks } from '../../desktop/main/renderer-pack'
+import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 import type { RendererPackCheckResult } from '../shared/channels'
 import type { MakerSignature } from './maker-signature'
@@ -116,14 +117,14 @@ export function createPackInstaller({
 /** Writes the files of a pack, so that they outlast a power cut, and says what each of them is. */
 export async function extractPack(files: object, folder: string): Promise<PackedFiles> {
   const entries = Object.entries(files)
-  if (!entries.length) throw new Error('界面包为空')
+  if (!entries.length) refuse('界面包为空')
   await mkdir(folder, { recursive: true })
   const written: PackedFiles = {}
   for (const [path, content] of entries) {
-    if (!isSafeEntryPath(path)) throw new Error(`非法路径: ${path}`)
+    if (!isSafeEntryPath(path)) refuse(`非法路径: ${path}`)
     const target = resolve(folder, path)
     const within = relative(folder, target)
-    if (within.startsWith('..') || isAbsolute(within)) throw new Error(`路径越界: ${path}`)
+    if (within.startsWith('..') || isAbsolute(within)) refuse(`路径越界: ${path}`)
     await mkdir(dirname(target), { recursive: true })
     const bytes = Buffer.from(String(content), 'base64')
     await writeSynced(target, bytes)

@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import { compareVersions } from '../../desktop/main/renderer-pack'
+import { refuse } from '../../desktop/shared/outcome'
 import { type MakerSignature, sha512FileDigest } from './maker-signature'
 import { readProgramVersion } from './program-version'
 
@@ -59,7 +60,7 @@ async function fetchSignature(http: Connection['http'], url: string): Promise<st
   })
   if (!isAccepted(status)) throw new Error(`HTTP ${status}`)
   const signature = String(body).trim()
-  if (!/^[a-z\d+/=\s]+$/i.test(signature)) throw new Error('签名文件内容无效')
+  if (!/^[a-z\d+/=\s]+$/i.test(signature)) refuse('签名文件内容无效')
   return signature.replace(/\s/g, '')
 }
 

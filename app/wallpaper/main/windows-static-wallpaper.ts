@@ -8,7 +8,7 @@ import type { Core } from '../../desktop/main/core'
 import { writeWhole } from '../../desktop/main/files'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { parseTime } from '../../desktop/shared/china-time'
-import { orThrow } from '../../desktop/shared/outcome'
+import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { MAX_BYTES } from '../../desktop/shared/pictures'
 import { fields, firstText, number, text } from '../../desktop/shared/read'
 import type { DisplaySettings } from './display-settings'
@@ -42,7 +42,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     })
     if (!isAccepted(status)) throw new Error(`${NOT_DOWNLOADED}（${status}）`)
     const bytes = body as Uint8Array
-    if (!bytes.length) throw new Error(TOO_MANY_BYTES)
+    if (!bytes.length) refuse(TOO_MANY_BYTES)
     return bytes
   }
 
@@ -57,15 +57,15 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     assertSameLogin: () => void,
   ): Promise<void> {
     const ownClass = text(readAuthData()?.classId)
-    if (!ownClass || !token()) throw new Error('请先登录并绑定班级')
+    if (!ownClass || !token()) refuse('请先登录并绑定班级')
     assertSameLogin()
-    if (type !== 'image' && type !== 'file') throw new Error('壁纸请求必须是图片')
-    if (text(classId) && text(classId) !== ownClass) throw new Error('壁纸目标班级不匹配')
+    if (type !== 'image' && type !== 'file') refuse('壁纸请求必须是图片')
+    if (text(classId) && text(classId) !== ownClass) refuse('壁纸目标班级不匹配')
     const address = connection.currentAddress(server.resolveServerUrl(mediaUrl || content))
     const given = await download(wallpaperUrl(address, server.getDesktopServerBaseUrl()))
     // Drawn anew, so that nothing but a picture gets to Windows.
     const { bytes } = orThrow(await pictures.convert(given, { type: 'image/jpeg', quality: QUALITY }))
-    if (!bytes.length || bytes.length > MAX_BYTES) throw new Error('图片解码后过大，请压缩后重试')
+    if (!bytes.length || bytes.length > MAX_BYTES) refuse('图片解码后过大，请压缩后重试')
 
     // Never deleted: Windows may show it again at its next start.
     const file = join(userData, 'desktop-wallpapers', `wallpaper-${createHash('sha256').update(bytes).digest('hex')}.jpg`)
@@ -91,7 +91,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     async setWallpaper(message, { isMissed }) {
       const login = authSession.capture()
       const assertSameLogin = () => {
-        if (!authSession.isCurrent(login)) throw new Error('班级身份已切换，已取消壁纸设置')
+        if (!authSession.isCurrent(login)) refuse('班级身份已切换，已取消壁纸设置')
       }
       // One after the other, however each ends.
       const done = last.then(() => (isMissed && isOutdated(parseTime(message.created_at)) ? undefined : set(message, assertSameLogin)))
@@ -115,7 +115,7 @@ function keep(write: () => void): void {
     write()
   } catch (error) {
     console.error('[static-wallpaper] not kept:', error)
-    throw new Error('图片无法保存，请检查教室电脑的磁盘空间')
+    refuse('图片无法保存，请检查教室电脑的磁盘空间')
   }
 }
 
@@ -123,7 +123,7 @@ function keep(write: () => void): void {
 export function wallpaperUrl(address: string, serverUrl: string): string {
   const { href, protocol, origin, username, password, pathname } = new URL(address, serverUrl)
   const isUpload = /^https?:$/.test(protocol) && origin === new URL(serverUrl).origin && pathname.startsWith('/uploads/')
-  if (!isUpload || username || password) throw new Error('壁纸必须使用本系统上传的图片')
+  if (!isUpload || username || password) refuse('壁纸必须使用本系统上传的图片')
   return href
 }
 
@@ -158,8 +158,8 @@ async function applyWindowsWallpaper(
   file: string,
   { platform, runCommand }: { platform: NodeJS.Platform; runCommand: RunCommand },
 ): Promise<void> {
-  if (platform !== 'win32') throw new Error('此功能仅支持 Windows 教室客户端')
+  if (platform !== 'win32') refuse('此功能仅支持 Windows 教室客户端')
   const options = { timeoutMs: APPLY_TIMEOUT_MS, environment: { WALLPAPER_FILE: file } }
   const output = await runWithClass(runCommand, nativeSource, SET_WALLPAPER, options)
-  if (output !== '{"ok":true}') throw new Error('Windows 未确认壁纸设置成功')
+  if (output !== '{"ok":true}') refuse('Windows 未确认壁纸设置成功')
 }

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { followClassData, insteadOfContent, type OwnClass, write } from '../../../class-data/kit/class-tool'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
@@ -24,7 +25,7 @@ function begin({ className, schoolName }: OwnClass): void {
 }
 
 function showCadres(answer: ClassToolReadResult): void {
-  if (!answer.success) throw new Error(text(answer.message))
+  if (!answer.success) refuse(text(answer.message))
   const cadres = cadreRecords(answer)
   if (cadres.length) renderCadres(cadres)
   else showMessage(NONE)

@@ -3,6 +3,7 @@ import { followClassData, insteadOfContent, type OwnClass, say, showWorking, wri
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
+import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
@@ -33,7 +34,7 @@ function begin({ classId, className }: OwnClass): void {
 }
 
 function showDuty(answer: ClassToolReadResult): void {
-  if (!answer.success) throw new Error(text(answer.message) || '值日表暂未同步')
+  if (!answer.success) refuse(text(answer.message) || '值日表暂未同步')
   const rows = weeklyDutyRows(answer)
   renderDutyTable(rows)
   updateSummary(rows)

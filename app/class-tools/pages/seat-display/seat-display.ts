@@ -5,6 +5,7 @@ import { pupilCard } from '../../../class-data/kit/pupil-card'
 import { seatChart } from '../../../class-data/kit/seat-chart'
 import { type Seat, type SeatPlan, seatedClass } from '../../../class-data/shared/seat-plan'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
+import { refuse } from '../../../desktop/shared/outcome'
 import { fields, firstText, text } from '../../../desktop/shared/read'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { ask, follow } from '../../../page-kit/channels'
@@ -69,7 +70,7 @@ const { refresh } = followClassData({
     ;(element('refresh') as HTMLButtonElement).disabled = isWorking
   },
   show(answer) {
-    if (!answer.success) throw new Error(text(answer.message) || '无法获取座位数据')
+    if (!answer.success) refuse(text(answer.message) || '无法获取座位数据')
     plan = seatedClass(answer.data)
     instead = { title: '暂无座位数据' }
     element('class-name').textContent = classNameIn(answer.data) || '座位表'

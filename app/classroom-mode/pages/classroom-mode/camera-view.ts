@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
+import { refuse } from '../../../desktop/shared/outcome'
 import { rows } from '../../../desktop/shared/read'
 import { cameraPicture, createCamera } from '../../../media/kit/camera'
 import { ask, listen, tell } from '../../../page-kit/channels'
@@ -72,7 +73,7 @@ export function createCameraView({
     try {
       const answer = await ask('smart-attendance-run-ai-detection', { ...(await classOnSeats()), images: [still()], ...COUNTING })
       if (of !== epoch) return
-      if (!answer.success) throw new Error(answer.message || '检测暂不可用')
+      if (!answer.success) refuse(answer.message || '检测暂不可用')
       seen = observation.update(answer, Date.now())
       status = seen?.empty === null ? '分析中 · 未标定座位，仅统计人数' : '分析中 · 空座与离座提示待老师核实'
     } catch (error) {
@@ -88,7 +89,7 @@ export function createCameraView({
 
   function still(): string {
     const video = document.querySelector('video')
-    if (!video?.videoWidth) throw new Error('视频尚未就绪')
+    if (!video?.videoWidth) refuse('视频尚未就绪')
     const scale = Math.min(1, WIDEST / video.videoWidth)
     const canvas = document.createElement('canvas')
     canvas.width = Math.round(video.videoWidth * scale)

@@ -1,3 +1,4 @@
+import { refuse } from '../../../desktop/shared/outcome'
 import { type Fields, first, firstText, text } from '../../../desktop/shared/read'
 import { ask } from '../../../page-kit/channels'
 import type { CameraDevice } from '../../kit/camera'
@@ -49,7 +50,7 @@ const actions: Record<string, Action> = {
     const devices = named(await manager.getCameras())
     const at = devices.findIndex((device) => device.deviceId === manager.getStatus().deviceId)
     const next = deviceId || devices[(at + 1) % devices.length]?.deviceId
-    if (!next) throw new Error('未找到摄像头设备')
+    if (!next) refuse('未找到摄像头设备')
     await manager.startCamera(next, quality)
     const { deviceId: selectedDeviceId, quality: now } = manager.getStatus()
     return { success: true, devices, selectedDeviceId, selectedDeviceLabel: labelOf(devices, selectedDeviceId), quality: now }

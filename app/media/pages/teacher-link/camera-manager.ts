@@ -1,3 +1,4 @@
+import { refuse } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../kit/camera'
 import { closeStream } from '../../kit/close-stream'
@@ -128,7 +129,7 @@ export function createCameraManager({
       stream = await opening
       if (begun !== stops) {
         closeStream(stream)
-        throw new Error('摄像头已关闭')
+        refuse('摄像头已关闭')
       }
     } catch (error) {
       void microphone.then((track) => track?.stop())
@@ -174,7 +175,7 @@ export function createCameraManager({
         return openCamera('', lock)
       }
       console.warn('[camera] did not open:', error)
-      throw new Error(FAILURES[(error as Error).name] ?? '启动摄像头失败')
+      refuse(FAILURES[(error as Error).name] ?? '启动摄像头失败')
     }
   }
 
@@ -223,7 +224,7 @@ export function createCameraManager({
     removeViewer: viewers.remove,
 
     async startDesktop(): Promise<void> {
-      if (!navigator.mediaDevices.getDisplayMedia) throw new Error('当前桌面端不支持屏幕采集')
+      if (!navigator.mediaDevices.getDisplayMedia) refuse('当前桌面端不支持屏幕采集')
       const video = { width: { max: 1280 }, height: { max: 720 }, frameRate: { max: 10 } }
       try {
         const picture = await show('desktop', navigator.mediaDevices.getDisplayMedia({ video, audio: false }))
@@ -231,7 +232,7 @@ export function createCameraManager({
         if (picture) picture.contentHint = 'detail'
       } catch (error) {
         console.warn('[camera] no screen:', error)
-        throw new Error(textForPeople(error) || '启动桌面查看失败')
+        refuse(textForPeople(error) || '启动桌面查看失败')
       }
     },
 

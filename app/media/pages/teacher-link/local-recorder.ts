@@ -1,4 +1,4 @@
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, refuse } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import type { CameraQualityPreset } from '../../shared/camera-quality'
 
@@ -62,7 +62,7 @@ export function createLocalRecorder() {
       try {
         const { fileSize } = await ask('camera-recording-close', id)
         if (broken) throw broken
-        if (!fileSize) throw new Error(EMPTY)
+        if (!fileSize) refuse(EMPTY)
         return { success: true, recording: false, filePath, fileSize, durationMs, mimeType: recorder.mimeType || 'video/webm', quality }
       } catch (error) {
         console.error('[camera] recording not saved:', error)

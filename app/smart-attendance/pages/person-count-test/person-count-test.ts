@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
+import { refuse } from '../../../desktop/shared/outcome'
 import { cameraMessage, openCameraStream, readCameraLock } from '../../../media/kit/camera'
 import { closeStream } from '../../../media/kit/close-stream'
 import { ask } from '../../../page-kit/channels'
@@ -97,7 +98,7 @@ function updateButtons() {
 // ---- Counting ----
 
 function resultOf(answer: PersonDetectionAnswer): PersonDetectionResult {
-  if (!answer.success) throw new Error(answer.message || answer.reason || '未知错误')
+  if (!answer.success) refuse(answer.message || answer.reason || '未知错误')
   return answer
 }
 

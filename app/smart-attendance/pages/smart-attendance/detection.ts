@@ -1,3 +1,4 @@
+import { refuse } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import type { StudentCrop } from '../../shared/channels'
 import type { PersonDetectionRequest, PersonDetectionResult } from '../../shared/person-detection'
@@ -90,11 +91,11 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     try {
       source.setStatus(media.kind === 'image' ? '正在本机检测导入图片...' : '正在从视频当前位置采集画面...')
       const all = media.picture ? [media.picture] : await source.videoFrames(SERIES, INTERVAL_MS)
-      if (!all.length) throw new Error('没有从视频中取得有效画面')
+      if (!all.length) refuse('没有从视频中取得有效画面')
       const pictures = all.length < SHORTEST_SERIES ? all.slice(0, 1) : all
       say(pictures.length > 1 ? `正在使用 P2PNet 自适应多帧检测（${pictures.length} 帧）...` : '正在使用 P2PNet 单张检测...')
       const answer = await detect(call, pictures)
-      if (!answer.success) throw new Error(answer.message || 'P2PNet 未返回有效结果')
+      if (!answer.success) refuse(answer.message || 'P2PNet 未返回有效结果')
       call.lit = { ids: new Set(), last: '' }
       await takeOver(call, answer, { pictures, times: pictures.map(now) })
       await lightSeats(call)

@@ -1,4 +1,4 @@
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { type Outcome, refuse } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import type { SmartAttendanceSession } from '../../shared/session'
 import type { createDetection, PicturedRollCall } from './detection'
@@ -44,7 +44,7 @@ export function createFlows({ source, detection, submit, say }: FlowNeeds) {
     if (!found) throw new FlowFailure('ai_detection', isSingle ? '单张照片检测未返回有效结果' : '自适应多帧检测未返回有效结果')
     const answer = await submit(call, { review: true })
     source.stop()
-    if (!answer.success) throw new Error(answer.message)
+    if (!answer.success) refuse(answer.message)
     await pause(1200)
   }
 

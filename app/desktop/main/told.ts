@@ -1,0 +1,14 @@
+import { type Failure, failure, Refusal } from '../shared/outcome'
+
+/** Makes what an operation throws its answer: a refusal in its own words, anything else as `otherwise`, with the fault in the log. */
+export const told =
+  <Said, Reply>(run: (said: Said) => Reply | Promise<Reply>, otherwise = '操作失败，请重试') =>
+  async (said: Said): Promise<Reply | Failure> => {
+    try {
+      return await run(said)
+    } catch (error) {
+      if (error instanceof Refusal) return failure(error.message)
+      console.error(otherwise, error)
+      return failure(otherwise)
+    }
+  }
