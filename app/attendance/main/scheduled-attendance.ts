@@ -148,6 +148,9 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         const date = chinaDate(clock.now())
         const { config } = record.kept
         const manual = session === undefined
+        const { active } = record.kept
+        // A sheet that has stepped aside comes back with its marks.
+        if (manual && active?.date === date) return { ...active, manual, paused: true, left: 0 }
         const task = { id: randomUUID(), classId: record.classId, date, preview, manual, paused: manual, left: 0, config, draft: NO_DRAFT }
         if (!session) return { ...task, session: null, sheet: readSheet({ className: className() }, { date, periods: [], seatLayout: {} }) }
         const context = await confirmation.loadContext(session, { preview })

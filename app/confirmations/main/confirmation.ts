@@ -11,15 +11,12 @@ import { createCommitQueue, type Sent } from './commit-queue'
 import { createPlanSettings } from './plan-settings'
 import { createPopupWindow, type PopupPlace } from './popup-window'
 import type { ConfirmationRules, Popup } from './rules'
+import { createSchedule } from './schedule'
 import { createSchoolContext } from './school-context'
 
 export const TICK_MS = 1000
-const RETRY_MS = 30_000
-/** How long a question that has waited is tried, when it cannot be opened. */
-const TRIED_MS = 5 * 60_000
 /** How long the outcome stands on the screen when nobody puts it away. */
 const OUTCOME_MS = 60_000
-const KEPT_MS = 30 * 86_400_000
 
 /** Why nobody is asked now: something goes on that a question by itself would disturb, or the client is locked. */
 export type Rest = 'disturbs' | 'locked' | undefined
@@ -52,10 +49,10 @@ export function createConfirmation<
   const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   const loadContext = createSchoolContext<Session, Kept>({ clock, connection, ownRecord, rules })
   const popup = createPopupWindow<Task, Kept>(core, place, { rules, closed: keep })
+  const { withoutOld, noteFired, wait, next } = createSchedule<Session, Config, Kept>({ clock, due: rules.due })
   let isOpening = false
   /** The task that has only stepped aside. */
   let aside: Task | undefined
-  const attempts = new Map<string, { first: number; last: number }>()
 
   const today = () => chinaDate(clock.now())
 
@@ -119,13 +116,6 @@ export function createConfirmation<
     }
   }
 
-  function wait({ kept, file }: OwnRecord, due: readonly DueSession[]): void {
-    const fresh = due.filter(({ key }) => !kept.fired[key] && !kept.waiting.some((each) => each.key === key))
-    if (!fresh.length) return
-    kept.waiting = [...kept.waiting, ...fresh]
-    void file.save()
-  }
-
   /**
    * Opens the popup with what `prepare` gives: a task, or nothing when there is nothing to ask. An unfinished one stays;
    * `again` hears of it.
@@ -173,20 +163,6 @@ export function createConfirmation<
     return shown
   }
 
-  /** From now on it does not come by itself any more. */
-  function noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
-    const key = `${date}:${session}`
-    kept.fired = withoutOld({ ...kept.fired, [key]: clock.now() })
-    kept.waiting = kept.waiting.filter((each) => each.key !== key)
-    void file.save()
-  }
-
-  /** Drops what is older than 30 days from a record by days. */
-  function withoutOld<Value>(byDay: Record<string, Value>): Record<string, Value> {
-    const oldest = chinaDate(clock.now() - KEPT_MS)
-    return Object.fromEntries(Object.entries(byDay).filter(([day]) => day.slice(0, 10) >= oldest))
-  }
-
   /** Yesterday's question is over, and so is what waited. */
   function giveUpOld({ kept, file }: OwnRecord): void {
     const standing = current()
@@ -217,32 +193,23 @@ export function createConfirmation<
     }
     void queue.flush()
     if (!record) return
-    const now = clock.now()
-    const due = rules.due(record.kept.config, now)
-    if (rest) wait(record, due)
-    else if (!isOpening && !isUnfinished(popup.now())) askNext(record, due)
+    if (rest) wait(record)
+    else if (!isOpening && !isUnfinished(popup.now())) askNext(record)
   }
 
-  function askNext(record: OwnRecord, due: readonly DueSession<Session>[]): void {
+  function askNext(record: OwnRecord): void {
     const { kept, file } = record
     const { active } = kept
     if (active?.date === today()) {
       const task = active === aside ? active : rules.restore(active)
       return void attempt(() => open({ prepare: async () => task }))
     }
-    const now = clock.now()
-    const triesOf = (key: string) => attempts.get(record.classId + key)
-    // Clocks are set back and forth: what was tried in the future may be tried again.
-    const isResting = ({ key }: DueSession) => Math.abs(now - (triesOf(key)?.last ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
-    const isHopeless = ({ key }: DueSession) => Math.abs(now - (triesOf(key)?.first ?? now)) > TRIED_MS
-    const waiting = (kept.waiting as DueSession<Session>[]).filter((each) => each.date === today() && !isHopeless(each))
-    const next = [...waiting, ...due].find((each) => !kept.fired[each.key] && !isResting(each))
-    if (!next) return
-    attempts.set(record.classId + next.key, { first: triesOf(next.key)?.first ?? now, last: now })
-    void attempt(() => rules.open(next.session)).then((failure) => {
+    const due = next(record)
+    if (!due) return
+    void attempt(() => rules.open(due.session)).then((failure) => {
       if (!failure) return
-      console.warn(`[${kind}] ${next.key}:`, failure)
-      rules.openingFailed?.(kept, next, failure)
+      console.warn(`[${kind}] ${due.key}:`, failure)
+      rules.openingFailed?.(kept, due, failure)
       void file.save()
     })
   }
