@@ -3,7 +3,7 @@ import { before, test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { V3NavigationConfig } from '../app/dashboard/shared/navigation-config'
 import { toolsMap } from '../app/dashboard/shared/tools'
-import { listOpened, listWindows } from '../browser-shell/control'
+import { listOpened, listWindows, setDisplays } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
 
@@ -149,4 +149,19 @@ test('a tool knows its class, and a link in it opens in the system’s browser',
     ['https://school.example/lesson'],
   )
   await timetable.getByText('查看课文').waitFor()
+})
+
+test('windows follow a screen that becomes smaller, and take their room again afterwards', async () => {
+  const { process } = room.client
+  const boundsOf = async (page: string) => (await listWindows(process)).find((window) => window.page === page)?.bounds
+  const before = await boundsOf('dashboard-shell')
+  await room.school.connected()
+  room.school.broadcasts.send({ content: '请带好跳绳' })
+  await room.page('banner')
+  await setDisplays(process, [{ bounds: { x: 0, y: 0, width: 1366, height: 768 } }])
+  const { x = 0, y = 0, width = 0, height = 0 } = (await boundsOf('dashboard-shell')) ?? {}
+  assert.ok(x >= 0 && y >= 0 && x + width <= 1366 && y + height <= 768 - 40, `${[x, y, width, height]}`)
+  assert.deepEqual(await boundsOf('banner'), { x: 0, y: 0, width: 1366, height: 107 })
+  await setDisplays(process, [{ bounds: { x: 0, y: 0, width: 1920, height: 1080 } }])
+  assert.deepEqual([await boundsOf('dashboard-shell'), (await boundsOf('banner'))?.height], [before, 150])
 })

@@ -2,6 +2,7 @@ import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from '
 import type { Sender, Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import { placeInside, setFixedBounds } from '../../desktop/main/window-bounds'
 import { between } from '../../desktop/shared/read'
 import { bannerHeight } from '../shared/banner-height'
 import {
@@ -205,8 +206,19 @@ export function createBroadcastWindows({
     window.setBounds(bounds)
   })
 
+  /** The screen has changed under what is open. What fills all of it does so by itself. */
+  function fitScreen() {
+    const display = primaryDisplay()
+    for (const { page, window, message } of live()) {
+      const { x = 0, y = 0, width = 0, height = 0 } = windowOptions(page, message, display)
+      if (page === 'banner') setFixedBounds(window, { x, y, width, height })
+      else if (page === 'popup') window.setBounds(placeInside(window.getBounds(), display.workArea))
+    }
+  }
+
   return {
     showBroadcastWindow,
+    fitScreen,
     closeLowPriorityBroadcastWindows,
     /** The broadcast windows that are open now. */
     live,

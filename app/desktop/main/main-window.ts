@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { Pushes } from '../shared/channels'
 import { aiFloatEnabled, floatingIconEnabled } from '../shared/settings'
@@ -8,6 +9,7 @@ import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
 import type { Supervision } from './supervision'
+import { placeInside } from './window-bounds'
 
 /** Whoever has touched it so short a time ago still works in it. */
 const IN_USE_MS = 60_000
@@ -19,6 +21,8 @@ export interface MainWindowNeeds {
   openPage: OpenPage
   /** Default place and size, and the minimum size, for the primary display now. */
   bounds: () => Rectangle & { minWidth: number; minHeight: number }
+  /** What the display has free that a window stands on. */
+  workArea: (bounds: Rectangle) => Rectangle
   title: string
   showMainWindowSwitch: boolean
   startMinimized: () => boolean
@@ -60,6 +64,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let closeForGood = false
   let isScreenTaken = false
   let isInUse = false
+  /** Where it stood before the screen became too small for it. */
+  let roomier: Rectangle | undefined
   let cancelUse = () => {}
 
   const live = () => (window && !window.isDestroyed() ? window : null)
@@ -71,8 +77,23 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   function raise(shown: BrowserWindow) {
     // Shown first, a minimised window would forget that it was maximised.
     if (shown.isMinimized()) shown.restore()
+    fit(shown)
     shown.show()
     shown.focus()
+  }
+
+  /** A projector may have made the screen smaller: the way out of the window must not lie outside of it. */
+  function fit(shown: BrowserWindow) {
+    const { minWidth, minHeight } = needs.bounds()
+    shown.setMinimumSize(minWidth, minHeight)
+    if (shown.isMaximized() || shown.isFullScreen()) return
+    const now = shown.getBounds()
+    const wanted = roomier ?? now
+    const area = needs.workArea(wanted)
+    const fitted = placeInside({ ...wanted, width: Math.min(wanted.width, area.width), height: Math.min(wanted.height, area.height) }, area)
+    const isWhole = fitted.width === wanted.width && fitted.height === wanted.height
+    roomier = isWhole ? undefined : wanted
+    if (!isDeepStrictEqual(fitted, now)) shown.setBounds(fitted)
   }
 
   /** Somebody works in it, or a class sits an exam in it: it does not go from under their hands. */
@@ -236,9 +257,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     },
     triggerSeatRandomCallInDashboard: () =>
       openTool('seats', { closeFloating: true, afterwards: () => announcer.pushToWindow(live(), 'trigger-seat-random-call') }),
-    syncMainWindowMinimumToWorkArea(): void {
-      const { minWidth, minHeight } = needs.bounds()
-      live()?.setMinimumSize(minWidth, minHeight)
+    fitScreen(): void {
+      const shown = live()
+      if (shown) fit(shown)
     },
     visibility() {
       const shown = live()
