@@ -1,4 +1,4 @@
-import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { BrowserWindow, Dialog, OpenDialogOptions } from 'electron'
@@ -34,7 +34,7 @@ export function createAudioFiles({
   clock: Clock
   dialog: Pick<Dialog, 'showOpenDialog'>
   userData: string
-  scheduler: Pick<LocalRecurringScheduler, 'classId' | 'mediaInUse'>
+  scheduler: Pick<LocalRecurringScheduler, 'classId' | 'knowsAllRules' | 'mediaInUse'>
 }) {
   const folder = () => mediaFolders(userData, scheduler.classId()).imported
   /** Whether an address names something that was brought for this class. */
@@ -56,6 +56,17 @@ export function createAudioFiles({
       throw error
     }
     return { id, name, size: found.size, localMediaUrl: pathToFileURL(copied).href }
+  }
+
+  /** Deletes those that no rule has any more. */
+  async function cleanUp(addresses: readonly string[]): Promise<void> {
+    const used = scheduler.mediaInUse()
+    for (const address of new Set(addresses)) {
+      if (used.has(address) || !isManaged(address)) continue
+      await rm(localPath(address), { force: true }).catch((error) => {
+        console.error('[local-recurring] failed to remove imported audio:', error)
+      })
+    }
   }
 
   return {
@@ -81,15 +92,14 @@ export function createAudioFiles({
       return { success: true, message, items }
     },
 
-    /** Deletes those that no rule has any more. */
-    async cleanUp(addresses: readonly string[]): Promise<void> {
-      const used = scheduler.mediaInUse()
-      for (const address of new Set(addresses)) {
-        if (used.has(address) || !isManaged(address)) continue
-        await rm(localPath(address), { force: true }).catch((error) => {
-          console.error('[local-recurring] failed to remove imported audio:', error)
-        })
-      }
+    cleanUp,
+    /** Call while nobody is choosing: deletes what was brought for rules that nobody has saved. */
+    async cleanUpAll(): Promise<void> {
+      // The sounds of a rule that could not be read may be wanted again.
+      if (!scheduler.knowsAllRules()) return
+      const own = folder()
+      const names = await readdir(own).catch(() => [])
+      await cleanUp(names.map((name) => pathToFileURL(join(own, name)).href))
     },
   }
 }

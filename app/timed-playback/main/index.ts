@@ -49,7 +49,11 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
   createBuiltinPresets({ ...core, connection, scheduler, fetchTimetable })
 
   // The bell goes on when a class logs out; another class brings its own.
-  const takeUp = () => void scheduler.start(loggedInClass())
+  const takeUp = () =>
+    void scheduler
+      .start(loggedInClass())
+      .then(audioFiles.cleanUpAll)
+      .catch((error) => console.error('[local-recurring]', error))
   connection.onLogin('restored', takeUp)
   connection.onLogin('entered', takeUp)
   broadcast.on('localPlaybackInterrupted', importedAudio.stop)

@@ -239,6 +239,8 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     /** What was made here, by teachers and presets. */
     localRules: () => stateNow().localRules,
     systemPreset: (key: string) => stateNow().systemPresets[key],
+    /** False where the disk has lost some. */
+    knowsAllRules: () => open?.file.isWhole === true,
     hasRules: () => rulesOf(stateNow()).length > 0,
     /** Of those that `getState` tells. */
     findRule: (ruleId: string) => visibleRules().find(({ id }) => id === ruleId),

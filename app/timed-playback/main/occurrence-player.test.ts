@@ -241,7 +241,7 @@ test('a teacher’s sound files are copied for their class, and go when no rule 
   const files = createAudioFiles({
     clock,
     userData,
-    scheduler: { classId: () => '7', mediaInUse: () => used },
+    scheduler: { classId: () => '7', knowsAllRules: () => used.size > 0, mediaInUse: () => used },
     dialog: { showOpenDialog: async () => ({ canceled: false, filePaths: chosen }) },
   })
   const imported = await files.choose(null)
@@ -257,4 +257,12 @@ test('a teacher’s sound files are copied for their class, and go when no rule 
   await files.cleanUp([first, second, `${pathToFileURL(folder).href}/%2e%2e/other.mp3`, pathToFileURL(folder).href, 'x'])
   assert.equal(readdirSync(folder).length, 1)
   assert.ok(existsSync(new URL(first)) && existsSync(join(folder, '../other.mp3')))
+
+  // Chosen for a rule that was never saved.
+  writeFileSync(join(folder, 'forgotten.mp3'), 'sound')
+  await files.cleanUpAll()
+  assert.deepEqual([readdirSync(folder).length, existsSync(new URL(first))], [1, true])
+  used = new Set()
+  await files.cleanUpAll()
+  assert.equal(readdirSync(folder).length, 1)
 })

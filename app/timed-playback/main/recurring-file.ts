@@ -70,6 +70,8 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
 
   return {
     state: () => state,
+    /** The disk had all that was ever kept. */
+    isWhole: !kept?.includes(undefined),
     /** Says whether the disk has it or has refused it. */
     save(next: RecurringState): Promise<boolean> {
       state = next
@@ -95,6 +97,7 @@ async function readLines(path: string): Promise<unknown[] | undefined> {
     }
   } catch (error) {
     console.error('[local-recurring] failed to read local state:', error)
+    lines.push(undefined)
   }
   return lines
 }

@@ -32,8 +32,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     // Below the course card, which is that high in the breaks.
     place: { right: 24, top: 640 },
     position: leaveAttendancePosition,
-    // In a lesson too a teacher wants to know who is missing.
-    mode: () => (displayMode.read().enabled ? 'always' : 'never'),
+    mode: () => displayMode.read().displayMode,
     staysBesideMainWindow: true,
     onLoaded: () => putAside(isAside),
   })

@@ -34,7 +34,7 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
     displayMode.save(choice)
     const chosen = displayMode.read()
     if (!chosen.enabled) window.close()
-    else if (connection.classId() !== null) window.open({ forced: true })
+    else if (connection.classId() !== null) window.open({ forced: chosen.displayMode === 'always' })
     announcer.pushToPages(senders.page('settings'), CHANNELS[name].news, chosen)
   }
 

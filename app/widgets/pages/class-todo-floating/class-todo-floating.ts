@@ -9,6 +9,9 @@ import { resizeWindow } from '../../kit/resize-window'
 import type { ClassTodoItem } from '../../shared/class-todo'
 import { readingTime, type TodoSlide, todoSlides } from '../../shared/todo-slides'
 
+/** More of them would push the words away. */
+const MOST_DOTS = 20
+
 let items: readonly ClassTodoItem[] = []
 let current = 0
 let turning = 0
@@ -60,7 +63,7 @@ function footerOf({ item }: TodoSlide, slides: readonly TodoSlide[]) {
   const dot = (_: TodoSlide, index: number) => html`<i ?data-shown=${index === current}></i>`
   return html`
     ${failure ? html`<p class="failure" role="alert">${failure}</p>` : html`<p class="until">${item.until}</p>`}
-    ${slides.length > 1 ? html`<p class="dots" aria-hidden="true">${slides.map(dot)}</p>` : nothing}
+    ${slides.length > MOST_DOTS ? html`<p class="place">${current + 1}/${slides.length}</p>` : slides.length > 1 ? html`<p class="dots" aria-hidden="true">${slides.map(dot)}</p>` : nothing}
     ${item.feedbackRequired ? feedbackButton(item) : nothing}`
 }
 
