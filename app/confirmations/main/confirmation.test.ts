@@ -287,14 +287,20 @@ test('a plan that is switched on after its time does not ask any more, and one t
   assert.equal((await save({ enabled: true })).success, true)
   await room.pass(2000)
   assert.equal(room.opened(), 0)
+  await save({ time: '08:30' })
 
   await room.pass(29_000)
   assert.equal(room.task()?.session, 'noon')
   room.confirmation.ready()
-  await room.confirmation.settings.save({ plans: { noon: { ...plans.noon, enabled: false } } })
+  await room.confirmation.settings.save({
+    plans: { morning: { ...plans.morning, time: '08:30' }, noon: { ...plans.noon, enabled: false } },
+  })
   assert.deepEqual([room.windows(), room.confirmation.ownRecord().kept.active], [0, null])
   await room.pass(2000)
   assert.equal(room.opened(), 1)
+  // Moved to a later time, it is asked then.
+  await room.pass(28 * MINUTE)
+  assert.equal(room.task()?.session, 'morning')
 })
 
 test('a page that never comes makes room, and one failing session does not hold up the next', async (context) => {

@@ -61,6 +61,7 @@ export function createConfirmation<
       config: readConfig(stored.config),
       pending: list(stored.pending).filter((each): each is PendingCommit<Commit> => text(fields(fields(each).payload).id) !== ''),
       fired: { ...(fields(stored.fired) as Record<string, number>) },
+      passed: list(stored.passed).map(text),
       waiting: list(stored.waiting).filter((each): each is DueSession<Session> => text(fields(each).key) !== ''),
       active: isFields(stored.active) && text(stored.active.id) ? (stored.active as unknown as Task) : null,
       lastResult: isFields(stored.lastResult) ? stored.lastResult : null,
@@ -281,7 +282,7 @@ export function createConfirmation<
       putAway()
       records.close()
     },
-    settings: createPlanSettings({ clock, rules, ownRecord, ensureOwn, loadContext, queue, current, dismiss, noteFired }),
+    settings: createPlanSettings({ clock, rules, ownRecord, ensureOwn, loadContext, queue, current, dismiss }),
 
     fromPopup: fromTopFrame(() => popup.now()?.window),
     /** What a page gets that has no business here. */

@@ -29,7 +29,6 @@ export function createPlanSettings<
   queue,
   current,
   dismiss,
-  noteFired,
 }: {
   clock: Clock
   rules: Pick<
@@ -42,7 +41,6 @@ export function createPlanSettings<
   queue: { flush: (force: boolean) => Promise<void>; discard: (record: ClassRecord<Kept>, id: string) => void }
   current: () => Popup<Task, Kept> | undefined
   dismiss: () => void
-  noteFired: (record: ClassRecord<Kept>, date: string, session: Session) => void
 }) {
   /** Takes over what was edited in the plans, once the school can follow them. */
   async function save(edited: unknown): Promise<void> {
@@ -66,10 +64,10 @@ export function createPlanSettings<
   function follow(record: ClassRecord<Kept>, before: Config): void {
     const { kept, file } = record
     const now = clock.now()
-    const known = new Set(rules.due(before, now).map(({ key }) => key))
-    for (const { date, session, key } of rules.due(kept.config, now)) {
-      if (!known.has(key) && !kept.fired[key]) noteFired(record, date, session)
-    }
+    const keys = (config: Config) => rules.due(config, now).map(({ key }) => key)
+    const known = keys(before).filter((key) => !kept.passed.includes(key))
+    // One that is moved to a later time is asked then.
+    kept.passed = keys(kept.config).filter((key) => !known.includes(key))
     const isOff = ({ session }: { session: string | null }) => session !== null && !kept.config.plans[session as Session].enabled
     const standing = current()
     if (standing && !standing.task.preview && !standing.isDone && isOff(standing.task) && !rules.isWanted?.(standing.task)) dismiss()

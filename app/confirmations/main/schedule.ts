@@ -12,10 +12,12 @@ const KEPT_MS = 30 * 86_400_000
 export function createSchedule<
   Session extends string,
   Config,
-  Kept extends Pick<KeptConfirmations<Config, unknown, unknown>, 'config' | 'fired' | 'waiting'>,
+  Kept extends Pick<KeptConfirmations<Config, unknown, unknown>, 'config' | 'fired' | 'passed' | 'waiting'>,
 >({ clock, due }: { clock: Clock; due: (config: Config, at: number) => DueSession<Session>[] }) {
   type OwnRecord = ClassRecord<Kept>
   const attempts = new Map<string, { first: number; last: number }>()
+
+  const isAsked = ({ kept }: OwnRecord, { key }: DueSession) => Boolean(kept.fired[key]) || kept.passed.includes(key)
 
   /** Drops what is older than 30 days from a record by days. */
   function withoutOld<Value>(byDay: Record<string, Value>): Record<string, Value> {
@@ -35,22 +37,24 @@ export function createSchedule<
     },
 
     /** Nobody can be asked now: what is due is asked later that day. */
-    wait({ kept, file }: OwnRecord, sessions: readonly DueSession[] = due(kept.config, clock.now())): void {
-      const fresh = sessions.filter(({ key }) => !kept.fired[key] && !kept.waiting.some((each) => each.key === key))
+    wait(record: OwnRecord, sessions: readonly DueSession[] = due(record.kept.config, clock.now())): void {
+      const { kept, file } = record
+      const fresh = sessions.filter((each) => !isAsked(record, each) && !kept.waiting.some(({ key }) => key === each.key))
       if (!fresh.length) return
       kept.waiting = [...kept.waiting, ...fresh]
       void file.save()
     },
 
     /** What is to be asked now. Whoever takes it tries it; when that fails, it comes again a little later. */
-    next({ classId, kept }: OwnRecord): DueSession<Session> | undefined {
+    next(record: OwnRecord): DueSession<Session> | undefined {
+      const { classId, kept } = record
       const now = clock.now()
       const triesOf = ({ key }: DueSession) => attempts.get(classId + key)
       // Clocks are set back and forth: what was tried in the future may be tried again.
       const isResting = (each: DueSession) => Math.abs(now - (triesOf(each)?.last ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
       const isHopeless = (each: DueSession) => Math.abs(now - (triesOf(each)?.first ?? now)) > TRIED_MS
       const waiting = (kept.waiting as DueSession<Session>[]).filter((each) => each.date === chinaDate(now) && !isHopeless(each))
-      const found = [...waiting, ...due(kept.config, now)].find((each) => !kept.fired[each.key] && !isResting(each))
+      const found = [...waiting, ...due(kept.config, now)].find((each) => !isAsked(record, each) && !isResting(each))
       if (found) attempts.set(classId + found.key, { first: triesOf(found)?.first ?? now, last: now })
       return found
     },

@@ -30,6 +30,8 @@ export interface KeptConfirmations<Config, Task, Commit> {
   pending: PendingCommit<Commit>[]
   /** When each session had its popup, by `2025-03-10:morning`: it does not come by itself again. */
   fired: Record<string, number>
+  /** Today's sessions, in the same form, whose time was past already when their plan was made. */
+  passed: string[]
   /** Sessions whose minute came while nobody could be asked. They are asked later that day. */
   waiting: DueSession[]
   /** Comes back after a restart, on the same day. */

@@ -1,5 +1,6 @@
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { sendWhenLoaded } from '../../desktop/main/pushes'
 import { fromWindow } from '../../desktop/main/senders'
 import type { Unregistered } from '../shared/channels'
 
@@ -36,8 +37,9 @@ export function createUnregisteredWindow({
   /** Names are for nobody who stands before a locked PC. */
   function open() {
     if (!lists.length) return
+    const window = noticeWindow.current()
     if (supervision.isLocked()) clock.after(LOOK_EVERY_MS, open)
-    else if (noticeWindow.current()) tellPage()
+    else if (window) sendWhenLoaded(window, tellPage)
     else noticeWindow.open()
   }
 

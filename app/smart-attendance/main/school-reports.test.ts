@@ -31,14 +31,14 @@ function open(context: Parameters<typeof createFakeConnection>[0], answers: Fake
 test('without a session, whoever was found gets a record of today, and whoever is refused is named', async (context) => {
   const { reports, told } = open(context)
   const saved = await reports.submitResults(byHand)
-  assert.deepEqual(saved, { success: true, saved: 2, message: '手动考勤已提交 2 条，跳过 2 条未确认记录' })
+  assert.deepEqual(saved, { success: true, saved: 2, message: '手动考勤已提交 2 条，跳过 2 条未确认记录', left: [] })
   const { route, body } = told()[1] ?? {}
   assert.deepEqual([route, body?.student_id, body?.status, body?.session_type], ['/attendance/record', '3', 'late', 'manual'])
   assert.deepEqual([body?.attendance_date, body?.attendance_time], ['2026-09-01', '08:00:00'])
 
   const refusing = open(context, [{ body: { success: false, message: '今天已登记' } }])
   const message = '已提交 1 条，1 人未登记：学生1（今天已登记）'
-  assert.deepEqual(await refusing.reports.submitResults(byHand), { success: false, message })
+  assert.deepEqual(await refusing.reports.submitResults(byHand), { success: false, message, left: ['1'] })
   assert.equal(refusing.told().length, 2)
 })
 

@@ -2,6 +2,7 @@ import type { Attendance } from '../../attendance/main'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
+import type { Requests } from '../../desktop/shared/channels'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
@@ -23,6 +24,8 @@ export interface FailureReport extends SessionReference {
   phase: string
   message: string
 }
+
+type Submitted = ReturnType<Requests['smart-attendance-submit-results']>
 
 export type SchoolReports = ReturnType<typeof createSchoolReports>
 
@@ -50,7 +53,7 @@ export function createSchoolReports({
   }
 
   /** Without a session of the school, whoever was found gets an attendance record of today. */
-  async function recordEach(submission: SmartAttendanceResultSubmission): Promise<Outcome<{ saved: number }>> {
+  async function recordEach(submission: SmartAttendanceResultSubmission): Promise<Submitted> {
     const now = clock.now()
     const results = list(submission.results).map(fields)
     const confirmed = results.filter(({ studentId, status }) => text(studentId) && text(status) && status !== 'unknown')
@@ -73,17 +76,20 @@ export function createSchoolReports({
     attendance.registered()
     if (!registered) return failure('班级已切换')
     const { stored, left, reason } = registered
-    if (left.length) return failure(`已提交 ${stored} 条，${left.length} 人未登记：${left.map(({ name }) => name).join('、')}（${reason}）`)
+    if (left.length) {
+      const message = `已提交 ${stored} 条，${left.length} 人未登记：${left.map(({ name }) => name).join('、')}（${reason}）`
+      return { ...failure(message), left: left.map(({ id }) => id) }
+    }
     const skipped = results.length - confirmed.length
     const message = `手动考勤已提交 ${stored} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`
-    return { success: true, saved: stored, message }
+    return { success: true, saved: stored, message, left: [] }
   }
 
   return {
     heartbeat: (session: SessionReference) =>
       tell(session, 'heartbeat', { body: { classId: text(session.classId) }, timeoutMs: 5000, failed: '智能考勤心跳失败' }).then(plain),
 
-    async submitResults(submission: SmartAttendanceResultSubmission): Promise<Outcome<{ saved: number }>> {
+    async submitResults(submission: SmartAttendanceResultSubmission): Promise<Submitted> {
       if (!text(submission.sessionId)) return recordEach(submission)
       const answer = await tell(submission, 'results', {
         failed: '提交智能考勤失败',

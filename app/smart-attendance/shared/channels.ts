@@ -92,7 +92,10 @@ declare module '../../desktop/shared/channels' {
     // What the school is told. Refusals come in its own words.
     /** Every 10 seconds while the session lasts. */
     'smart-attendance-heartbeat': (session: SessionReference) => Outcome
-    'smart-attendance-submit-results': (submission: SmartAttendanceResultSubmission) => Outcome<{ saved: number }>
+    /** `left`: without a session, whom the school does not have on record now. */
+    'smart-attendance-submit-results': (
+      submission: SmartAttendanceResultSubmission,
+    ) => Outcome<{ saved: number }> & { left?: readonly string[] }
     /** An automatic roll call that failed: in which phase, and why. */
     'smart-attendance-report-failure': (failure: SessionReference & { phase: string; message: string }) => Outcome
     'smart-attendance-upload-snapshot': (snapshot: SnapshotUpload) => Outcome<StoredSnapshot>

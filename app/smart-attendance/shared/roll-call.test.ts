@@ -9,6 +9,7 @@ import {
   beginRollCall,
   changePupils,
   correct,
+  noteStored,
   progressOf,
   studentIdOf,
   submissionOf,
@@ -83,6 +84,16 @@ test('pictures that have stayed on this PC are not sent as addresses, and a test
   assert.equal(summary.importedMediaName, '教室.jpg')
   assert.deepEqual([rest.operatorCode, rest.finalize, rest.reviewRequired], ['desktop_import_confirmed', true, false])
   assert.equal('operatorCode' in submissionOf(begin(), { review: true }), false)
+})
+
+test('whom the school has on record already is not sent again, unless their status has changed', () => {
+  const call = begin()
+  correct(call, 'present', ({ pupil }) => studentIdOf(pupil) !== '')
+  noteStored(call, submissionOf(call, { review: false }), ['2'])
+  const sent = () => submissionOf(call, { review: false }).results.map(({ studentId }) => studentId)
+  assert.deepEqual(sent(), ['2', ''])
+  correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1')
+  assert.deepEqual(sent(), ['1', '2', ''])
 })
 
 test('the school hears on the way only of those who are there', () => {

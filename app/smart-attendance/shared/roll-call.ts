@@ -41,6 +41,8 @@ export interface RollCall {
   attendees: readonly Attendee[]
   /** The latest that the camera has said of each pupil, by their ids. */
   readonly found: Map<string, SeatedDetection>
+  /** What the school has on record already: without a session of its own it would keep each of them twice. */
+  readonly stored: Map<string, AttendanceStatus>
   mapping?: SeatMapping
   /** When the picture was taken that the results come from. */
   detectedAt: string
@@ -57,6 +59,7 @@ export function beginRollCall(session: SmartAttendanceSession, pupils: readonly 
     testMedia,
     attendees: pupils.map((pupil) => unconfirmed(pupil)),
     found: new Map(),
+    stored: new Map(),
     detectedAt: '',
     personCount: 0,
     matched: 0,
@@ -145,7 +148,9 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
     finalize: !review,
     reviewRequired: review,
     ...(isTest ? { sessionType: 'smart_attendance_import_test', operatorCode: 'desktop_import_confirmed' } : {}),
-    results: call.attendees.map((attendee) => ({ ...resultOf(call, attendee), snapshotUrl, annotatedSnapshotUrl })),
+    results: call.attendees
+      .filter(({ pupil, status }) => call.stored.get(studentIdOf(pupil)) !== status)
+      .map((attendee) => ({ ...resultOf(call, attendee), snapshotUrl, annotatedSnapshotUrl })),
     summary: {
       ...summarize(call),
       snapshotUrl,
@@ -166,6 +171,11 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
       reviewRequired: review,
     },
   }
+}
+
+/** Notes what the school has taken of a submission, pupil by pupil. */
+export function noteStored(call: RollCall, { results }: Pick<SmartAttendanceResultSubmission, 'results'>, left: readonly string[]): void {
+  for (const { studentId, status } of results) if (status !== 'unknown' && !left.includes(studentId)) call.stored.set(studentId, status)
 }
 
 function resultOf(call: RollCall, { pupil, status, confidence, manuallyCorrected }: Attendee): SmartAttendanceResult {

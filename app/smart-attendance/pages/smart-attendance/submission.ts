@@ -1,6 +1,6 @@
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
-import { submissionOf } from '../../shared/roll-call'
+import { noteStored, submissionOf } from '../../shared/roll-call'
 import type { PicturedRollCall } from './detection'
 import type { PictureSource } from './picture-source'
 import { dataUrlOf, EVIDENCE_QUALITY } from './pictures'
@@ -16,7 +16,9 @@ export async function submitResults(
     call.crops = undefined
     await uploadSnapshot(call, source, say)
   }
-  const answer = await ask('smart-attendance-submit-results', submissionOf(call, { review }))
+  const submission = submissionOf(call, { review })
+  const answer = await ask('smart-attendance-submit-results', submission)
+  if (answer.left) noteStored(call, submission, answer.left)
   if (!answer.success) say(answer.message || '提交失败')
   else say(review ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : `提交成功，已写入 ${answer.saved} 条考勤结果。`)
   return answer
