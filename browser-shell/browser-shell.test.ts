@@ -109,6 +109,24 @@ test('a page and the frames in it ask, tell and hear, each under its own file ad
   assert.doesNotMatch((await outer.textContent('body')) ?? '', /wrong/)
 })
 
+test('what a page says as it leaves comes under its last address, before the next one is there', async () => {
+  const outer = await open('outer')
+  await run(({ ipcMain }) => {
+    const note = (said: string, address: string) => heard.push(`${said} ${address.replace(/.*\//, '')}`)
+    ipcMain.on('farewell', ({ senderFrame }) => note('farewell', senderFrame.url))
+    opened.webContents.on('did-frame-navigate', (_event, address) => note('there', address))
+  })
+  await outer.childFrames()[0]?.evaluate(() => {
+    addEventListener('pagehide', () => desktop.tell('farewell'))
+    location.replace('inner.html?second')
+  })
+  const said = await run(async () => {
+    while (heard.length < 2) await new Promise((resolve) => setTimeout(resolve, 10))
+    return heard
+  })
+  assert.deepEqual(said, ['farewell inner.html', 'there inner.html?second'])
+})
+
 test('scripts run in a page under its strict policy; what fails there fails here', async () => {
   const outer = await open('outer')
   assert.equal(await run(() => opened.webContents.executeJavaScript('Promise.resolve(document.title)')), 'Outer')

@@ -32,7 +32,7 @@ interface PageState {
 }
 
 const events = [
-  ...['did-start-loading', 'dom-ready', 'did-finish-load', 'did-fail-load', 'did-stop-loading', 'will-navigate'],
+  ...['did-start-loading', 'dom-ready', 'did-finish-load', 'did-fail-load', 'did-stop-loading', 'will-navigate', 'did-frame-navigate'],
   ...['before-input-event', 'console-message', 'render-process-gone', 'destroyed'],
 ]
 const all = new Map<number, WebContents>()
@@ -219,6 +219,8 @@ link.hear('frame', (window, frame, parent, address) => {
   entered[own] = frame
   entered.url = parent ? address : contents[own].address.startsWith('data:') ? contents[own].address : address
   frames.set(frame, entered)
+  // A file has no HTTP status.
+  contents.emit('did-frame-navigate', cancellable(), entered.url, -1, '', !parent, 1, frame)
 })
 link.hear('frameGone', (window, frame) => {
   const contents = all.get(window)

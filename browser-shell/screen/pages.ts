@@ -22,7 +22,12 @@ interface Frame {
   view: View
   page: Window
   port: MessagePort
+  /** Where it was when it left; another page may have its place by now. */
+  last?: string
 }
+
+/** What a page says as it leaves is under way for a moment. */
+const LAST_WORDS_MS = 1000
 
 const frames = new Map<number, Frame>()
 const preloads = new Map<string, string>()
@@ -35,11 +40,12 @@ export const relay: Relay = {
     const way = wayTo(page)
     if (!way) return null
     const { view, outer } = way
+    for (const frame of frames.values()) if (frame.page === page && frame.last !== undefined) end(frame)
     const { port1, port2 } = new MessageChannel()
     const frame: Frame = { id: nextFrame++, view, page, port: port1 }
     const isPage = outer === null
     if (isPage) view.loading = false
-    const parent = [...frames.values()].find(({ page }) => page === outer)
+    const parent = [...frames.values()].find(({ page, last }) => page === outer && last === undefined)
     frames.set(frame.id, frame)
     port1.onmessage = ({ data }) => passOn(frame, data)
     tell('frame', view.id, frame.id, parent?.id ?? 0, addressOf(page))
@@ -71,15 +77,15 @@ function wayTo(page: Window): { view: View; outer: Window | null } | null {
 }
 
 function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
-  const { view, id, page } = frame
+  const { view, page } = frame
   return {
     port,
     isPage,
     preload: isPage || view.look.preloadInFrames ? (preloads.get(view.look.preload) ?? '') : '',
     look: () => view.look,
     leave() {
-      forget(frame)
-      tell('frameGone', view.id, id)
+      frame.last = addressOf(page)
+      setTimeout(end, LAST_WORDS_MS, frame)
     },
     activate: () => tell('activate', view.id),
     close: () => tell('closeRequest', view.id),
@@ -127,8 +133,9 @@ function framesAround(view: View, page: Window): Window[] {
 /** As the main process knows it. */
 const addressOf = ({ location }: Window) => location.href.replace(`${location.origin}/files/`, 'file:///')
 
-function passOn({ id, view, page }: Frame, said: FromFrame) {
-  const address = addressOf(page)
+function passOn(frame: Frame, said: FromFrame) {
+  const { id, view, page, last } = frame
+  const address = last ?? addressOf(page)
   if (said.kind === 'ask') tell('ask', view.id, id, address, said.call, said.channel, said.args)
   else if (said.kind === 'tell') tell('tell', view.id, id, address, said.channel, said.args)
   else if (said.kind === 'ran') tell('ran', said.call, said.failure, said.value)
@@ -136,7 +143,8 @@ function passOn({ id, view, page }: Frame, said: FromFrame) {
 
 const toFrame = (id: number, message: ToFrame) => frames.get(id)?.port.postMessage(message)
 const pageOf = (window: number) =>
-  [...frames.values()].find(({ view, page }) => view.id === window && view.frame.contentWindow === page)?.id ?? 0
+  [...frames.values()].find(({ view, page, last }) => view.id === window && view.frame.contentWindow === page && last === undefined)?.id ??
+  0
 
 hear('clock', (ahead) => {
   relay.clockAhead = ahead
@@ -218,6 +226,13 @@ function remove(view: View) {
   views.delete(view.id)
   for (const frame of frames.values()) if (frame.view === view) forget(frame)
   view.element.remove()
+}
+
+/** The page has said all that it had to say. */
+function end(frame: Frame) {
+  if (!frames.has(frame.id)) return
+  forget(frame)
+  tell('frameGone', frame.view.id, frame.id)
 }
 
 /** An open port would keep the page in memory for good. */

@@ -48,7 +48,7 @@ export function createAnnouncer({
   }
 }
 
-const framesOf = (contents: WebContents) => (contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree)
+export const framesOf = (contents: WebContents) => (contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree)
 
 function send(frame: WebFrameMain, name: string, news: unknown[]): void {
   try {

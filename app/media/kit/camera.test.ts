@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import type { Outcome } from '../../desktop/shared/outcome'
 import type { CameraOptions, CameraState } from './camera'
 
 class Track extends EventTarget {
@@ -43,6 +44,22 @@ function createPc(...cameras: string[]) {
   return { ...pc, pc, mediaDevices: mediaDevices as unknown as MediaDevices }
 }
 
+/** A page that is seen until somebody hides it. */
+function createPageSight() {
+  const page = { isSeen: true, changed: () => {} }
+  const follow = (changed: () => void) => {
+    page.changed = changed
+    return () => {}
+  }
+  return {
+    sight: { isSeen: () => page.isSeen, follow },
+    async see(isSeen: boolean) {
+      Object.assign(page, { isSeen }).changed()
+      await new Promise(setImmediate)
+    },
+  }
+}
+
 async function openCamera(context: TestContext, mediaDevices: MediaDevices, options: Partial<CameraOptions> = {}) {
   context.mock.method(console, 'warn', () => {})
   Object.assign(globalThis, { window: new EventTarget() })
@@ -53,6 +70,7 @@ async function openCamera(context: TestContext, mediaDevices: MediaDevices, opti
     video: { width: 640, facingMode: 'user' },
     mediaDevices,
     readLock: async () => undefined,
+    sight: createPageSight().sight,
     ...options,
   })
   return { camera, told: () => shown.map(({ phase, message }) => (message ? `${phase}: ${message}` : phase)) }
@@ -89,6 +107,32 @@ test('a picture that comes after the camera was closed is given back and never s
   await starting
   assert.deepEqual([tracks.length, open(), camera.state().phase], [1, [], 'off'])
   assert.deepEqual(told(), ['opening: 正在开启摄像头…', 'off'])
+})
+
+test('nobody is filmed by a page that is out of sight, and the picture is back with it, if others let it', async (context) => {
+  const { mediaDevices, open } = createPc('教室')
+  const { sight, see } = createPageSight()
+  let answer: Outcome = { success: true }
+  const { camera, told } = await openCamera(context, mediaDevices, { sight, comeBack: async () => answer })
+  await camera.start()
+  await see(false)
+  assert.deepEqual([open(), camera.state().phase, camera.state().isAway], [[], 'opening', true])
+  await see(true)
+  assert.deepEqual([open().length, camera.state().phase, camera.state().isAway], [1, 'on', false])
+
+  await see(false)
+  answer = { success: false, message: '摄像头正在被另一考勤会话使用' }
+  await see(true)
+  assert.deepEqual([open(), told().at(-1)], [[], 'error: 摄像头正在被另一考勤会话使用'])
+
+  // What was closed by hand stays closed, and nothing is opened behind other windows.
+  answer = { success: true }
+  await camera.start()
+  await see(false)
+  camera.stop()
+  await camera.start()
+  await see(true)
+  assert.deepEqual([open(), camera.state().phase], [[], 'off'])
 })
 
 test('a camera that is pulled out says so and lets the next one be opened', async (context) => {

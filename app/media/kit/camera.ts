@@ -1,10 +1,11 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { Refusal } from '../../desktop/shared/outcome'
+import { type Outcome, Refusal } from '../../desktop/shared/outcome'
 import { ask, hasChannels } from '../../page-kit/channels'
 import { type CameraPreference, normalizeCameraPreference } from '../shared/camera-preference'
 import { closeStream } from './close-stream'
+import { createSight, type Sight } from './sight'
 
 // The classroom's cameras, for every page that opens one. Which camera a page may open is set in the settings centre.
 
@@ -25,6 +26,8 @@ export interface CameraState {
   selectedDeviceId: string
   /** Fixed in the settings centre: no other one is opened. */
   lock: CameraPreference | undefined
+  /** Given back while nobody sees the page, and taken again once it is seen: until then it is `opening`. */
+  isAway: boolean
 }
 
 export interface CameraOptions {
@@ -38,9 +41,12 @@ export interface CameraOptions {
   prefer?: (devices: readonly CameraDevice[]) => CameraDevice | undefined
   /** What is said once the picture is there. */
   opened?: string
-  /** Tests bring cameras of their own. */
+  /** Asked before the camera is taken again after the page was out of sight. */
+  comeBack?: () => Promise<Outcome>
+  /** Tests bring cameras of their own, and say what is seen. */
   mediaDevices?: MediaDevices
   readLock?: () => Promise<CameraPreference | undefined>
+  sight?: Sight
 }
 
 /** A camera that could not be opened though the settings centre wants this one; its message is for people. */
@@ -114,7 +120,8 @@ export type Camera = ReturnType<typeof createCamera>
  */
 export function createCamera(options: CameraOptions) {
   const { show, mode, prefer = () => undefined, opened = '摄像头已开启' } = options
-  const { mediaDevices = navigator.mediaDevices, readLock = () => readCameraLock(mode?.()) } = options
+  const { mediaDevices = navigator.mediaDevices, readLock = () => readCameraLock(mode?.()), sight = createSight() } = options
+  const { comeBack = async () => ({ success: true as const }) } = options
   let phase: CameraState['phase'] = 'off'
   let message = ''
   let cause: unknown
@@ -125,8 +132,11 @@ export function createCamera(options: CameraOptions) {
   /** Rises with each start and stop. */
   let revision = 0
   let disposed = false
+  let isAway = false
 
-  const state = (): CameraState => ({ phase, message, cause, stream, devices, selectedDeviceId: lock?.deviceId ?? chosen, lock })
+  const state = (): CameraState => {
+    return { phase, message, cause, stream, devices, selectedDeviceId: lock?.deviceId ?? chosen, lock, isAway }
+  }
   const isActive = () => phase === 'opening' || phase === 'on'
 
   function become(next: CameraState['phase'], text: string, live?: MediaStream, failure?: unknown) {
@@ -140,6 +150,7 @@ export function createCamera(options: CameraOptions) {
   async function start(): Promise<void> {
     if (disposed || isActive()) return
     if (!mediaDevices?.getUserMedia) return become('error', '当前环境无法访问摄像头，请使用桌面客户端。')
+    if (!sight.isSeen()) return become('off', '此页面不在屏幕上，请打开后再开启摄像头。')
     const ticket = ++revision
     become('opening', '正在开启摄像头…')
     let fresh: MediaStream | undefined
@@ -181,8 +192,30 @@ export function createCamera(options: CameraOptions) {
     }
   }
 
+  /** Nobody would know that the class is filmed, and others may need the camera meanwhile. */
+  async function followSight(): Promise<void> {
+    if (sight.isSeen() === !isAway) return
+    if (!isAway) {
+      if (!isActive()) return
+      revision += 1
+      isAway = true
+      const old = stream
+      become('opening', '摄像头已暂停，回到此页面后继续。')
+      closeStream(old)
+      return
+    }
+    const ticket = ++revision
+    const allowed = await comeBack()
+    if (ticket !== revision || !isAway) return
+    isAway = false
+    if (!allowed.success) return become('error', allowed.message)
+    phase = 'off'
+    await start()
+  }
+
   function stop(reason = ''): void {
     revision += 1
+    isAway = false
     const old = stream
     become('off', reason)
     closeStream(old)
@@ -214,6 +247,7 @@ export function createCamera(options: CameraOptions) {
   }
 
   mediaDevices?.addEventListener?.('devicechange', refreshDevices)
+  const stopFollowing = sight.follow(() => void followSight())
 
   return {
     state,
@@ -237,6 +271,7 @@ export function createCamera(options: CameraOptions) {
       if (disposed) return
       disposed = true
       mediaDevices?.removeEventListener?.('devicechange', refreshDevices)
+      stopFollowing()
       stop()
     },
   }

@@ -4,6 +4,9 @@ import { type TestContext, test } from 'node:test'
 import type { WebContents } from 'electron'
 import { createCameraClaim } from './camera-claim'
 
+/** Whether the claimant's page is still in its frame. */
+let isShown = true
+
 function openPage() {
   let gone = false
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => gone })
@@ -24,7 +27,7 @@ function openSession(context: TestContext, { isOn = true } = {}) {
 const messageOf = async (claim: ReturnType<ReturnType<typeof createCameraClaim>['claim']>) => (await claim).message
 
 test('a session lends its camera to one page at a time and goes on when that page is done or gone', async (context) => {
-  const camera = createCameraClaim({ isQuiting: () => false })
+  const camera = createCameraClaim({ isQuiting: () => false, showsClaimant: () => isShown })
   const { session, calls } = openSession(context)
   camera.setSession(session)
   const attendance = openPage()
@@ -42,10 +45,19 @@ test('a session lends its camera to one page at a time and goes on when that pag
   await camera.claim(another.page)
   camera.release(another.page)
   assert.deepEqual(calls(), [2, 2])
+
+  // Another tool comes into the frame, and this one had no time to say so.
+  await camera.claim(another.page)
+  another.page.emit('did-frame-navigate')
+  assert.deepEqual(calls(), [3, 2])
+  isShown = false
+  another.page.emit('did-frame-navigate')
+  isShown = true
+  assert.deepEqual(calls(), [3, 3])
 })
 
 test('a camera that the teacher turned off stays off, and whoever wants it is told', async (context) => {
-  const camera = createCameraClaim({ isQuiting: () => false })
+  const camera = createCameraClaim({ isQuiting: () => false, showsClaimant: () => isShown })
   const { session, calls } = openSession(context)
   camera.setSession(session)
   const { page } = openPage()
@@ -64,7 +76,7 @@ test('a camera that the teacher turned off stays off, and whoever wants it is to
 
 test('a session whose camera was off, or whose page does not answer, keeps nobody waiting', async (context) => {
   context.mock.method(console, 'warn', () => {})
-  const camera = createCameraClaim({ isQuiting: () => false })
+  const camera = createCameraClaim({ isQuiting: () => false, showsClaimant: () => isShown })
   const { page } = openPage()
   const off = openSession(context, { isOn: false })
   camera.setSession(off.session)

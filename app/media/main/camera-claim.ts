@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron'
-import type { Channels } from '../../desktop/main/channels'
-import type { Senders } from '../../desktop/main/senders'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { framesOf } from '../../desktop/main/pushes'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 
 /** The camera of a classroom session, which goes on by itself while nobody claims it. */
@@ -11,13 +12,20 @@ export interface SessionCamera {
 }
 
 /** What may claim the camera, and end. */
-type Claimant = Pick<WebContents, 'once' | 'removeListener' | 'isDestroyed'>
+type Claimant = Pick<WebContents, 'on' | 'once' | 'removeListener' | 'isDestroyed'>
 
 /**
  * Smart attendance needs the camera for itself: a classroom session lends it and goes on afterwards.
  * Whoever only looks, such as watching, scanning and exams, opens the camera beside them without a claim.
  */
-export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
+export function createCameraClaim({
+  isQuiting,
+  showsClaimant,
+}: {
+  isQuiting: () => boolean
+  /** Whether one of its frames still shows a page that may claim the camera. */
+  showsClaimant: (claimant: Claimant) => boolean
+}) {
   let session: SessionCamera | undefined
   let owner: { claimant: Claimant; forget: () => void } | undefined
   let claiming = false
@@ -38,11 +46,15 @@ export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
       return failure('摄像头已关闭')
     }
     const end = () => release(claimant)
+    // A tool's page goes while its window stays.
+    const look = () => showsClaimant(claimant) || end()
+    claimant.on('did-frame-navigate', look)
     claimant.once('destroyed', end)
     claimant.once('render-process-gone', end)
     owner = {
       claimant,
       forget() {
+        claimant.removeListener('did-frame-navigate', look)
         claimant.removeListener('destroyed', end)
         claimant.removeListener('render-process-gone', end)
       },
@@ -99,10 +111,14 @@ export function createCameraClaim({ isQuiting }: { isQuiting: () => boolean }) {
 
 export type CameraClaim = ReturnType<typeof createCameraClaim>
 
-/** Pages claim the camera and give it back. */
-export function answerCameraClaims({ channels, senders }: { channels: Channels; senders: Senders }, { claim, release }: CameraClaim): void {
+/** The pages that need the camera for themselves claim it and give it back. */
+export function createPagesCameraClaim({ isQuiting, channels, senders }: Pick<Core, 'isQuiting' | 'channels' | 'senders'>): CameraClaim {
   const claimants = senders.page('smart-attendance')
-  channels.answer('v2-camera-claim', claimants, (_nothing, { contents }) => claim(contents))
-  // A page that is being left may have the next one's address by now, and only who has the camera can give it back.
-  channels.hear('v2-camera-release', senders.anyPage, (_nothing, { contents }) => release(contents))
+  const claims = createCameraClaim({
+    isQuiting,
+    showsClaimant: (contents) => framesOf(contents as WebContents).some(({ url }) => claimants({ url } as Speaker)),
+  })
+  channels.answer('v2-camera-claim', claimants, (_nothing, { contents }) => claims.claim(contents))
+  channels.hear('v2-camera-release', claimants, (_nothing, { contents }) => claims.release(contents))
+  return claims
 }

@@ -5,7 +5,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { RemoteControl } from '../../remote-control/main'
-import { answerCameraClaims, createCameraClaim } from './camera-claim'
+import { createPagesCameraClaim } from './camera-claim'
 import { registerCameraPreferences } from './camera-preferences'
 import { createDownloadFile, type DownloadFile } from './download'
 import { createDownloadFolder } from './download-folder'
@@ -112,12 +112,9 @@ export function createMedia(
   createTeacherLink(core, { connection, mainWindow, remoteControl })
   registerCameraPreferences(core)
   createQrTest(core)
-  const cameraClaim = createCameraClaim(core)
-  answerCameraClaims(core, cameraClaim)
-
   return {
     /** For classroom sessions, which lend their camera. */
-    cameraClaim,
+    cameraClaim: createPagesCameraClaim(core),
     /** Tells of the classroom's calls. */
     voiceCallWindows: createVoiceWindow(core, { connection, classData }),
     receiveFile: receivedFiles.receive,

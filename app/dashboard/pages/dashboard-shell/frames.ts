@@ -29,9 +29,10 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
 
   return {
     show(entry: ToolEntry) {
-      if (shown?.tool === 'home' && entry.tool !== 'home') inbox.post('dashboard-tool-left')
-      shown = entry
       const frame = frameOf(entry.tool)
+      const before = shown && frameOf(shown.tool)
+      if (before !== frame) before?.post('dashboard-tool-left')
+      shown = entry
       inbox.reveal(frame === inbox)
       tools.reveal(frame === tools)
       const coming = `${pages['coming-tool']}?${new URLSearchParams({ tool: entry.label })}`

@@ -43,13 +43,14 @@ export function createPictureSource({
     prefer: (devices) => devices.find(({ deviceId }) => deviceId === localStorage.getItem(REMEMBERED)),
     opened: '摄像头已启动，正在等待稳定画面。',
     show,
+    comeBack: () => ask('v2-camera-claim'),
   })
   void camera.refreshDevices()
 
-  function show({ phase, message, stream }: CameraState) {
+  function show({ phase, message, stream, isAway }: CameraState) {
     if (!media && video.srcObject !== (stream ?? null)) video.srcObject = stream ?? null
     if (!media && message) status = message
-    if ((phase === 'off' || phase === 'error') && !changing) tell('v2-camera-release')
+    if ((phase === 'off' || phase === 'error' || isAway) && !changing) tell('v2-camera-release')
     changed()
   }
 
