@@ -13,7 +13,7 @@ import { createUnregisteredWindow } from './unregistered-window'
 export function createRegistrations(core: Core, { connection }: { connection: Pick<Connection, 'onLogin' | 'register'> }) {
   const notice = createUnregisteredWindow(core)
   let running = 0
-  core.stage.report(() => (running ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
+  core.stage.report(() => (running || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
   // Names are not for the next class.
   connection.onLogin('left', notice.clear)
 

@@ -1,7 +1,9 @@
+import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { sendWhenLoaded } from '../../desktop/main/pushes'
 import { fromWindow } from '../../desktop/main/senders'
+import { createTopmost } from '../../desktop/main/topmost'
 import type { Unregistered } from '../shared/channels'
 
 const LOOK_EVERY_MS = 1000
@@ -15,11 +17,13 @@ export function createUnregisteredWindow({
   announcer,
   supervision,
 }: Pick<Core, 'clock' | 'channels' | 'openPage' | 'placement' | 'announcer' | 'supervision'>) {
+  const hold = createTopmost(clock)
   let lists: Unregistered[] = []
 
   const noticeWindow = createFeatureWindow(() => {
     const options = { width: 760, height: 410, title: '登记结果', show: false, frame: false, transparent: true, alwaysOnTop: true }
     const window = openPage({ page: 'unregistered', options: placement.fitBusinessWindowOptions(options), onLoaded: tellPage })
+    sendWhenLoaded(window, () => look(window))
     placement.keepOnScreen(window)
     window.once('closed', () => {
       lists = []
@@ -27,28 +31,30 @@ export function createUnregisteredWindow({
     return window
   })
 
-  function tellPage() {
-    const window = noticeWindow.current()
-    announcer.pushToWindow(window, 'unregistered', lists)
-    // Whoever is at the keyboard goes on.
-    if (!window?.isVisible()) window?.showInactive()
-  }
+  const tellPage = () => announcer.pushToWindow(noticeWindow.current(), 'unregistered', lists)
 
   /** Names are for nobody who stands before a locked PC. */
-  function open() {
-    if (!lists.length) return
-    const window = noticeWindow.current()
-    if (supervision.isLocked()) clock.after(LOOK_EVERY_MS, open)
-    else if (window) sendWhenLoaded(window, tellPage)
-    else noticeWindow.open()
+  function look(window: BrowserWindow): void {
+    if (window.isDestroyed()) return
+    const isLocked = supervision.isLocked()
+    if (isLocked && window.isVisible()) window.hide()
+    if (!isLocked && !window.isVisible()) {
+      // Whoever is at the keyboard goes on.
+      window.showInactive()
+      hold(window)
+    }
+    clock.after(LOOK_EVERY_MS, () => look(window))
   }
 
   channels.hear('close-unregistered', fromWindow(noticeWindow.current), noticeWindow.close)
 
   return {
+    isOpen: () => lists.length > 0,
     tell(list: Unregistered) {
       lists = [...lists, list]
-      open()
+      const window = noticeWindow.current()
+      if (window) sendWhenLoaded(window, tellPage)
+      else noticeWindow.open()
     },
     clear() {
       lists = []
