@@ -32,8 +32,8 @@ export function soundOf(levels: readonly number[]): Buffer {
   return Buffer.concat([header, samples])
 }
 
-/** A class that reads aloud, with a breath between its sentences. */
-export const classReads = () => soundOf(Array.from({ length: 150 }, (_, index) => (index % 25 > 21 ? 40 : 24 + ((index * 7) % 9))))
+/** A class that reads aloud. Where a test lets minutes go by in seconds, a syllable lasts as long as a sentence. */
+export const classReads = () => soundOf(Array.from({ length: 90 }, (_, index) => 24 + ((index * 7) % 9)))
 
 /** A building that hums, and nobody who reads. */
 export const roomHums = () => soundOf([34])

@@ -15,7 +15,7 @@ const COMPACT = { width: 336, height: 198, margin: 16 }
 
 /** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
 export function createClassroomTimer(
-  { openPage, placement, announcer, channels, quickActions }: Core,
+  { openPage, placement, announcer, channels, senders, quickActions }: Core,
   { connection, screen }: { connection: Pick<Connection, 'classId' | 'onLogin'>; screen: Pick<Screen, 'getDisplayMatching'> },
 ): void {
   let timer = createTimer(() => performance.now())
@@ -43,11 +43,17 @@ export function createClassroomTimer(
       place(window)
       tell()
     })
+    window.once('closed', () => {
+      mode = 'setup'
+      tell()
+    })
     return window
   })
   const own = fromTopFrame(timerWindow.current)
   const state = (): ClassroomTimerState => ({ ...timer.snapshot(), mode })
-  const tell = () => announcer.pushToWindow(timerWindow.current(), 'classroom-timer-state', state())
+  // A session makes room for it.
+  const followers = senders.page('classroom-timer', 'classroom-mode')
+  const tell = () => announcer.pushToPages(followers, 'classroom-timer-state', state())
 
   /** At the corner it stays above whatever the class works in. */
   function place(window: BrowserWindow): void {
@@ -94,7 +100,7 @@ export function createClassroomTimer(
     return { success: true, state: state() }
   }
 
-  channels.answer('classroom-timer-read', own, state, () => null)
+  channels.answer('classroom-timer-read', followers, state)
   channels.answer('classroom-timer-action', own, act, () => ({ success: false, message: '倒计时窗口已失效' }))
   connection.onLogin('left', timerWindow.close)
   quickActions.offer({

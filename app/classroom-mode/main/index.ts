@@ -1,4 +1,4 @@
-import { app, powerMonitor, screen } from 'electron'
+import { app, powerMonitor, powerSaveBlocker, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
@@ -47,6 +47,7 @@ export function createClassroomMode(
 
   const sessionWindow = createSessionWindow(core, {
     cameraClaim: media.cameraClaim,
+    powerSaveBlocker,
     changed,
     ended({ mode }) {
       sessions.end()

@@ -1,4 +1,4 @@
-import { type BrowserWindow, powerSaveBlocker } from 'electron'
+import type { BrowserWindow, PowerSaveBlocker } from 'electron'
 import { every, pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
@@ -46,11 +46,13 @@ export function createSessionWindow(
   core: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'stage' | 'quit'>,
   {
     cameraClaim,
+    powerSaveBlocker,
     changed,
     ended,
     takesScreen,
   }: {
     cameraClaim: Media['cameraClaim']
+    powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop'>
     /** What runs, or how, is another one now. */
     changed: () => void
     ended: (run: Run) => void

@@ -75,7 +75,7 @@ declare module '../../desktop/shared/channels' {
     /** A teacher turns the session's camera on or off. Smart attendance may have it. */
     'v2-camera-panel': (to: 'open' | 'close') => Outcome
 
-    'classroom-timer-read': () => ClassroomTimerState | null
+    'classroom-timer-read': () => ClassroomTimerState
     'classroom-timer-action': (action: ClassroomTimerAction) => Outcome<{ state: ClassroomTimerState }>
   }
 

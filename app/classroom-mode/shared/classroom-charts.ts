@@ -14,15 +14,19 @@ export type ChartData = ChartSpan & {
   labels: string[]
 }
 
-/** The last minutes as bars; a bar without sound is null. */
+/** Less time than this may pass without a sample. */
+const LEAST_BAR_MS = 2000
+
+/** The last minutes as at most so many bars; a bar without sound is null. */
 export function recentBars(
   samples: readonly TimelineSample[],
   window: CourseWindow,
-  { now, minutes, count }: { now: number; minutes: number; count: number },
+  { now, minutes, most }: { now: number; minutes: number; most: number },
 ): ChartData & { values: (number | null)[] } {
   const end = window.scheduled ? Math.min(now, window.endAt) : now
   const startAt = Math.max(window.startAt, end - minutes * 60_000)
   const endAt = Math.max(end, startAt + 1000)
+  const count = between(Math.floor((endAt - startAt) / LEAST_BAR_MS), 1, most)
   return { startAt, endAt, values: bucketSamples(samples, { startAt, endAt }, count), labels: timeLabels({ startAt, endAt }, 4, true) }
 }
 

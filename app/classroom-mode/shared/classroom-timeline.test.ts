@@ -53,7 +53,7 @@ test('the charts span the planned time, or as long as it goes on', () => {
   const window = courseWindow({ plan, now: at('07:50') })
   const spans = (now: string) => {
     const whole = wholeCurve([], window, { now: at(now), points: 10 })
-    const recent = recentBars([], window, { now: at(now), minutes: 3, count: 10 })
+    const recent = recentBars([], window, { now: at(now), minutes: 3, most: 10 })
     return [whole.startAt, whole.endAt, recent.startAt, recent.endAt]
   }
   assert.deepEqual(spans('07:50'), [at('07:35'), at('08:05'), at('07:47'), at('07:50')])

@@ -5,6 +5,7 @@ import type { ClassroomSession } from '../../shared/classroom-session'
 const COLOURS: Readonly<Record<ClassroomMode, string>> = { reading: '#08a96c', noon: '#db8c1d', study: '#35b5dc' }
 /** A bar needs so much room to be seen from the last row. */
 const BAR_WIDTH = 14
+const WIDEST_BAR = 32
 
 /** A canvas in the pixels of its screen, cleared; undefined while it has no room. */
 function prepare(canvas: HTMLCanvasElement) {
@@ -34,9 +35,10 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   const place = prepare(canvas)
   if (!place) return []
   const { context, width, height } = place
-  const count = Math.max(12, Math.floor(width / BAR_WIDTH))
-  const { values, labels } = recentBars(session.samples, session.window, { now, minutes, count })
-  const step = width / count
+  const most = Math.max(12, Math.floor(width / BAR_WIDTH))
+  const { values, labels } = recentBars(session.samples, session.window, { now, minutes, most })
+  const step = width / values.length
+  const wide = Math.min(WIDEST_BAR, step * 0.8)
   const colours = context.createLinearGradient(0, height, 0, 0)
   colours.addColorStop(0, COLOURS[session.mode])
   colours.addColorStop(0.7, '#b8cf31')
@@ -46,7 +48,7 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   for (const [index, value] of values.entries()) {
     if (value === null) continue
     const tall = Math.max(5, (value / 100) * (height - 6))
-    context.roundRect((index + 0.1) * step, height - tall, step * 0.8, tall, [3, 3, 0, 0])
+    context.roundRect((index + 0.5) * step - wide / 2, height - tall, wide, tall, [3, 3, 0, 0])
   }
   context.fill()
   return labels

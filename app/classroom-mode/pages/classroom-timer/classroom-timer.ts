@@ -22,8 +22,7 @@ let startsCompact = false
 let hideControls = 0
 let areControlsShown = false
 
-function take(next: ClassroomTimerState | null): void {
-  if (!next) return
+function take(next: ClassroomTimerState): void {
   if (state && state.mode !== next.mode) {
     takeNoPress()
     areControlsShown = false
@@ -104,14 +103,16 @@ function running() {
       <button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'fullscreen', enabled: !isFull })}>
         ${icon(isFull ? 'leave-fullscreen' : 'fullscreen')}${isFull ? '右上角小窗' : '全屏'}</button>
       <button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'close' })}>${icon('close')}关闭</button>
-      ${
-        isFull && areControlsShown
-          ? html`<button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'restart' })}>${icon('refresh')}重新开始</button>
-              <button class="button soft" ?disabled=${isBusy} @click=${openMore}>${icon('plus')}增加时长</button>
-              <button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'settings' })}>${icon('timer')}重新设置</button>`
-          : nothing
-      }
     </div>
+    ${
+      isFull
+        ? html`<div class="quick ${areControlsShown ? '' : 'away'}">
+            <button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'restart' })}>${icon('refresh')}重新开始</button>
+            <button class="button soft" ?disabled=${isBusy} @click=${openMore}>${icon('plus')}增加时长</button>
+            <button class="button soft" ?disabled=${isBusy} @click=${() => act({ action: 'settings' })}>${icon('timer')}重新设置</button>
+          </div>`
+        : nothing
+    }
     <p class="message" role="alert">${more.open ? '' : message}</p>`
 }
 
@@ -143,7 +144,6 @@ const moreTime = () => html`
 function draw(): void {
   if (!state) return
   document.body.dataset.mode = state.mode
-  document.body.classList.toggle('touched', areControlsShown)
   render(state.mode === 'setup' ? setup() : running(), element('timer'))
   if (more.open) render(moreTime(), more)
 }
