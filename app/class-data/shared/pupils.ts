@@ -12,9 +12,17 @@ export interface Pupil {
 }
 
 const NAMES = ['student_name', 'studentName', 'name', 'real_name', 'nickname', 'cadre_name']
+const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_name', 'area']
+
+/** The first field that says something: the school writes 0 and blanks for nothing. */
+const said = (row: unknown, names: readonly string[]): string =>
+  names.map((name) => text(fields(row)[name])).find((value) => value && value !== '0') ?? ''
 
 /** Whom a row of the school names, their own or any about them; empty for nobody. */
-export const pupilName = (row: unknown): string => NAMES.map((name) => text(fields(row)[name])).find(Boolean) ?? ''
+export const pupilName = (row: unknown): string => said(row, NAMES)
+
+/** What somebody on duty cleans; empty where the school does not say. */
+export const dutyArea = (row: unknown): string => said(row, AREAS)
 
 /** The id of the pupil in their own row, and in one about them, whose `id` is its own. */
 export const pupilId = (record: unknown): string => firstText(record, 'id', 'student_id', 'studentId', 'user_id')

@@ -1,4 +1,4 @@
-import { pupilName } from '../../class-data/shared/pupils'
+import { dutyArea, pupilName } from '../../class-data/shared/pupils'
 import { type Fields, fields, firstPresent, isFields, list, number, text } from '../../desktop/shared/read'
 
 /** One pupil's duty on one weekday; 0 stands for none of the week. */
@@ -14,7 +14,12 @@ export const NO_AREA = '未设置区域'
 export function weeklyDutyRows(envelope: unknown): WeeklyDutyRow[] {
   return list(firstPresent(envelope, 'data', 'schedules'))
     .filter(isFields)
-    .map((row) => ({ id: number(row.id) || 0, weekday: getDutyDay(row), student: pupilName(row) || '未指定学生', area: getDutyArea(row) }))
+    .map((row) => ({
+      id: number(row.id) || 0,
+      weekday: getDutyDay(row),
+      student: pupilName(row) || '未指定学生',
+      area: dutyArea(row) || NO_AREA,
+    }))
     .sort((one, other) => one.weekday - other.weekday || one.id - other.id)
 }
 
@@ -32,10 +37,6 @@ export function cadreRecords(envelope: unknown): CadreRecord[] {
 function getDutyDay(row: Fields): number {
   const day = Number(filled(row, 'day_of_week', 'dayOfWeek', 'weekday'))
   return Number.isInteger(day) && day >= 1 && day <= 7 ? day : 0
-}
-
-function getDutyArea(row: Fields): string {
-  return filled(row, 'duty_area', 'duty_area_name', 'dutyAreaName', 'area') || NO_AREA
 }
 
 /** The first of the named fields that says something; servers write 0 and blanks for nothing. */

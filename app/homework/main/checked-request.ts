@@ -9,7 +9,7 @@ const ASKED = { explicit: true, headers: { 'X-Homework-Operator-Check': 'require
 
 export type CheckedHomeworkRequest = ReturnType<typeof createCheckedHomeworkRequest>
 
-export const refuse = (message: string): Extract<SchoolAnswer, { success: false }> => ({
+export const refusedAnswer = (message: string): Extract<SchoolAnswer, { success: false }> => ({
   success: false,
   message,
   data: undefined,
@@ -25,13 +25,13 @@ export const notWritten = (answer: SchoolAnswer): SchoolAnswer =>
 export function createCheckedHomeworkRequest({ request }: Pick<Connection, 'request'>) {
   return async (question: SchoolRequest): Promise<SchoolAnswer> => {
     if ((question.method ?? 'GET') === 'GET') return request({ ...ASKED, ...question })
-    if (!firstText(question.body, 'operator_code')) return refuse('请输入操作码')
+    if (!firstText(question.body, 'operator_code')) return refusedAnswer('请输入操作码')
     const { classId, signal } = question
     const query = { class_id: text(classId) }
     const answer = await request({ ...ASKED, path: '/student-homework/operator-code-policy', query, classId, signal })
     if (!answer.success) return notWritten(answer)
     const { policy, classId: own, required } = fields(answer.body.data)
     const isChecked = policy === 'homework-operator-v1' && text(own) === text(classId) && required === true
-    return isChecked ? request({ ...ASKED, ...question }) : refuse('服务端尚未启用作业操作码校验，请更新服务端后再操作')
+    return isChecked ? request({ ...ASKED, ...question }) : refusedAnswer('服务端尚未启用作业操作码校验，请更新服务端后再操作')
   }
 }

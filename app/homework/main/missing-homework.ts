@@ -5,7 +5,7 @@ import { validDate } from '../../desktop/shared/china-time'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, number, text } from '../../desktop/shared/read'
 import { type HomeworkContext, isOf, type MissingHomework, readMissingHomework } from '../shared/missing-homework'
-import { createCheckedHomeworkRequest, notWritten, refuse } from './checked-request'
+import { createCheckedHomeworkRequest, notWritten, refusedAnswer } from './checked-request'
 import type { HomeworkMissingHistory } from './homework-missing-history'
 
 /** For all that one press asks of the school. */
@@ -50,10 +50,10 @@ export function createMissingHomework({
       const answer = await request({ path: '/student-homework', query, classId, signal, failed: '服务器未确认操作成功' })
       if (!answer.success) return answer
       const { data, pagination } = answer.body
-      if (!Array.isArray(data)) return refuse('作业记录格式异常')
+      if (!Array.isArray(data)) return refusedAnswer('作业记录格式异常')
       found.push(...data)
       total = number(fields(pagination).total) || 0
-      if (!data.length && found.length < total) return refuse('名单未读取完整，请刷新重试')
+      if (!data.length && found.length < total) return refusedAnswer('名单未读取完整，请刷新重试')
     }
     return found.flatMap((row) => readMissingHomework(row, classId, clock.now()) ?? []).filter((record) => isOf(record, context))
   }
@@ -62,8 +62,8 @@ export function createMissingHomework({
     async submit(entry: unknown): Promise<SchoolAnswer> {
       const context = contextOf(entry)
       const studentId = firstText(entry, 'studentId')
-      if (!context) return refuse(NO_CONTEXT)
-      if (!/^\d+$/.test(studentId)) return refuse('学生系统编号无效，请刷新班级名单后重试')
+      if (!context) return refusedAnswer(NO_CONTEXT)
+      if (!/^\d+$/.test(studentId)) return refusedAnswer('学生系统编号无效，请刷新班级名单后重试')
       const { date, subject } = context
       const { schoolId, classId } = connection.readAuthData() ?? {}
       const body = {
@@ -107,10 +107,10 @@ export function createMissingHomework({
     /** Says that a pupil has handed the homework in late, or that it was never missing. */
     async change(change: unknown): Promise<SchoolAnswer> {
       const context = contextOf(change)
-      if (!context) return refuse(NO_CONTEXT)
+      if (!context) return refusedAnswer(NO_CONTEXT)
       const id = firstText(change, 'id')
       const status = ({ supplement: 'submitted', cancel: 'deleted' } as const)[firstText(change, 'action')]
-      if (!status || !/^\d+$/.test(id)) return refuse('操作无效')
+      if (!status || !/^\d+$/.test(id)) return refusedAnswer('操作无效')
       const classId = firstText(change, 'classId')
       const path = `/student-homework/${id}`
       const failed = '服务器未确认操作成功'
@@ -118,7 +118,7 @@ export function createMissingHomework({
         const now = await request({ path, classId, signal, failed })
         if (!now.success) return notWritten(now)
         const record = readMissingHomework(Array.isArray(now.data) ? now.data[0] : now.data, classId, clock.now())
-        if (!record || !isOf(record, context) || record.status !== 'overdue') return refuse('该欠交记录已变更，请刷新后重试')
+        if (!record || !isOf(record, context) || record.status !== 'overdue') return refusedAnswer('该欠交记录已变更，请刷新后重试')
         const body = { status, operator_code: firstText(change, 'operatorCode') }
         return request({ method: 'PUT', path, body, classId, signal, failed })
       })

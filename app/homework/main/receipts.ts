@@ -4,7 +4,7 @@ import { fields, firstText, isTrue, list, number } from '../../desktop/shared/re
 import type { ReceiptAnswer } from '../shared/channels'
 import { readPoints, readProgress, readScan, readSession } from '../shared/receipts'
 
-import { refuse } from './checked-request'
+import { refusedAnswer } from './checked-request'
 
 type SchoolRequest = Parameters<Connection['request']>[0]
 
@@ -43,7 +43,7 @@ export function receiptChannels({ channels, senders }: Pick<Core, 'channels' | '
     const created = await ask(wanted, { method: 'POST', path: '/homework-receipts/sessions', body, failed }, (data) => ({
       id: firstText(data, 'id'),
     }))
-    return created.success && !created.id ? refuse(failed) : created
+    return created.success && !created.id ? refusedAnswer(failed) : created
   })
   channels.answer('fetch-homework-receipt-session-detail', isHomeworkPage, (wanted) =>
     ask(wanted, { path: sessionPath(wanted) }, readProgress),

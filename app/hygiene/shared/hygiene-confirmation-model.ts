@@ -1,9 +1,9 @@
-import { pupilName } from '../../class-data/shared/pupils'
+import { dutyArea, pupilName } from '../../class-data/shared/pupils'
 import type { DueSession } from '../../confirmations/shared/confirmation'
 import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
 import { clockOf } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
-import { fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { fields, firstPresent, isFields, list, text } from '../../desktop/shared/read'
 
 /** When the classroom is cleaned, in the order of the day. */
 export const SESSIONS = ['morning', 'noon', 'evening'] as const
@@ -49,7 +49,7 @@ export function students(items: unknown): DutyStudent[] {
     const name = pupilName(row)
     if (!/^[1-9]\d*$/.test(id) || !name) continue
     const student = found.get(id) ?? { id, name, areas: [] }
-    const area = firstText(row, 'duty_area_name', 'dutyAreaName', 'duty_area', 'area')
+    const area = dutyArea(row)
     if (area && !student.areas.includes(area)) student.areas.push(area)
     found.set(id, student)
   }

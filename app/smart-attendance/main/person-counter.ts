@@ -49,7 +49,7 @@ interface Job {
   failed: string
 }
 
-type Refusal = Extract<PersonDetectionAnswer, { success: false }>
+type NotCounted = Extract<PersonDetectionAnswer, { success: false }>
 
 /** Finds people in pictures, with a program of its own beside the client: neither pages nor the main process wait for it. */
 export function createPersonCounter({ clock, runCommand, lease, temporaryFolder, disabled, ...place }: PersonCounterNeeds) {
@@ -75,11 +75,11 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
   /** Runs one job under the lease, if there is something to do. */
   async function run(
     { owner, givesWay, whenGone }: Asking,
-    { busy, folder, read }: { busy: string; folder: string; read: () => Job | Refusal },
+    { busy, folder, read }: { busy: string; folder: string; read: () => Job | NotCounted },
   ): Promise<PersonDetectionAnswer> {
-    if (disabled) return refuse('feature-excluded', '此安装包未包含本地人数识别算法')
+    if (disabled) return notCounted('feature-excluded', '此安装包未包含本地人数识别算法')
     const claim = lease.acquire(owner, { givesWay })
-    if (!claim) return refuse('ai-busy', busy)
+    if (!claim) return notCounted('ai-busy', busy)
     const stay = whenGone?.(claim.abandon)
     try {
       const job = read()
@@ -87,7 +87,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
       return await inFolder(join(temporaryFolder, folder), (jobFolder) => work(job, jobFolder, claim.signal))
     } catch (error) {
       console.error('[person-count]', error)
-      return refuse('', '无法处理图片，请检查本机磁盘空间后重试')
+      return notCounted('', '无法处理图片，请检查本机磁盘空间后重试')
     } finally {
       stay?.()
       claim.release()
@@ -117,7 +117,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
         if (signal.aborted) break
       }
     }
-    return { ...refuse('ai-runtime-unavailable', reason || failed), attemptedRunners: runners.map(({ command }) => command) }
+    return { ...notCounted('ai-runtime-unavailable', reason || failed), attemptedRunners: runners.map(({ command }) => command) }
   }
 
   /** What both kinds of jobs let people choose. */
@@ -130,15 +130,15 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
     ]
   }
 
-  function missing(model: Model, texts: { script: string; model: string }): Refusal | undefined {
-    if (!program.script()) return refuse('worker-missing', texts.script)
-    return program.findModel(model) ? undefined : refuse('model-missing', texts.model)
+  function missing(model: Model, texts: { script: string; model: string }): NotCounted | undefined {
+    if (!program.script()) return notCounted('worker-missing', texts.script)
+    return program.findModel(model) ? undefined : notCounted('model-missing', texts.model)
   }
 
-  function detection(said: unknown): Job | Refusal {
+  function detection(said: unknown): Job | NotCounted {
     const request = fields(said)
     const images = list(request.images).filter((image): image is string => typeof image === 'string' && image !== '')
-    if (images.length === 0) return refuse('', '缺少检测图片')
+    if (images.length === 0) return notCounted('', '缺少检测图片')
     const model = program.chooseModel(text(request.detectorMode) || 'p2pnet')
     const absent = missing(model, { script: '智能考勤AI worker未安装', model: '未安装ONNX模型，已降级为手动确认' })
     if (absent) return absent
@@ -174,17 +174,17 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
     }
   }
 
-  function count(said: unknown): Job | Refusal {
+  function count(said: unknown): Job | NotCounted {
     const request = fields(said)
     const image = typeof request.imageBase64 === 'string' ? request.imageBase64 : ''
     const videoPath = text(request.videoPath)
-    if (!image && !videoPath) return refuse('input-missing', 'Missing imageBase64 or videoPath')
-    if (image && videoPath) return refuse('input-conflict', 'Provide imageBase64 or videoPath, not both')
+    if (!image && !videoPath) return notCounted('input-missing', 'Missing imageBase64 or videoPath')
+    if (image && videoPath) return notCounted('input-conflict', 'Provide imageBase64 or videoPath, not both')
     const model = program.chooseModel(request.detectorMode === 'head-fused' ? 'head-fused' : 'person')
     const absent = missing(model, { script: 'Person-count worker is not installed', model: 'ONNX person-count model is not installed' })
     if (absent) return absent
     const video = videoPath && resolve(videoPath)
-    if (video && !existsSync(video)) return refuse('video-missing', 'Video file not found')
+    if (video && !existsSync(video)) return notCounted('video-missing', 'Video file not found')
 
     const choose = (name: string, otherwise: number, lowest: number, highest: number) =>
       clampLocalAiNumber(request[name], otherwise, lowest, highest)
@@ -236,7 +236,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
 
 export type PersonCounter = ReturnType<typeof createPersonCounter>
 
-const refuse = (reason: string, message: string): Refusal => ({ success: false, reason, message })
+const notCounted = (reason: string, message: string): NotCounted => ({ success: false, reason, message })
 
 const pictureOf = (dataUrl: string) => Buffer.from(dataUrl.replace(/^data:image\/[\w.+-]+;base64,/, ''), 'base64')
 

@@ -1,9 +1,9 @@
 import { normalizeGatewayMessage } from '../../broadcast/shared/broadcast-message'
 import type { ClassData } from '../../class-data/main'
-import { pupilName } from '../../class-data/shared/pupils'
+import { dutyArea, pupilName } from '../../class-data/shared/pupils'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { type Fields, fields, firstText, list } from '../../desktop/shared/read'
+import { type Fields, fields, list } from '../../desktop/shared/read'
 import type { LocalRecurringOccurrence, LocalRecurringRule } from '../shared/local-recurring-rule'
 import { resolveRuleContent } from '../shared/occurrences'
 import type { ImportedAudio } from './imported-audio'
@@ -87,7 +87,7 @@ function withDuty(written: string, snapshot: unknown, now: number): string {
   const onDuty = items
     .map((item) => ({
       name: pupilName(item),
-      area: firstText(item, 'duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea'),
+      area: dutyArea(item),
     }))
     .filter(({ name }) => name)
   const names = (people: typeof onDuty) => [...new Set(people.map(({ name }) => name))].join('、')

@@ -1,4 +1,4 @@
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { namesById } from '../../class-data/shared/students'
 import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
@@ -62,7 +62,7 @@ export function groups(studentGroups: unknown) {
 
 export function duty(items: unknown) {
   return list(items)
-    .map((row) => ({ name: pupilName(row), area: firstText(row, 'duty_area_name', 'area_name', 'dutyAreaName') || '值日' }))
+    .map((row) => ({ name: pupilName(row), area: dutyArea(row) || '值日' }))
     .filter(({ name }) => name)
 }
 

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { bigTextDisplayText, MODULES, normalizeSettings, pageMode } from './dynamic-desktop-model'
+import { bigTextDisplayText } from './big-text'
+import { MODULES } from './desktop-modules'
+import { normalizeSettings, pageMode } from './desktop-settings'
 
 test('settings that nobody made, or that are broken, are the defaults', () => {
   const defaults = normalizeSettings()

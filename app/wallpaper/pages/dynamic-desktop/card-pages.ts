@@ -1,4 +1,4 @@
-import { courseGridLayout } from '../../../class-data/shared/courses'
+import { courseGridLayout } from '../../shared/course-grid'
 import type { ListId, Row } from '../../shared/module-rows'
 import { inCopy, type Shape } from './card-copy'
 import { largestThatFits, overflows, setHeight } from './measure'
