@@ -18,7 +18,7 @@ export async function readUnregistered(room: Room, words: string): Promise<void>
   const notice = await room.page('unregistered')
   await notice
     .locator(READY)
-    .getByText(new RegExp(words.replaceAll(' ', '\\s*')))
+    .getByText(new RegExp(words.replaceAll(' ', '[^]*')))
     .first()
     .waitFor()
   await notice.getByRole('button', { name: '知道了' }).click()

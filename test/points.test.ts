@@ -60,7 +60,7 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   school.fail('student-points', { status: 403, body: { success: false, message: '操作码错误' }, times: 1, about: '丁诺' })
   await fillIn(page, ['丁诺', '苏睿'], '- 扣分', '纪律表现', '迟到早退')
   await press(page, '提交积分登记')
-  await readUnregistered(room, '已登记1人 未登记 丁诺 原因 操作码错误')
+  await readUnregistered(room, '已登记1人 原因 操作码错误 未登记 丁诺')
   assert.deepEqual([await chosen(), sent()], [['丁诺'], 2])
 
   school.delay('student-points', 600_000)
@@ -68,7 +68,7 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await press(page, '提交积分登记')
   await school.waitFor(() => sent() === 4, 'the records')
   await school.stop()
-  await readUnregistered(room, '未确认 丁诺、王一诺 原因 没有收到学校的确认，请先核对记录')
+  await readUnregistered(room, '原因 没有收到学校的确认，请先核对记录 未确认 丁诺、王一诺')
   assert.deepEqual((await chosen()).sort(), ['丁诺', '王一诺'])
   assert.match(await page.locator('.pupil', { hasText: '丁诺' }).innerText(), /未确认/)
 

@@ -23,7 +23,7 @@ test('a violation is registered for several pupils, of a type that the class has
   for (const key of ['轻微', '加 1', '7', '3']) await press(key)
   school.fail('student-violations', { status: 403, body: { success: false, message: '操作码错误' }, times: 1, about: '丁诺' })
   await submit.dblclick()
-  await readUnregistered(room, '未登记 丁诺 原因 操作码错误')
+  await readUnregistered(room, '原因 操作码错误 未登记 丁诺')
   for (const key of ['7', '4']) await press(key)
   await submit.click()
   await page.getByText('违纪记录提交成功！已为1名学生记录违纪').waitFor()

@@ -6,14 +6,17 @@ import type { Unregistered } from '../../shared/channels'
 
 const close = () => tell('close-unregistered')
 
-const line = (label: string, value: string, kind = '') => (value ? html`<dt>${label}</dt><dd class=${kind}>${value}</dd>` : nothing)
+const line = (label: string, value: string) => (value ? html`<dt>${label}</dt><dd>${value}</dd>` : nothing)
+
+const named = (label: string, names: readonly string[], kind: string) =>
+  names.length
+    ? html`<dt>${label}</dt><dd class="names ${kind}">${names.map((name, index) => html`<span>${name}${index < names.length - 1 ? '、' : ''}</span>`)}</dd>`
+    : nothing
 
 const drawList = ({ what, stored, reason, refused, unconfirmed }: Unregistered) => html`<section>
   <dl>
     ${line('登记内容', stored ? `${what}，已登记${stored}人` : what)}
-    ${line('未登记', refused.join('、'), 'names refused')}
-    ${line('未确认', unconfirmed.join('、'), 'names unconfirmed')}
-    ${line('原因', reason)}
+    ${line('原因', reason)} ${named('未登记', refused, 'refused')} ${named('未确认', unconfirmed, 'unconfirmed')}
   </dl>
 </section>`
 
