@@ -31,6 +31,20 @@ test('pupils write to their teacher with a phrase of their own, and say what the
     school.studentMessages.of().map(({ content }) => content),
     ['老师， 请尽快回教室。'],
   )
+  // The next child finds neither the code nor the message of this one.
+  assert.deepEqual([await letter.inputValue(), await code.inputValue()], ['', ''])
+
+  school.delay('student-messages', 600_000)
+  await letter.fill('老师，投影仪坏了')
+  await press(page, '7')
+  await press(page, '发送文字消息')
+  await school.waitFor(() => school.received.requests.some(({ status, path }) => path.includes('from-student') && !status), 'the message')
+  await school.stop()
+  await page.getByText('老师可能没有收到，请再发一次或拨打老师').waitFor()
+  assert.deepEqual([await letter.inputValue(), await code.inputValue()], ['老师，投影仪坏了', ''])
+  school.recover()
+  await school.start()
+  await press(page, '7')
 
   await press(page, '开始说话')
   await page

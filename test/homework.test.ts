@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
@@ -82,7 +83,7 @@ test('a code held before the camera lights its pupil; an answer that gets lost d
   context.after(() => school.stop())
   const camera = join(createTestFolder(context), 'homework.y4m')
   writeFileSync(camera, filmOf(sheetWithCode(school.homework.codeOf('丁诺'))))
-  const { page } = await openHomework({ school, camera })
+  const { room, page } = await openHomework({ school, camera })
   const start = () => page.getByRole('button', { name: '开始扫码收作业' }).dblclick()
   const isIn = page.locator('#received .pupil', { hasText: '丁诺' }).getByText('已收')
 
@@ -92,6 +93,15 @@ test('a code held before the camera lights its pupil; an answer that gets lost d
   await page.getByText('已收 丁诺').waitFor()
   await isIn.waitFor()
   await page.getByLabel('当前会话进度').getByText('1 / 46').waitFor()
+
+  // Nobody is filmed while the main window is away; the scanning goes on once it is back.
+  const isFilming = () => page.evaluate(() => !!document.querySelector('video')?.srcObject)
+  const shell = await room.page('dashboard-shell')
+  assert.equal(await isFilming(), true)
+  await shell.evaluate(() => desktop.tell('minimize-to-floating'))
+  while (await isFilming()) await wait(20)
+  await shell.evaluate(() => desktop.tell('show-main-window'))
+  while (!(await isFilming())) await wait(20)
 
   school.delay('homework-receipts', 600_000)
   const waiting = () => school.received.requests.some(({ path, status }) => path.endsWith('scan-with-points') && !status)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { listOpened } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
@@ -24,8 +25,17 @@ test('a class types its pass phrase on the screen, first wrongly', async () => {
   await press('⌫')
   await press('⌫')
   await type('188')
+  await page.locator('#remember').check()
   await press('登录')
   await loggedIn(room)
+
+  // Another class comes after this one: its first key takes the place of what stands there.
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
+  const again = await room.page('login')
+  const field = again.locator('#pass-phrase')
+  while ((await field.inputValue()) !== '302188') await wait(20)
+  for (const key of ['4', '0']) await again.getByRole('button', { name: key, exact: true }).click()
+  assert.equal(await field.inputValue(), '40')
   assert.doesNotMatch(room.log(), /302188/)
 })
 

@@ -10,6 +10,9 @@ import { multipart } from './multipart'
 /** A voice of two minutes has to get through a school's slow line. */
 const UPLOAD_TIMEOUT_MS = 180_000
 
+/** Once more is better than never. */
+const NO_ANSWER = '老师可能没有收到，请再发一次或拨打老师'
+
 /** What pupils tell their teacher without a call: a word, or their voice. */
 export function createContact(
   { clock, settings, channels, senders }: Core,
@@ -17,6 +20,10 @@ export function createContact(
 ): void {
   const page = senders.page('contact-teacher')
   const ownClass = () => text(connection.readAuthData()?.classId)
+  const send = async (question: Parameters<typeof connection.request>[0]) => {
+    const answer = await connection.request({ ...open, ...question })
+    return !answer.success && answer.cause === 'unconfirmed' ? failure(NO_ANSWER) : answer
+  }
   // The school knows by the operator's code who may write.
   const open = { method: 'POST', credentials: [], explicit: true } as const
 
@@ -34,8 +41,7 @@ export function createContact(
     const { content, operatorCode } = fields(message)
     if (!classId) return failure('还没有登录班级，请登录后再发送')
     if (!text(content) || !text(operatorCode)) return failure('请填写消息和操作码')
-    return connection.request({
-      ...open,
+    return send({
       path: '/student-messages/from-student',
       body: { classId, content: text(content), operatorCode: text(operatorCode) },
       failed: '文字消息发送失败，请重试。',
@@ -48,8 +54,7 @@ export function createContact(
     if (!classId) return failure('无法获取班级信息，请重新登录后再试。')
     if (!(bytes instanceof Uint8Array) || !text(operatorCode)) return failure('语音处理失败，请重新录制后再试。')
     const type = 'audio/wav'
-    return connection.request({
-      ...open,
+    return send({
       path: '/student-messages/from-student-audio-upload',
       timeoutMs: UPLOAD_TIMEOUT_MS,
       ...multipart(

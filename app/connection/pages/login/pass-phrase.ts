@@ -20,12 +20,17 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
   let labelsInCapitals = true
   let buttonTimer = 0
 
+  /** It stands there from the last login, and perhaps of another class. */
+  let isRemembered = false
+
   const append = (text: string) => {
-    field.value += text
+    field.value = isRemembered ? text : field.value + text
+    isRemembered = false
     field.scrollLeft = field.scrollWidth
   }
   const removeLast = () => {
     field.value = field.value.slice(0, -1)
+    isRemembered = false
   }
   const clear = () => {
     field.value = ''
@@ -105,7 +110,9 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
     if (!remember.checked) return
     if (plain) tell('remember-pass-phrase', plain)
     const remembered = plain || (await ask('get-remembered-pass-phrase'))
-    if (remember.checked && !field.value) field.value = remembered
+    if (!remember.checked || field.value) return
+    field.value = remembered
+    isRemembered = true
   }
 
   loginButton.onclick = logIn

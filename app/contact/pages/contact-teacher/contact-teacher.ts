@@ -9,14 +9,14 @@ import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { codeEntry } from '../../../registration/kit/operator-form'
 import { createPhraseList } from './phrase-list'
-import { createVoiceRecorder, type VoiceStatus } from './voice-recorder'
+import { createVoiceRecorder, LONGEST_VOICE_SECONDS, type VoiceStatus } from './voice-recorder'
 
 const LONGEST_CODE = 6
 
 const VOICE_CARD: Readonly<Record<VoiceStatus, [title: string, hint: string]>> = {
   idle: ['等待录音', '点击底部“开始说话”后录音。'],
   opening: ['正在打开麦克风', '请稍候。'],
-  recording: ['正在录音', '录音过程中请保持正常说话，最长支持 120 秒。'],
+  recording: ['正在录音', `录音过程中请保持正常说话，最长支持 ${LONGEST_VOICE_SECONDS} 秒。`],
   stopping: ['正在录音', '正在整理录音，请稍候...'],
   recorded: ['录音完成', '确认无误后点击发送，系统会同步推送到老师微信和邮箱。'],
 }
@@ -28,8 +28,6 @@ let message = ''
 let code = ''
 let status: { text: string; tone: Tone } = { text: '', tone: 'info' }
 let sending: 'text' | 'voice' | undefined
-/** What was sent is not sent again by another press; whoever changes something may send anew. */
-let sent: 'text' | 'voice' | undefined
 let shownPhase: VoiceStatus = 'idle'
 
 const form = element('form')
@@ -44,7 +42,6 @@ function say(text: string, tone: Tone) {
 
 function write(text: string) {
   message = text
-  sent = undefined
   phrases.draw()
   draw()
   form.querySelector('textarea')?.focus()
@@ -52,7 +49,6 @@ function write(text: string) {
 
 function type(next: string) {
   code = next.slice(0, LONGEST_CODE)
-  sent = undefined
   draw()
 }
 
@@ -64,10 +60,8 @@ async function sendText() {
   const was = classId
   const answer = await failSoftly(ask('submit-student-message', { content, operatorCode: code }))
   if (was !== classId) return
-  sending = undefined
-  // A code that was refused is not tried again.
-  if (answer.success) sent = 'text'
-  else code = ''
+  end()
+  if (answer.success) write('')
   say(answer.success ? '文字消息发送成功' : answer.message || '文字消息发送失败，请重试。', answer.success ? 'success' : 'error')
 }
 
@@ -80,10 +74,16 @@ async function sendVoiceMessage() {
   const { bytes, durationMs } = note
   const answer = await failSoftly(ask('submit-student-voice', { bytes, durationMs, operatorCode: code }))
   if (was !== classId) return
-  sending = undefined
-  if (answer.success) sent = 'voice'
+  end()
+  if (answer.success) recorder.drop()
   if (answer.success) say(answer.message || '语音消息已发送给老师，并同步到绑定邮箱。', 'success')
   else say(answer.message || '语音处理失败，请重新录制后再试。', 'error')
+}
+
+/** The next child has a code of its own, and nothing to do with what this one has sent. */
+function end() {
+  sending = undefined
+  code = ''
 }
 
 const failSoftly = (answer: Promise<Outcome>) => answer.catch((error): Outcome => ({ success: false, message: textForPeople(error) }))
@@ -91,7 +91,6 @@ const failSoftly = (answer: Promise<Outcome>) => answer.catch((error): Outcome =
 function startVoiceRecording() {
   if (sending) return
   player.pause()
-  sent = undefined
   void recorder.start()
 }
 
@@ -128,7 +127,7 @@ function drawVoice() {
         ? html`<div class="play">
           <button type="button" class="button soft" @click=${preview}>${player.paused ? '试听' : '停止试听'}</button>
           <button type="button" class="button soft" ?disabled=${sending === 'voice'} @click=${recordAgain}>重新录音</button>
-          <button type="button" class=${message.trim() ? 'button soft' : 'button'} ?disabled=${!code || !!sending || sent === 'voice'} @click=${sendVoiceMessage}>
+          <button type="button" class=${message.trim() ? 'button soft' : 'button'} ?disabled=${!code || !!sending} @click=${sendVoiceMessage}>
             ${sending === 'voice' ? '发送中...' : '发送'}
           </button>
         </div>`
@@ -167,7 +166,7 @@ function draw() {
         <button type="button" class="button soft own-heading" @click=${() => tell('open-voice-call')}>拨打老师</button>
         ${drawTalk()}
         <button type="button" class=${recorder.note() && !message.trim() ? 'button soft' : 'button'}
-          ?disabled=${!message.trim() || !code || !!sending || sent === 'text'} @click=${sendText}>
+          ?disabled=${!message.trim() || !code || !!sending} @click=${sendText}>
           ${sending === 'text' ? '正在发送文字消息...' : '发送文字消息'}
         </button>
       </div>`,
@@ -188,7 +187,6 @@ followOwnClass((own) => {
     player.pause()
     recorder.drop()
     sending = undefined
-    sent = undefined
     message = ''
     code = ''
     status = { text: '', tone: 'info' }

@@ -2,7 +2,8 @@ import { closeStream } from '../../../media/kit/close-stream'
 import { openMicrophone } from '../../../media/kit/microphone'
 import { encodePcm16Wav, VOICE_OUTPUT_SAMPLE_RATE } from '../../shared/pcm-wav-encoder'
 
-const MAX_VOICE_RECORDING_MS = 120_000
+export const LONGEST_VOICE_SECONDS = 120
+const MAX_VOICE_RECORDING_MS = LONGEST_VOICE_SECONDS * 1000
 const SHORTEST_MS = 800
 const SAMPLES_PER_BLOCK = 4096
 
