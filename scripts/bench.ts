@@ -8,6 +8,7 @@ import { homePage } from './bench/home-page'
 import { login } from './bench/login'
 import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
+import { questions } from './bench/questions'
 import { reminders } from './bench/reminders'
 import { request } from './bench/request'
 import { start } from './bench/start'
@@ -34,6 +35,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   tool,
   homePage,
   request,
+  questions,
   reminders,
   longClassData,
   firstPicture,

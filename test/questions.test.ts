@@ -36,7 +36,7 @@ test('questions come up over slides, are turned and solved, share the screen, an
 
   questions.send('统计表', [3])
   await page.getByText('多份课堂题目').waitFor()
-  assert.equal(await page.locator('.pane').count(), 2)
+  assert.equal(await page.locator('.sheet:not(.ahead) .pane').count(), 2)
   await room.letPass(600_000)
   await page.getByText('第 1 / 1 题').first().waitFor()
   await page.getByText('下面是四个班上周').waitFor()

@@ -37,7 +37,8 @@ export async function broadcast(browser: Browser): Promise<Row[]> {
   return [row('A broadcast until its banner is painted', 0.5), row('… 95 of 100', 0.95)]
 }
 
-async function openRoom(browser: Browser, options: RoomOptions) {
+/** A classroom that tells when a text was painted. */
+export async function openRoom(browser: Browser, options: RoomOptions) {
   const room = await prepareRoom(browser, options)
   const painted = new EventEmitter()
   await room.screen.context().exposeFunction('notePaint', (text: string, at: number) => painted.emit(text, at))

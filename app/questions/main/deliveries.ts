@@ -71,12 +71,19 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
     displayOnly,
     deliveryId: asText(deliveryId),
     sessionId: asText(sessionId),
-    questions,
   }
-  const key = createHash('sha256')
-    .update(JSON.stringify([type, content]))
-    .digest('hex')
-  return { ...content, key, title: (plain(title) || '课堂题目').slice(0, 120), receivedAt: now }
+  const key = digestOf([type, content], questions)
+  return { ...content, questions, key, title: (plain(title) || '课堂题目').slice(0, 120), receivedAt: now }
+}
+
+/** Long texts go in as they are: written as JSON, a large delivery would take four times as long. */
+function digestOf(about: unknown, questions: DesktopQuestion[]): string {
+  const hash = createHash('sha256').update(JSON.stringify(about))
+  for (const { text, html, answer, answerHtml, explanation, ...rest } of questions) {
+    hash.update(JSON.stringify(rest))
+    for (const long of [text, html, answer, answerHtml, explanation]) hash.update(`${long.length} ${long}`)
+  }
+  return hash.digest('hex')
 }
 
 export const displayOf = (delivery: Delivery): Display => ({

@@ -148,7 +148,7 @@ test('nobody sees the questions of another day or another login', async (context
 test('pictures are fetched for what is on view, and a late one is for nobody', async (context) => {
   const { service, push, act, pictures, told, clock } = open(context)
   const withPictures = (...assets: string[]) => ({ content: '看图', assets })
-  push(2, { displayMode: 'question_wallpaper', questions: [withPictures('/1', '/2', '/3'), withPictures('/4')] })
+  push(3, { displayMode: 'question_wallpaper', questions: [withPictures('/1', '/2', '/3'), withPictures(), withPictures('/4')] })
   const wallpaper = () => service.forWallpaper() as { images: string[]; assetCount: number }
   assert.deepEqual([wallpaper().images, wallpaper().assetCount], [[], 2])
   pictures.get('/1')?.(PNG)

@@ -168,6 +168,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   }
 
   const onView = ({ order, index, pageSize }: Display): Place[] => order.slice(index, index + pageSize)
+  const next = ({ order, index, pageSize }: Display): Place[] => order.slice(index + pageSize, index + 2 * pageSize)
 
   function controls(): DesktopQuestionControls {
     const display = now()?.display
@@ -239,7 +240,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     }
   }
 
-  function shownAt({ order, deliveries }: Display, place: Place): ShownQuestion[] {
+  function shownAt({ order, deliveries }: Display, place: Place, withAnswer = isAnswerShown): ShownQuestion[] {
     const question = questionAt(place)
     if (!question) return []
     const { answerAssets: _, ...seen } = question
@@ -247,13 +248,13 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return [
       {
         ...seen,
-        ...(!isAnswerShown && { answer: '', answerHtml: '', explanation: '' }),
+        ...(!withAnswer && { answer: '', answerHtml: '', explanation: '' }),
         title: delivery.title,
         index: order.indexOf(place),
         total: order.length,
         deliveryIndex: deliveries.length > 1 ? at : order.indexOf(place),
         deliveryTotal: delivery.questions.length,
-        answerShown: isAnswerShown,
+        answerShown: withAnswer,
         answerAvailable: hasAnswer(question),
       },
     ]
@@ -270,13 +271,13 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return { ...seen, images: pictures.now(assets.slice(0, 2)), assetCount: Math.min(2, assets.length) }
   }
 
-  /** Only what is on view is fetched, whatever a page asks for. */
+  /** Only what is on view, or next, is fetched, whatever a page asks for. */
   async function picture(place: unknown): Promise<string | null> {
     const display = now()?.display
     const asked = text(place)
     const isShown = (question: DesktopQuestion | undefined) =>
       question?.assets.includes(asked) || (isAnswerShown && question?.answerAssets.includes(asked))
-    return display && onView(display).map(questionAt).some(isShown) ? pictures.get(asked) : null
+    return display && [...onView(display), ...next(display)].map(questionAt).some(isShown) ? pictures.get(asked) : null
   }
 
   /** The question at a place that a page has seen; undefined once that is out of date. */
@@ -339,6 +340,11 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     displaySnapshots(): ShownQuestion[] {
       const display = now()?.display
       return display ? onView(display).flatMap((place) => shownAt(display, place)) : []
+    },
+    /** Those that come after them, whose answers are still to be found. */
+    nextSnapshots(): ShownQuestion[] {
+      const display = now()?.display
+      return display ? next(display).flatMap((place) => shownAt(display, place, false)) : []
     },
     forWallpaper,
     picture,

@@ -38,7 +38,12 @@ export function createQuestionWindow(
     return window
   })
   const lifetime = createQuestionDisplayLifetime({ clock, read: questions.controls, close })
-  const read = (): QuestionDisplayView => ({ ...questions.controls(), questions: questions.displaySnapshots(), canGrade: canGrade() })
+  const read = (): QuestionDisplayView => ({
+    ...questions.controls(),
+    questions: questions.displaySnapshots(),
+    next: questions.nextSnapshots(),
+    canGrade: canGrade(),
+  })
 
   const itself = fromTopFrame(current)
   const refusal = 'Unsupported question display'

@@ -49,6 +49,8 @@ export type ShownQuestion = Omit<DesktopQuestion, 'answerAssets'> & {
 /** All that the full-screen window shows. Its pictures it asks for one by one. */
 export type QuestionDisplayView = DesktopQuestionControls & {
   questions: ShownQuestion[]
+  /** What comes when the class goes on: a page draws it ahead. */
+  next: ShownQuestion[]
   /** Whether pupils' work on a question can be graded here. */
   canGrade: boolean
 }

@@ -4,20 +4,21 @@ export type Pictures = ReturnType<typeof createPictures>
 
 /** The pictures of what is on view. Each comes by itself; `changed` tells of it. */
 export function createPictures(fetch: (place: string) => Promise<string | null>, changed: () => void) {
-  let known = new Map<string, { url?: string | null; loading: Promise<string | null> }>()
+  let known = new Map<string, Entry>()
+
+  const isOf = (place: string, { assets, answerHtml }: ShownQuestion) => assets.includes(place) || answerHtml.includes(place)
+  const statesOf = (questions: readonly ShownQuestion[]) =>
+    [...known].filter(([place]) => questions.some((question) => isOf(place, question))).map(([, { url }]) => url)
 
   return {
     /** Those of other questions are forgotten. */
     keep(questions: readonly ShownQuestion[]): void {
-      const wanted = new Set(questions.flatMap(({ assets }) => assets))
-      // What stands in an answer is named by its markup alone.
-      const answers = questions.map(({ answerHtml }) => answerHtml).join()
-      known = new Map([...known].filter(([place]) => wanted.has(place) || answers.includes(place)))
+      known = new Map([...known].filter(([place]) => questions.some((question) => isOf(place, question))))
     },
-    get(place: string): { url?: string | null; loading: Promise<string | null> } {
+    get(place: string): Entry {
       const found = known.get(place)
       if (found) return found
-      const entry: { url?: string | null; loading: Promise<string | null> } = { loading: fetch(place).catch(() => null) }
+      const entry: Entry = { loading: fetch(place).catch(() => null) }
       known.set(place, entry)
       void entry.loading.then((url) => {
         entry.url = url
@@ -25,14 +26,18 @@ export function createPictures(fetch: (place: string) => Promise<string | null>,
       })
       return entry
     },
-    state: () => ({
-      failed: [...known.values()].some(({ url }) => url === null),
-      loading: [...known.values()].some(({ url }) => url === undefined),
-    }),
+    hasFailed: (questions: readonly ShownQuestion[]) => statesOf(questions).includes(null),
+    isLoading: (questions: readonly ShownQuestion[]) => statesOf(questions).includes(undefined),
     forgetFailed(): boolean {
       const before = known.size
       known = new Map([...known].filter(([, { url }]) => url !== null))
       return known.size < before
     },
   }
+}
+
+/** Without an address while it is on its way, and with null when it cannot be had. */
+interface Entry {
+  url?: string | null
+  loading: Promise<string | null>
 }

@@ -5,9 +5,9 @@ import { drawIcons } from '../../../page-kit/icons'
 import { findTypesetterBy } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { QuestionDisplayBridge } from '../../shared/channels'
-import type { DesktopQuestionAction, QuestionDisplayView } from '../../shared/question-display'
+import type { DesktopQuestionAction, QuestionDisplayView, ShownQuestion } from '../../shared/question-display'
 import { createPictures } from './pictures'
-import { drawPane } from './question-pane'
+import { createSheets } from './sheets'
 
 declare const questionDisplay: QuestionDisplayBridge
 
@@ -26,35 +26,25 @@ let newestRead = 0
 const pictures = createPictures(questionDisplay.picture, () => {
   if (view) showStatus(view)
 })
+const sheets = createSheets(element('questions'), { pictures, launch })
 
 function draw(next: QuestionDisplayView): void {
-  const isOther =
-    next.questions.map(({ id, index }) => `${index} ${id}`).join() !== view?.questions.map(({ id, index }) => `${index} ${id}`).join()
-  const places = scrolledTo()
+  const isSame = identityOf(next.questions) === identityOf(view?.questions ?? [])
+  const places = isSame ? scrolledTo() : []
   view = next
   const { questions, concurrentDeliveryCount } = next
-  const isShared = concurrentDeliveryCount > 1
-  element('title').textContent = isShared ? '多份课堂题目' : questions[0]?.title || '课堂题目'
+  element('title').textContent = concurrentDeliveryCount > 1 ? '多份课堂题目' : questions[0]?.title || '课堂题目'
   element('summary').textContent = summaryOf(next)
   element('layout').hidden = next.displayMode !== 'question_window'
-  pictures.keep(questions)
-  const panes = questions.map((question) =>
-    drawPane(question, { isAlone: questions.length === 1, isShared, canGrade: next.canGrade, pictures, launch }),
-  )
-  element('questions').replaceChildren(...(panes.length ? panes : [nothingYet()]))
-  for (const pane of panes) pane.fit()
-  if (!isOther) scrollTo(places)
+  pictures.keep([...questions, ...next.next])
+  sheets.show(questions, next)
+  scrollTo(places)
   showState(next)
 }
 
-function nothingYet(): HTMLElement {
-  const empty = document.createElement('p')
-  empty.className = 'empty'
-  empty.textContent = '等待老师推送题目'
-  return empty
-}
+const identityOf = (questions: ShownQuestion[]) => questions.map(({ id, index }) => `${index} ${id}`).join()
 
-const areas = () => [...document.querySelectorAll('.question-area')]
+const areas = () => [...document.querySelectorAll('.sheet:not(.ahead) .question-area')]
 const scrolledTo = () => areas().map(({ scrollTop }) => scrollTop)
 function scrollTo(places: number[]): void {
   for (const [index, area] of areas().entries()) area.scrollTo(0, places[index] ?? 0)
@@ -84,13 +74,12 @@ function showState(shown: QuestionDisplayView): void {
   showStatus(shown)
 }
 
-function showStatus({ available, answerShown }: QuestionDisplayView): void {
-  const { failed, loading } = pictures.state()
+function showStatus({ available, answerShown, questions }: QuestionDisplayView): void {
   const states: [boolean, string][] = [
     [problem !== '', problem],
     [!available, '暂无题目'],
-    [failed, '部分图片未能载入，请检查连接后重新下发题目'],
-    [loading, '正在读取配图…'],
+    [pictures.hasFailed(questions), '部分图片未能载入，请检查连接后重新下发题目'],
+    [pictures.isLoading(questions), '正在读取配图…'],
     [answerShown, '答案已显示'],
   ]
   element('status').textContent = states.find(([is]) => is)?.[1] ?? '答案已隐藏'
@@ -154,11 +143,14 @@ for (const close of document.querySelectorAll<HTMLElement>('.close')) close.oncl
 for (const minimize of document.querySelectorAll<HTMLElement>('.minimize')) minimize.onclick = () => questionDisplay.minimize()
 
 findTypesetterBy(questionDisplay.typesetter)
-document.addEventListener('desktop-question-math-ready', () => view && draw(view))
-window.addEventListener('resize', () => view && draw(view))
+document.addEventListener('desktop-question-math-ready', sheets.fit)
+window.addEventListener('resize', sheets.fit)
 questionDisplay.onUpdate((revision) => {
   if (revision !== view?.revision) void read()
-  else if (pictures.forgetFailed()) draw(view)
+  else if (pictures.forgetFailed()) {
+    sheets.forget()
+    draw(view)
+  }
 })
 everySecond(() => {
   const left = view?.displayExpiresAt ? Math.max(0, Math.ceil((view.displayExpiresAt - Date.now()) / 1000)) : undefined
