@@ -108,7 +108,8 @@ test('the window is only there while Windows takes it and the class wants it', a
   assert.equal(scripts(room, 'Attach').length, before + 3)
 
   refuses = false
-  await ask('desktop-wallpaper-repair')
+  await room.letPass(3 * 60_000)
+  await whenTold(room, 'Attach', before + 4)
   assert.deepEqual(await whenSettled(), { ok: true, visible: true, error: '', retryCount: 0 })
 
   await settings.evaluate(() => desktop.ask('save-welcome-quote-settings', { welcomeWallpaperMode: false }))

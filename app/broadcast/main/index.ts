@@ -161,7 +161,12 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const waits = () => queue.busy() || display.waitingPictures().length > 0
   core.stage.report(() => [
     ...shown().map(
-      ({ priority }): Appearance => ({ kind: 'broadcast', origin: priority === 'immediate' ? 'live' : 'local', state: 'shown' }),
+      ({ page, window, priority }): Appearance => ({
+        kind: 'broadcast',
+        origin: priority === 'immediate' ? 'live' : 'local',
+        state: 'shown',
+        corner: page === 'popup' ? window.getBounds() : undefined,
+      }),
     ),
     ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),
   ])

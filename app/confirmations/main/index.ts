@@ -42,6 +42,7 @@ export function createConfirmations(core: Core, { connection, classData }: Confi
 
   function tick(): void {
     if (absences.size) return
+    place.layout.makeRoom(stage.now().flatMap(({ corner }) => corner ?? []))
     const rest = restNow()
     for (const member of members) member.tick(rest)
   }

@@ -9,7 +9,7 @@ import type { Popup, PopupRules } from './rules'
 const LONGEST_START_MS = 30_000
 
 export interface PopupPlace {
-  layout: ConfirmationWindowLayout
+  layout: Omit<ConfirmationWindowLayout, 'makeRoom'>
   allWindows: () => BrowserWindow[]
 }
 

@@ -46,6 +46,20 @@ test('a window that closed is forgotten, and a narrow screen still holds both', 
   assert.equal(first.bounds.width, 80)
 })
 
+test('a question makes room for a message that would lie on it, and takes its room again', () => {
+  const layout = layoutOn(1920)
+  const own = { x: 570, y: 80, width: 980, height: 720 }
+  const { window } = fakeWindow(own)
+  layout.register('hygiene', window)
+  layout.show(window)
+  layout.makeRoom([{ x: 1480, y: 540, width: 540, height: 260 }])
+  assert.deepEqual(window.getBounds(), { ...own, x: 500 })
+  layout.expand(window, { x: 340, y: 0, width: 1440, height: 800 })
+  assert.deepEqual(window.getBounds(), { x: 100, y: 0, width: 1380, height: 800 })
+  layout.makeRoom([])
+  assert.equal(window.getBounds().width, 1440)
+})
+
 function fakeWindow(bounds: Rectangle) {
   const state = { bounds, visible: false, resizable: true, gone: false }
   const events = new EventEmitter()

@@ -4,52 +4,82 @@ export type ConfirmationKind = 'hygiene' | 'attendance'
 
 interface Entry {
   window: BrowserWindow
-  /** What the window returns to when the pair breaks up. */
+  /** What the window returns to when nothing else needs its room any more. */
   own?: { bounds: Rectangle; resizable: boolean }
 }
 
-/** Puts the two timed confirmation windows side by side while both are up. */
+/** Less than this part of the screen is no place for a question. */
+const LEAST_PART = 0.55
+
+/** Puts the two timed confirmation windows side by side while both are up, and beside what people have sent. */
 export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayMatching'>) {
   const registered = new Map<ConfirmationKind, Entry>()
-  let pair: { hygiene: Entry; attendance: Entry; area: Rectangle } | null = null
+  /** Where messages stand. */
+  let taken: readonly Rectangle[] = []
+  let pairArea: Rectangle | undefined
 
   function arrange(revealing?: BrowserWindow) {
     const isUp = ({ window }: Entry) => !window.isDestroyed() && (window === revealing || (window.isVisible() && !window.isMinimized()))
-    const hygiene = registered.get('hygiene')
-    const attendance = registered.get('attendance')
-    if (!hygiene || !attendance || !isUp(hygiene) || !isUp(attendance)) return breakUp()
-    // One of the windows was replaced by a new one.
-    if (pair && (pair.hygiene !== hygiene || pair.attendance !== attendance)) breakUp()
-    if (!pair) {
-      const anchor = hygiene.window === revealing ? attendance : hygiene
-      pair = { hygiene, attendance, area: screen.getDisplayMatching(anchor.window.getBounds()).workArea }
-      for (const entry of [hygiene, attendance]) {
-        entry.own = { bounds: entry.window.getBounds(), resizable: entry.window.isResizable() }
-        entry.window.setResizable(false)
-      }
+    const up = (['hygiene', 'attendance'] as const).flatMap((kind) => registered.get(kind) ?? []).filter(isUp)
+    for (const entry of registered.values()) if (!up.includes(entry)) giveBack(entry)
+    const [left, right] = up
+    if (left && right) {
+      pairArea ??= areaOf(boundsOf(left.window === revealing ? right : left))
+      arrangePair([left, right], besideMessages(pairArea))
+      return
     }
+    if (pairArea) for (const entry of up) giveBack(entry)
+    pairArea = undefined
+    if (left) arrangeAlone(left)
+  }
 
-    const { area } = pair
+  const areaOf = (bounds: Rectangle) => screen.getDisplayMatching(bounds).workArea
+  const boundsOf = ({ window, own }: Entry) => own?.bounds ?? window.getBounds()
+
+  function keep(entry: Entry): void {
+    entry.own ??= { bounds: entry.window.getBounds(), resizable: entry.window.isResizable() }
+  }
+
+  function giveBack(entry: Entry): void {
+    const { window, own } = entry
+    entry.own = undefined
+    if (!own || window.isDestroyed()) return
+    window.setResizable(own.resizable)
+    window.setBounds(own.bounds)
+  }
+
+  function arrangePair(pair: readonly [Entry, Entry], area: Rectangle): void {
     const gap = Math.min(16, Math.floor(area.width / 12))
     const half = Math.floor((area.width - 3 * gap) / 2)
-    for (const entry of [hygiene, attendance]) {
-      const own = entry.own?.bounds ?? entry.window.getBounds()
+    for (const entry of pair) {
+      keep(entry)
+      entry.window.setResizable(false)
+      const own = boundsOf(entry)
       const width = Math.min(own.width, half)
       const height = Math.min(own.height, area.height)
-      const x = entry === hygiene ? area.x + gap : area.x + area.width - gap - width
+      const x = entry === pair[0] ? area.x + gap : area.x + area.width - gap - width
       entry.window.setBounds({ x, y: Math.round(area.y + (area.height - height) / 2), width, height })
     }
   }
 
-  function breakUp() {
-    if (!pair) return
-    const { hygiene, attendance } = pair
-    pair = null
-    for (const { window, own } of [hygiene, attendance]) {
-      if (!own || window.isDestroyed()) continue
-      window.setResizable(own.resizable)
-      window.setBounds(own.bounds)
+  /** A message must not lie on the button that the class has to press. */
+  function arrangeAlone(entry: Entry): void {
+    const own = boundsOf(entry)
+    const area = besideMessages(areaOf(own))
+    const isClear = !taken.some((message) => overlap(message, own)) || area.x + area.width >= own.x + own.width
+    if (isClear) {
+      giveBack(entry)
+      return
     }
+    keep(entry)
+    const width = Math.min(own.width, area.width)
+    entry.window.setBounds({ ...own, width, x: area.x + area.width - width })
+  }
+
+  /** Messages stand at the right edge. */
+  function besideMessages(area: Rectangle): Rectangle {
+    const width = Math.min(area.width, ...taken.filter((message) => overlap(message, area)).map(({ x }) => x - area.x))
+    return width < LEAST_PART * area.width ? area : { ...area, width }
   }
 
   return {
@@ -68,18 +98,26 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
       arrange(window)
       window.show()
     },
-    /** Gives a window its larger form; in a pair it takes that when the other one is gone. */
+    /** Gives a window its larger form; where others need the room it takes that when they are gone. */
     expand(window: BrowserWindow, bounds: Rectangle) {
-      const entry = pair && [pair.hygiene, pair.attendance].find((one) => one.window === window)
-      if (entry) {
-        entry.own = { bounds, resizable: true }
-        arrange()
-      } else {
+      const entry = [...registered.values()].find((one) => one.window === window)
+      if (entry?.own) entry.own = { bounds, resizable: true }
+      else {
         window.setResizable(true)
         window.setBounds(bounds)
       }
+      arrange()
+    },
+    /** Messages have come or gone. */
+    makeRoom(next: readonly Rectangle[]) {
+      if (JSON.stringify(next) === JSON.stringify(taken)) return
+      taken = next
+      arrange()
     },
   }
 }
 
 export type ConfirmationWindowLayout = ReturnType<typeof createConfirmationWindowLayout>
+
+const overlap = (one: Rectangle, other: Rectangle) =>
+  one.x < other.x + other.width && other.x < one.x + one.width && one.y < other.y + other.height && other.y < one.y + one.height

@@ -1,3 +1,5 @@
+import type { Rectangle } from 'electron'
+
 /** Something that the class sees or hears, or that is recorded of it. */
 export interface Appearance {
   kind:
@@ -17,6 +19,8 @@ export interface Appearance {
   origin: 'live' | 'local'
   /** Waiting: it is about to come, and nothing may take its place. */
   state: 'shown' | 'waiting'
+  /** The corner of the screen that it takes, for whoever can stand beside it. */
+  corner?: Rectangle
 }
 
 const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { win32 } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Rectangle } from 'electron'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { imageFormat, MAX_BYTES } from '../../desktop/shared/pictures'
@@ -55,7 +56,11 @@ export async function readWindowsDesktopBackground(runCommand: RunCommand, { x, 
   }
 }
 
-async function readPicture(file: string): Promise<string | null> {
+/** Windows holds the file for a moment while it writes it. */
+const HELD = ['EBUSY', 'EPERM', 'EACCES']
+const HELD_MS = 300
+
+async function readPicture(file: string, attempts = 5): Promise<string | null> {
   try {
     if (!win32.isAbsolute(file)) return null
     const found = await stat(file)
@@ -64,6 +69,10 @@ async function readPicture(file: string): Promise<string | null> {
     const kind = imageFormat(bytes)
     return kind.success ? `data:image/${kind.format};base64,${bytes.toString('base64')}` : null
   } catch (error) {
+    if (attempts > 1 && HELD.includes((error as NodeJS.ErrnoException).code ?? '')) {
+      await wait(HELD_MS)
+      return readPicture(file, attempts - 1)
+    }
     console.warn('[system-wallpaper] picture not read:', error)
     return null
   }

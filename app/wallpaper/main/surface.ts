@@ -57,7 +57,9 @@ const SHELL_SETTLES_MS = 1500
 const UNLOCK_SETTLES_MS = 1000
 const REVIVAL_DELAY_MS = 3000
 const RETRY_STEP_MS = 2500
-const MOST_RETRIES = 2
+const QUICK_RETRIES = 2
+/** A PC that starts slowly may have its desktop much later. */
+const LATER_RETRY_MS = 3 * 60_000
 
 /** Messages of Windows: a setting has changed, the theme has. */
 const APPEARANCE_MESSAGES = [0x001a, 0x031a]
@@ -171,9 +173,10 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
   }
 
   function retryLater() {
-    if (isQuiting() || cancelRetry || retries === MOST_RETRIES) return
-    retries += 1
-    cancelRetry = clock.after(retries * RETRY_STEP_MS, () => {
+    if (isQuiting() || cancelRetry) return
+    const isQuick = retries < QUICK_RETRIES
+    if (isQuick) retries += 1
+    cancelRetry = clock.after(isQuick ? retries * RETRY_STEP_MS : LATER_RETRY_MS, () => {
       cancelRetry = undefined
       void sync()
     })

@@ -31,6 +31,9 @@ import { type SetupActions, setupView } from './setup-view'
 
 // An exam is counted by this PC alone: it needs no network, and goes on while the page, the window or the client is away.
 
+/** The papers are collected by then, and the class has its screen again. */
+const SHOWN_AFTERWARDS_MS = 10 * 60_000
+
 /** Undefined until it is known whose exam this is. */
 let classId: string | undefined
 let className = ''
@@ -38,6 +41,8 @@ let record: ExamDisplayRecord = newRecord()
 /** A look at the screen as the form would make it. */
 let preview: ExamSession | undefined
 let isOnScreen = false
+/** Since when the big screen says that the exam is over, by a clock that nobody can set. */
+let endedAt: number | undefined
 /** Undefined until the main process has told. */
 let clockMoves: number | undefined
 let isUnsaved = false
@@ -267,6 +272,7 @@ const leaveFullScreen = () => document.exitFullscreen().catch((error) => console
 function back(): void {
   if (!isOnScreen) return
   isOnScreen = false
+  endedAt = undefined
   preview = undefined
   camera.stop()
   if (document.fullscreenElement) void leaveFullScreen()
@@ -283,6 +289,12 @@ function draw(): void {
     return
   }
   const state = snapshot(exam, now)
+  if (state.status !== 'ended') endedAt = undefined
+  else endedAt ??= performance.now()
+  if (endedAt !== undefined && performance.now() - endedAt > SHOWN_AFTERWARDS_MS) {
+    back()
+    return
+  }
   // Nobody is watched after an exam. The camera's new state draws the page again.
   if (state.status === 'ended' && isActive(camera.state())) camera.stop()
   const trouble = isUnsaved && !preview ? '本机记录未保存，请勿关闭页面' : ''

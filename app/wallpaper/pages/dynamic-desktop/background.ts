@@ -2,6 +2,8 @@ import type { DynamicDesktopSettings } from '../../shared/desktop-settings'
 import type { DesktopBackground } from '../../shared/snapshot'
 
 const SIZES: Readonly<Record<number, string>> = { 0: 'auto', 1: 'auto', 2: '100% 100%', 3: 'contain' }
+/** What could not be read is asked for again; the main process does not ask Windows more often. */
+const RETRY_MS = 65_000
 
 let request = 0
 
@@ -9,14 +11,21 @@ let request = 0
 export async function showBackground(theme: DynamicDesktopSettings['theme'], read?: () => Promise<DesktopBackground>): Promise<void> {
   const ticket = ++request
   const { style } = document.body
-  for (const part of ['image', 'color', 'size', 'repeat', 'position']) style.removeProperty(`background-${part}`)
-  if (theme !== 'system' || !read) return
+  if (theme !== 'system' || !read) {
+    for (const part of ['image', 'color', 'size', 'repeat', 'position']) style.removeProperty(`background-${part}`)
+    return
+  }
+  // What stands there stays until the next picture has come: Windows tells of a change with each of its settings.
   const background = await read().catch(() => undefined)
-  if (ticket !== request || !background) return
+  if (ticket !== request) return
+  if (background?.color === undefined) {
+    setTimeout(() => ticket === request && void showBackground(theme, read), RETRY_MS)
+    return
+  }
   const { image, color, position = 4 } = background
   style.backgroundSize = SIZES[position] ?? 'cover'
   style.backgroundRepeat = position === 1 ? 'repeat' : 'no-repeat'
   style.backgroundPosition = 'center'
-  if (color) style.backgroundColor = color
-  if (image) style.backgroundImage = `url("${image}")`
+  style.backgroundColor = color
+  style.backgroundImage = image ? `url("${image}")` : ''
 }
