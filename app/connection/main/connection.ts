@@ -8,9 +8,9 @@ import type { FrameDispatcher } from './frame-dispatcher'
 import type { Gateway } from './gateway'
 import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
-import type { AskSchool, createRegister } from './school-request'
+import type { OpenStream } from './http-stream'
+import type { AskSchool, createRegister, createSchoolStream } from './school-request'
 import type { SchoolServer } from './server-config'
-import type { ReachSchool } from './service-transport'
 import type { createStorageKey } from './storage-key'
 import type { DesktopClientSystemInfo } from './system-info'
 
@@ -18,12 +18,14 @@ import type { DesktopClientSystemInfo } from './system-info'
 export interface Connection {
   /** How features ask the school for the class that is logged in. */
   request: AskSchool
+  /** The same where the answer comes piece by piece. */
+  requestStream: ReturnType<typeof createSchoolStream>
   /** How they have it keep what a teacher registers for a pupil: `register('/student-points', record)`. */
   register: ReturnType<typeof createRegister>
   /** For what is no question of the class: files, and the login itself. */
   http: Http
-  /** For what `http` cannot carry, such as a file too large for the memory: gives the address at which the school is now. */
-  reach: ReachSchool
+  /** For what `http` cannot carry, such as a file too large for the memory. */
+  openStream: OpenStream
   /** Where a file lies now whose address may name a server that has gone, for pages that fetch it themselves. */
   currentAddress(url: string): string
   /** For secure connections that `http` does not make. */

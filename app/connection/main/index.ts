@@ -25,6 +25,7 @@ import { createSocketOpener } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat } from './heartbeat'
 import { createHttp, type Http, prepareHttp } from './http'
+import { createStreams, type OpenStream } from './http-stream'
 import { createIpLocation } from './ip-location'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, loginChannels } from './login-window'
@@ -33,7 +34,7 @@ import { createManualReconnect } from './manual-reconnect'
 import { ownClassChannels } from './own-class'
 import { createSavedLogin } from './saved-login'
 import { createSchoolRefresh } from './school-refresh'
-import { createRegister, createSchoolRequest } from './school-request'
+import { createRegister, createSchoolRequest, createSchoolStream } from './school-request'
 import { createSchoolServer } from './server-config'
 import { readServiceEndpoints, type ServiceEndpoint } from './service-endpoints'
 import { createRouteManager } from './service-routes'
@@ -81,6 +82,8 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     ? createServiceTransport({ routes, isRealtimeHealthy, wait: (ms) => pause(clock, ms) })
     : ({ url, timeoutMs }, send) => send(url, timeoutMs)
   const http: Http = (request) => reach(request, (url, timeoutMs) => anyHttp({ ...request, url, timeoutMs }))
+  const anyStream = createStreams({ secureAgent })
+  const openStream: OpenStream = (request) => reach(request, (url) => anyStream({ ...request, url }))
 
   const { readAuthData, writeAuthData, deleteAuthData } = createSavedLogin({ ...core, file: join(core.userData, 'auth.json') })
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
@@ -216,9 +219,10 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   const request = createSchoolRequest(school)
   const connection: Connection = {
     request,
+    requestStream: createSchoolStream({ ...school, openStream }),
     register: createRegister({ request, readAuthData }),
     http,
-    reach,
+    openStream,
     currentAddress: (url) => (server.failoverEnabled ? routes.rewrite(url) : url),
     secureAgent,
     server,

@@ -5,6 +5,7 @@ import { bearer, isAccepted, payloadOf } from '../shared/envelope'
 import type { SchoolAnswer, SchoolFailure } from '../shared/school-answer'
 import type { AuthSession } from './auth-session'
 import type { Http, HttpError, HttpReply, HttpRequest } from './http'
+import type { OpenStream, StreamRequest } from './http-stream'
 import type { SchoolServer } from './server-config'
 import { isRouteRefusal, wasNeverSent } from './service-transport'
 
@@ -41,49 +42,50 @@ export type AskSchool = ReturnType<typeof createSchoolRequest>
 /** What a teacher registers for a pupil at the board, by the names that the school has for it. */
 export type PupilRecord = { class_id: string; [field: string]: unknown }
 
-/** Never rejects. */
-export function createSchoolRequest({
-  http,
-  server,
-  authSession,
-  readAuthData,
-}: {
-  http: Http
+interface School {
   server: SchoolServer
   authSession: AuthSession
   readAuthData: () => AuthData | null
-}) {
-  return async ({
-    method = 'GET',
-    path,
-    query = {},
-    timeoutMs = 15_000,
-    headers,
-    classId,
-    credentials = ['sessionToken', 'token'],
-    explicit = false,
-    failed = '学校服务器没有接受，请稍后重试',
-    ...request
-  }: SchoolRequest): Promise<SchoolAnswer> => {
+}
+
+const CLASS_CHANGED = '班级已切换'
+
+/** What the class asks with, or why nobody can be asked. */
+function prepare(
+  { server, authSession, readAuthData }: School,
+  { path, query = {}, headers, classId, credentials = ['sessionToken', 'token'] }: SchoolRequest,
+) {
+  const auth = readAuthData()
+  if (credentials.length && !firstText(auth, ...credentials)) return '请先登录班级'
+  if (classId !== undefined && text(classId) !== text(auth?.classId)) return CLASS_CHANGED
+  const scope = authSession.capture(auth)
+  return {
+    url: server.resolveServerUrl(`/api/v2${path}${queryText(query)}`),
+    headers: server.getDesktopClientRequestHeaders(auth, { ...(credentials.length > 0 && bearer(auth, ...credentials)), ...headers }),
+    isCurrent: () => authSession.isCurrent(scope),
+  }
+}
+
+/** Never rejects. */
+export function createSchoolRequest({ http, ...school }: School & { http: Http }) {
+  return async (request: SchoolRequest): Promise<SchoolAnswer> => {
+    const {
+      method = 'GET',
+      path,
+      timeoutMs = 15_000,
+      explicit = false,
+      failed = '学校服务器没有接受，请稍后重试',
+      body: content,
+      signal,
+    } = request
     const fail = (cause: SchoolFailure, message: string, { status = 0, body }: Partial<HttpReply> = {}): SchoolAnswer => {
       return { success: false, message, data: fields(body).data, status, cause }
     }
-    const auth = readAuthData()
-    if (credentials.length && !firstText(auth, ...credentials)) return fail('left', '请先登录班级')
-    if (classId !== undefined && text(classId) !== text(auth?.classId)) return fail('left', '班级已切换')
-    const scope = authSession.capture(auth)
-
-    const reply = await http({
-      ...request,
-      method,
-      url: server.resolveServerUrl(`/api/v2${path}${queryText(query)}`),
-      headers: server.getDesktopClientRequestHeaders(auth, {
-        ...(credentials.length > 0 && bearer(auth, ...credentials)),
-        ...headers,
-      }),
-      timeoutMs,
-    }).catch((error: Error) => error)
-    if (!authSession.isCurrent(scope)) return fail('left', '班级已切换')
+    const asked = prepare(school, request)
+    if (typeof asked === 'string') return fail('left', asked)
+    const { url, headers, isCurrent } = asked
+    const reply = await http({ method, url, headers, body: content, timeoutMs, signal }).catch((error: Error) => error)
+    if (!isCurrent()) return fail('left', CLASS_CHANGED)
 
     const unconfirmed = method === 'GET' ? '学校服务器没有回应，请稍后重试' : '没有收到学校的确认，请先核对记录，避免重复提交'
     if (reply instanceof Error) {
@@ -100,6 +102,31 @@ export function createSchoolRequest({
     if (isRefused || !isFields(body)) return fail('refused', firstText(body, 'message') || failed, reply)
     const answeredAt = parseTime(reply.headers.date) || 0
     return { success: true, message: firstText(body, 'message'), data: payloadOf({ ...reply, body }), body, answeredAt }
+  }
+}
+
+/** An answer that comes piece by piece, or how the school refused it. */
+export type SchoolStream =
+  | { success: true; stream: AsyncIterable<Buffer> }
+  /** `body` is all that the school has said, JSON where it is some; the status is 0 without an answer. */
+  | { success: false; message: string; status: number; body?: unknown }
+
+/** Never rejects; a line that is cut later fails the stream. */
+export function createSchoolStream({ openStream, ...school }: School & { openStream: OpenStream }) {
+  return async (request: Omit<SchoolRequest, 'body' | 'timeoutMs'> & Pick<StreamRequest, 'body' | 'silenceMs'>): Promise<SchoolStream> => {
+    const { method = 'GET', path, body: content, silenceMs, signal } = request
+    const asked = prepare(school, { ...request, body: undefined })
+    if (typeof asked === 'string') return { success: false, message: asked, status: 0 }
+    const { url, headers, isCurrent } = asked
+    try {
+      const { status, stream, body } = await openStream({ method, url, headers, body: content, silenceMs, signal })
+      if (isCurrent() && isAccepted(status)) return { success: true, stream }
+      stream.destroy()
+      return isCurrent() ? { success: false, message: '', status, body } : { success: false, message: CLASS_CHANGED, status: 0 }
+    } catch (error) {
+      console.warn(`[school] ${method} ${path}:`, (error as Error).message)
+      return { success: false, message: isRouteRefusal(error as Error) ? (error as Error).message : SCHOOL_UNREACHABLE, status: 0 }
+    }
   }
 }
 

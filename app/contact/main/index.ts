@@ -1,11 +1,11 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { multipart } from '../../desktop/main/multipart'
 import { unlessItFails } from '../../desktop/main/unless-it-fails'
 import { failure } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { normalizePhrases } from '../shared/phrases'
 import { customPhrases } from '../shared/settings'
-import { multipart } from './multipart'
 
 /** A voice of two minutes has to get through a school's slow line. */
 const UPLOAD_TIMEOUT_MS = 180_000

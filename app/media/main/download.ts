@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { get, type IncomingMessage } from 'node:http'
-import { type Agent, get as getSecurely } from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -37,13 +36,11 @@ class DownloadFailure extends Error {}
 
 export function createDownloadFile({
   clock,
-  reach,
-  secureAgent,
+  openStream,
   platform,
 }: {
   clock: Clock
-  reach: Connection['reach']
-  secureAgent: Agent
+  openStream: Connection['openStream']
   platform: NodeJS.Platform
 }): DownloadFile {
   const underWay = new Set<string>()
@@ -57,27 +54,15 @@ export function createDownloadFile({
     }
   }
 
-  const request = (url: string) =>
-    new Promise<{ status: number; reply: IncomingMessage }>((resolve, reject) => {
-      const take = (reply: IncomingMessage) => {
-        const { statusCode: status = 0 } = reply
-        if (!isAccepted(status)) reply.resume()
-        resolve({ status, reply })
-      }
-      const asked = url.startsWith('https:') ? getSecurely(url, { agent: secureAgent }, take) : get(url, take)
-      asked.setTimeout(SILENCE_MS, () => asked.destroy(new Error('连接超时')))
-      asked.on('error', reject)
-    })
-
   /** Follows redirects to the reply that holds the file. */
   async function open(address: string, report: NonNullable<Download['report']>): Promise<IncomingMessage> {
     let url = httpAddress(address)
     for (let redirects = 0; ; redirects++) {
-      const { status, reply } = await reach({ url: url.href }, request).catch((error: Error) => {
+      const { status, headers, stream } = await openStream({ url: url.href, silenceMs: SILENCE_MS }).catch((error: Error) => {
         throw new DownloadFailure(`连接错误：${error.message}`)
       })
-      if (isAccepted(status)) return reply
-      const moved = (status === 301 || status === 302) && reply.headers.location
+      if (isAccepted(status)) return stream
+      const moved = (status === 301 || status === 302) && headers.location
       if (!moved || redirects === MOST_REDIRECTS) throw new DownloadFailure(`服务器返回错误：${status}`)
       // The school's server means its root by a relative location, not the folder of the address before.
       url = httpAddress(new URL(moved, url.origin).href)
