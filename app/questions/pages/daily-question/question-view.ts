@@ -1,7 +1,7 @@
+import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
 import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
-import { fitQuestion, scaleWithScreen } from '../fit-question'
 
 const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
 const OWN_PICTURE = /^data:image\/(?:png|jpeg);base64,[A-Za-z\d+/=]+$/

@@ -1,8 +1,8 @@
+import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
 import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
 import { QUESTION_TYPES } from '../../shared/pushed-question'
 import type { ShownQuestion } from '../../shared/question-display'
-import { fitQuestion, scaleWithScreen } from '../fit-question'
 import type { Pictures } from './pictures'
 
 const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
