@@ -19,6 +19,7 @@ import {
   readDailyPack,
   sameAnswer,
 } from '../shared/daily-practice'
+import type { PaperGradingIntent } from '../shared/grading-intent'
 import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
 import { loginOf } from './dynamic-desktop-questions'
 import type { ClassroomQuestionLibrary } from './questions'
@@ -243,7 +244,7 @@ export function createDailyPractice(
     const index = pack?.questions.findIndex(({ id }) => id === questionId) ?? -1
     if (!pack || index < 0 || classId !== text(connection.classId())) refuse('请先生成并选择一道题')
     const title = `每日一练 · 第${index + 1}题`
-    const intent = { source: 'daily', classId, packId, title, subject: pack.subject, question: pack.questions[index] }
+    const intent: PaperGradingIntent = { source: 'daily', classId, packId, title, subject: pack.subject, question: pack.questions[index] }
     return orThrow(await quickActions.run('paperGrading', intent))
   }
 

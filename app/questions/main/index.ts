@@ -27,7 +27,7 @@ export interface QuestionsNeeds {
 
 /** The questions of the lesson, of whole papers and of the class's daily practice. */
 export function createQuestions(core: Core, { connection, wallpaper, widgets }: QuestionsNeeds): Questions {
-  const { clock, channels, senders, announcer, quit, quickActions, userData } = core
+  const { clock, channels, senders, announcer, stage, quit, quickActions, userData } = core
   const fetchPicture = createPictureFetcher(connection)
   const requestDesktopAI = createDesktopAI(connection)
   const library = createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder: join(userData, 'teacher-library') })
@@ -60,6 +60,7 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
 
   createDailyPractice(core, { folder: join(userData, 'daily-practice'), connection, library, fetchPicture, canGrade })
 
+  stage.report(() => (window.isSeen() || paperWindow.isSeen() ? [{ kind: 'question', origin: 'live', state: 'shown' }] : []))
   wallpaper.show({ questions: questions.forWallpaper })
   connection.onFrame('desktop.quiz', routing.quiz)
   connection.onFrame('teacher.paper.sync', routing.paper)
@@ -93,5 +94,6 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
     requestDesktopAI,
     loadPicture: async (place) => (await fetchPicture(place))?.url,
     takeQuizzes: routing.takeQuizzes,
+    createFullWindow,
   }
 }

@@ -7,23 +7,36 @@ import type { Widgets } from '../../widgets/main'
 const LET_GO_AFTER_MS = 1200
 const LOOK_EVERY_MS = 1000
 
+/** The one window of its kind, which fills the screen. */
+export interface FullWindow {
+  current(): BrowserWindow | undefined
+  /** Without `show` it is only made ready, or left as it is. */
+  open(how: { show: boolean }): BrowserWindow
+  close(): void
+  /** The class has it before itself. */
+  isSeen(): boolean
+}
+
+/** What `create` opens has to be created with these options. */
+export type CreateFullWindow = (create: (options: BrowserWindowConstructorOptions) => BrowserWindow) => FullWindow
+
 /**
  * Brings windows with questions before the class, over whatever fills the screen, and a moment later lets others above them
  * again. While the client is locked, they wait.
  */
 export function createPresentation(
-  { clock, supervision, stage, quit }: Pick<Core, 'clock' | 'supervision' | 'stage' | 'quit'>,
+  { clock, supervision, quit }: Pick<Core, 'clock' | 'supervision' | 'quit'>,
   { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
-) {
+): CreateFullWindow {
   const hold = createTopmost(clock)
   const windows = new Set<BrowserWindow>()
   const ready = new WeakSet<BrowserWindow>()
   /** Their pages are still to come, or the client is locked. */
   const waiting = new Set<BrowserWindow>()
 
-  const isSeen = () => [...windows].some((window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized())
+  const isSeen = (window: BrowserWindow) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
   /** What floats on the desktop would lie over the question. */
-  const makeRoom = () => floatingWindows.suppress('questions', isSeen())
+  const makeRoom = () => floatingWindows.suppress('questions', [...windows].some(isSeen))
 
   function present(window: BrowserWindow): void {
     waiting.delete(window)
@@ -52,36 +65,35 @@ export function createPresentation(
     return window
   }
 
-  stage.report(() => (isSeen() ? [{ kind: 'question', origin: 'live', state: 'shown' }] : []))
   quit.stopAtQuit(
     every(clock, LOOK_EVERY_MS, () => {
       for (const window of [...waiting]) present(window)
     }),
   )
 
-  /** The one window of its kind, which fills the screen. */
-  return function createFullWindow(create: (options: BrowserWindowConstructorOptions) => BrowserWindow) {
+  return (create) => {
     let window: BrowserWindow | undefined
     const current = () => (window && !window.isDestroyed() ? window : undefined)
     return {
       current,
-      /** Without `show` it is only made ready, or left as it is. */
-      open({ show }: { show: boolean }): BrowserWindow {
+      open({ show }) {
         const opened = current() ?? watch(create(wholeScreen()))
         window = opened
         if (show) present(opened)
         return opened
       },
-      close(): void {
+      close() {
         const closing = current()
         window = undefined
         closing?.close()
       },
+      isSeen() {
+        const shown = current()
+        return shown !== undefined && isSeen(shown)
+      },
     }
   }
 }
-
-export type CreateFullWindow = ReturnType<typeof createPresentation>
 
 const wholeScreen = (): BrowserWindowConstructorOptions => ({
   ...screen.getPrimaryDisplay().bounds,

@@ -15,6 +15,7 @@ import {
   type PushedQuestionTask,
   parseSolution,
 } from '../shared/ai-solve'
+import type { PaperGradingIntent } from '../shared/grading-intent'
 import { normalizeQuestion } from '../shared/pushed-question'
 import { PAPER_PICTURE } from '../shared/teacher-paper'
 import type { RequestDesktopAI } from './desktop-ai'
@@ -122,7 +123,14 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     )
     const questionText = [found.questionText, found.questionHtml && `题目版式：${found.questionHtml}`].filter(Boolean).join('\n')
     const { classId, title, subject } = found
-    const intent = { source: 'push', classId, title, subject, questionImages: images, question: { ...found, questionText } }
+    const intent: PaperGradingIntent = {
+      source: 'push',
+      classId,
+      title,
+      subject,
+      questionImages: images,
+      question: { ...found, questionText },
+    }
     orThrow(await quickActions.run('paperGrading', intent))
   }
 

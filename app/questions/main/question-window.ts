@@ -17,7 +17,7 @@ export function createQuestionWindow(
   { clock, openPage, channels, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'channels' | 'isQuiting'>,
   { questions, createFullWindow, canGrade }: QuestionWindowNeeds,
 ) {
-  const { current, open, close } = createFullWindow((options) => {
+  const { current, open, close, isSeen } = createFullWindow((options) => {
     const window = openPage({
       page: 'question-display',
       uninvited: true,
@@ -71,6 +71,7 @@ export function createQuestionWindow(
       if (show) questions.noteOpen(true)
     },
     close,
+    isSeen,
     /** The questions have changed. */
     sync: () => void (current() && lifetime.sync()),
   }

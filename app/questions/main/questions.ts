@@ -14,6 +14,7 @@ import type {
   QuizBankQuestion,
 } from '../shared/question-library'
 import type { TeacherPaper } from '../shared/teacher-paper'
+import type { CreateFullWindow } from './presentation'
 
 /** What other features use of the class's questions. */
 export interface Questions {
@@ -35,6 +36,11 @@ export interface Questions {
 
   /** Until somebody takes the quizzes that teachers send, the question window shows those that are only to be seen. */
   takeQuizzes(centre: QuizCentre): void
+  /**
+   * For a window that comes before the class as questions do: above slides, whose keyboard it leaves alone if its page is
+   * opened as `uninvited`, never above the lock, and with no widget over it. What the stage hears of it is its own affair.
+   */
+  createFullWindow: CreateFullWindow
 }
 
 /** Where pupils answer on the screen. */
