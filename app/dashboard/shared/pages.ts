@@ -2,7 +2,6 @@ import type { FeaturePage } from './feature-page'
 
 /** Tools that are still to come: the navigation shows them, and `coming-tool` stands in for them. Each goes to its feature with its page. */
 export default [
-  { page: 'quiz-full', tool: { id: 'quiz', entries: [{ area: 'classroom', place: 5, label: '无线作答' }] } },
   {
     page: 'paper-grading-embed',
     tool: { id: 'aiGrading', entries: [{ area: 'classroom', place: 7, id: 'paperGrading', label: '作业批改 / 收集' }] },

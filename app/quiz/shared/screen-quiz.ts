@@ -1,0 +1,57 @@
+import type { BankOption } from '../../questions/shared/question-library'
+
+/** A quiz that pupils answer at the screen, as it stands. A page that comes late asks for it and misses nothing. */
+export interface ScreenQuiz {
+  classId: string
+  /** Another one with each start and each new set of questions: the page begins at its first question again. */
+  revision: number
+  /** `received`: questions are there, and a teacher, or the class if `mayStart`, begins. */
+  state: 'waiting' | 'received' | 'running' | 'ended'
+  /** Empty until it runs. */
+  sessionId: string
+  title: string
+  questions: ScreenQuestion[]
+  /** Seconds for each question; 0 for no limit. */
+  timePerQuestion: number
+  /** Whoever answers first gets the points. */
+  isRace: boolean
+  /** There is nothing to answer. */
+  displayOnly: boolean
+  /** The class may begin by itself. */
+  mayStart: boolean
+  /** Answers that the school has taken, as it says itself. */
+  submitted: number
+}
+
+export interface ScreenQuestion {
+  id: string
+  /** As the school calls it: `single`, `multiple`, `truefalse`, `fill`, `short_answer`, `open_ended`, `display_only`… */
+  type: string
+  text: string
+  /** Goes through the page's sanitiser before anybody sees it; empty without one. */
+  html: string
+  options: BankOption[]
+  /** Places of pictures, for `desktop-quiz-picture`. */
+  pictures: { place: string; alt: string }[]
+  displayOnly: boolean
+}
+
+export interface ScreenAnswer {
+  classId: string
+  sessionId: string
+  questionId: string
+  /** The pupil's three digits. */
+  studentCode: string
+  answer: string
+  /** Seconds. */
+  answerTime: number
+}
+
+/** What the school says to an answer. */
+export interface ScreenResult {
+  isCorrect: boolean
+  isFirstCorrect: boolean
+  score: number
+  /** Empty when the school keeps it to itself. */
+  correctAnswer: string
+}
