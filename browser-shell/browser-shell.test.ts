@@ -93,7 +93,10 @@ test('a page and the frames in it ask, tell and hear, each under its own file ad
   assert.deepEqual(await outer.evaluate(ask), ['outer.html?from=test', true, said])
   const [inner] = outer.childFrames()
   assert.deepEqual(await inner?.evaluate(ask), ['inner.html', false, said])
-  assert.equal(await inner?.evaluate(() => desktop.ask('fail').catch(({ message }) => message)), '没有这个班级')
+  assert.equal(
+    await inner?.evaluate(() => desktop.ask('fail').catch(({ message }) => message)),
+    "Error invoking remote method 'fail': Error: 没有这个班级",
+  )
 
   // A thousand messages go there and back, in order, to the frame that sent them and to no other.
   await outer.evaluate(() => desktop.listen('reply', () => document.body.append('wrong frame')))

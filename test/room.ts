@@ -125,7 +125,8 @@ export async function prepareRoom(
         await whileRunning(window.waitFor({ state: 'attached' }))
         frame = await (await window.elementHandle())?.contentFrame()
       }
-      await whileRunning(frame.waitForLoadState())
+      // A new window begins with an empty page, which is loaded at once.
+      await whileRunning(frame.waitForURL(({ protocol }) => protocol !== 'about:' || name === 'blank'))
       return frame
     },
     /** Waits until the window of a page is closed. */

@@ -30,7 +30,11 @@ interface Styles {
 }
 
 function stylesIn(css: string): Styles {
-  const plain = css.replace(/\/\*[\s\S]*?\*\//g, '').replace(/url\((?:"[^"]*"|[^)"]*)\)/g, 'url(x)')
+  const plain = css
+    .replace(/\/\*[\s\S]*?\*\//g, '')
+    .replace(/url\((?:"[^"]*"|[^)"]*)\)/g, 'url(x)')
+    // Not styles, but what a variable may hold.
+    .replace(/(@property --[\w-]+)\s*\{[^}]*\}/g, '')
   const heads = [...plain.matchAll(/([^{};]+)\{/g)].map(([, head = '']) => head.trim())
   const declarations = [...plain.matchAll(/([\w-]+):([^{};]+)(?=[;}])/g)].map(
     ([, property = '', value = '']) => [property, value.trim().replace(/\s+/g, ' ')] as [string, string],

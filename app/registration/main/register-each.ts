@@ -40,5 +40,12 @@ export async function registerEach(pupils: readonly ListedPupil[], register: Reg
   }
 
   await Promise.all(Array.from({ length: AT_ONCE }, registerNext))
-  return { stored: pupils.length - left.size, left: [...left], unconfirmed: [...unconfirmed], reason, hasClassLeft: end === 'left' }
+  return {
+    stored: pupils.length - left.size,
+    left: [...left],
+    // As they were chosen, in whatever order the answers came.
+    unconfirmed: pupils.filter((pupil) => unconfirmed.has(pupil)),
+    reason,
+    hasClassLeft: end === 'left',
+  }
 }
