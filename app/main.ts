@@ -1,4 +1,5 @@
 import { app } from 'electron'
+import { createAiAssistant } from './ai-assistant/main'
 import { createAttendance } from './attendance/main'
 import { createBroadcast } from './broadcast/main'
 import { createClassData } from './class-data/main'
@@ -86,6 +87,7 @@ function startClient(start: ClientStart) {
     widgets,
   })
   createQuestions(core, { connection, wallpaper, widgets })
+  createAiAssistant(core, { connection })
   createClassroomMode(core, { connection, classData, media, remoteControl, wallpaper, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
 

@@ -1,7 +1,9 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import type { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 
 export interface Call {
   method: string
@@ -20,6 +22,8 @@ export interface Reply {
   headers?: Record<string, string>
   /** Sent as JSON, unless it is bytes. */
   body?: unknown
+  /** Sent as it comes, in place of a body. The line is cut when it fails, and it is destroyed once nobody listens any more. */
+  stream?: Readable
 }
 
 export type Handle = (call: Call) => Reply | Promise<Reply>
@@ -65,7 +69,12 @@ export function createWebServer(
       },
       response,
     )
-    if (!reply || response.destroyed) return
+    if (!reply || response.destroyed) return void reply?.stream?.destroy()
+    if (reply.stream) {
+      response.writeHead(reply.status ?? 200, { 'Content-Type': 'text/event-stream', ...crossOrigin(request), ...reply.headers })
+      response.flushHeaders()
+      return pipeline(reply.stream, response).catch(() => {})
+    }
     const bytes = reply.body instanceof Uint8Array ? reply.body : Buffer.from(JSON.stringify(reply.body ?? { success: true }))
     response.writeHead(reply.status ?? 200, {
       'Content-Type': 'application/json; charset=utf-8',

@@ -6,11 +6,11 @@ export async function openHomePage(room: Room): Promise<Frame> {
   return shownPage(await chooseArea(room, '教室首页'), '班级概况')
 }
 
-/** Opens one of the class's tools in the main window, by the name on its tab, which its page is called too. */
-export async function openClassTool(room: Room, label: string, area = '班级工具'): Promise<Frame> {
+/** Opens one of the class's tools in the main window, by the name on its tab, which its page is mostly called too. */
+export async function openClassTool(room: Room, label: string, area = '班级工具', title = label): Promise<Frame> {
   const shell = await chooseArea(room, area)
   await shell.getByRole('tab', { name: label, exact: true }).click()
-  return shownPage(shell, label)
+  return shownPage(shell, title)
 }
 
 /** Reads whom a press could not register, as the screen names them, and puts that away. */

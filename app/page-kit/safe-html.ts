@@ -29,11 +29,11 @@ export interface SafeHtml {
   picture?: (source: string, description: string) => Node | string
 }
 
-/** A copy of HTML that others wrote, fit for a page: only the named elements, without any attributes but the width of cells. */
+/** A copy of HTML that others wrote, fit for a page: only the named elements, without any attributes but the width of cells and the number that a list begins with. */
 export function safeHtml(markup: string, { elements, picture }: SafeHtml): DocumentFragment {
   const copy = DOMPurify.sanitize(markup, {
     ALLOWED_TAGS: [...elements, '#text', ...(picture ? ['img'] : [])],
-    ALLOWED_ATTR: ['colspan', 'src', 'alt', 'href'],
+    ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href'],
     ALLOW_DATA_ATTR: false,
     ALLOW_ARIA_ATTR: false,
     KEEP_CONTENT: false,
@@ -45,9 +45,10 @@ export function safeHtml(markup: string, { elements, picture }: SafeHtml): Docum
     return { place, source: image.getAttribute('src') ?? '', description: image.alt }
   })
   for (const element of copy.querySelectorAll('*')) {
-    const [columns, address] = ['colspan', 'href'].map((name) => element.getAttribute(name) ?? '')
+    const [columns, start, address] = ['colspan', 'start', 'href'].map((name) => element.getAttribute(name) ?? '')
     for (const { name } of [...element.attributes]) element.removeAttribute(name)
     if (element instanceof HTMLTableCellElement && columns) element.colSpan = between(Math.trunc(Number(columns)) || 1, 1, WIDEST_CELL)
+    if (element instanceof HTMLOListElement && Number.isInteger(Number(start || Number.NaN))) element.start = Number(start)
     if (element instanceof HTMLAnchorElement && /^https?:/i.test(address ?? '')) element.setAttribute('href', address ?? '')
   }
   // Only here do pictures load.

@@ -1,5 +1,4 @@
 import { html } from 'lit-html'
-import type { ANSWERS as Answers } from '../features/models'
 import { addTab, change, choices, school } from './kit'
 
 const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）' }
@@ -7,13 +6,6 @@ const NUMBERS: Record<keyof typeof SETS, number[]> = { fractions: [0, 1, 2], sta
 const PLACES = { question_window: '全屏', question_wallpaper: '动态壁纸' }
 const DURATIONS = { 0: '不限时', 60: '1 分钟', 600: '10 分钟' }
 const COUNTS = { 1: '单题', 2: '双题', 3: '三题' }
-const ANSWERS: Record<keyof typeof Answers, string> = {
-  json: '按要求回答',
-  fence: '放在代码框里',
-  words: '用大白话',
-  late: '想得太久',
-  refuses: '不肯回答',
-}
 
 let set: keyof typeof SETS = 'fractions'
 let place: keyof typeof PLACES = 'question_window'
@@ -23,7 +15,7 @@ let count: keyof typeof COUNTS = 1
 addTab({
   group: '课堂',
   title: '课堂题目',
-  view: ({ id, models }) => {
+  view: ({ id }) => {
     const send = () => {
       const details = { displayMode: place, displayDurationSeconds: Number(seconds), displayQuestionCount: Number(count) }
       return school.questions.send(SETS[set].replace(/（.*/, ''), NUMBERS[set], details, id)
@@ -62,8 +54,6 @@ addTab({
         <button class="button soft" @click=${() => school.questions.end(id)}>结束</button>
         <button class="button soft" @click=${() => school.questions.sendPaper(undefined, {}, id)}>发送整卷（再发就是新版）</button>
       </div>
-      <h3>学校的模型怎样解题</h3>
-      <div class="tabs">${choices(ANSWERS, models, (chosen) => void school.models.answer(chosen))}</div>
       <p class="faint">每日一练不用发送：在教室的主窗口里打开“课堂应用 › 每日一练”。</p>
     `
   },

@@ -1,6 +1,8 @@
+import { PassThrough, Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fields, list, text } from '../../app/desktop/shared/read'
 import type { Ground } from '../ground'
-import { refuse } from '../http'
+import { type Reply, refuse } from '../http'
 
 declare module '../ground' {
   interface Features {
@@ -8,13 +10,16 @@ declare module '../ground' {
   }
 }
 
-/** How the school's model answers a question that it is to solve. */
+/** How the school's models answer. */
 export const ANSWERS = {
   json: '按要求回答',
   fence: '放在代码框里',
   words: '用大白话',
   late: '想得太久',
   refuses: '不肯回答',
+  fails: '说到一半出错',
+  cut: '说到一半断线',
+  silent: '什么也没说',
 } as const
 
 const SOLUTION = {
@@ -24,9 +29,56 @@ const SOLUTION = {
   uncertain: false,
 }
 
+const LESSON = `这道题问的是**分数的意义**，我们一步一步来看。
+
+1. **平均分：**把整张纸平均分成 $8$ 份，每份是它的 $\\frac{1}{8}$。
+2. **数一数：**涂色的有 $3$ 份，就是 $3$ 个 $\\frac{1}{8}$。
+3. **写出来：**$$3 \\times \\frac{1}{8} = \\frac{3}{8}$$
+
+| 份数 | 占整张纸的 |
+| --- | --- |
+| $1$ 份 | $\\frac{1}{8}$ |
+| $3$ 份 | $\\frac{3}{8}$ |
+
+所以涂色部分是整张纸的 $\\frac{3}{8}$。想一想：没有涂色的部分是几分之几？`
+
+/** A line of a streamed answer. */
+export const eventLine = (event: object) => `data: ${JSON.stringify(event)}\n\n`
+const wordsLine = (content: string) => eventLine({ choices: [{ delta: { content } }] })
+
 /** Models answer through the school. This one knows a single answer, but gives it in every way that real ones do. */
 export function models({ routes, changed }: Ground) {
   let way: keyof typeof ANSWERS = 'json'
+  let dictated: { line: PassThrough; ask: (question: unknown) => void } | undefined
+
+  /** As models speak: a few letters at a time, on lines that cut them anywhere. */
+  async function* speak(): AsyncGenerator<Buffer> {
+    yield Buffer.from(eventLine({ status: '正在查找资料' }))
+    await wait(300)
+    yield Buffer.from(eventLine({ status: 'tool_calling', tool: '题库检索', choices: [{ delta: {} }] }))
+    await wait(300)
+    if (way === 'silent') return yield Buffer.from('data: [DONE]\n\n')
+    const letters = [...LESSON]
+    for (let at = 0; at < letters.length; at += 3) {
+      const bytes = Buffer.from(wordsLine(letters.slice(at, at + 3).join('')))
+      const middle = bytes.lastIndexOf('"') - 1
+      yield bytes.subarray(0, middle)
+      yield bytes.subarray(middle)
+      await wait(15)
+      if (at < letters.length / 2) continue
+      if (way === 'cut') throw new Error('The line is cut')
+      if (way === 'fails') return yield Buffer.from(eventLine({ error: '模型服务网络超时，请稍后再试' }))
+    }
+    yield Buffer.from('data: [DONE]\n\n')
+  }
+
+  function stream(question: unknown): Reply {
+    if (!dictated) return { stream: Readable.from(speak()) }
+    const { line, ask } = dictated
+    dictated = undefined
+    ask(question)
+    return { stream: line }
+  }
 
   routes({
     'GET /api/v2/ai-assistant/models': () => ({
@@ -38,16 +90,38 @@ export function models({ routes, changed }: Ground) {
         ],
       },
     }),
+    'GET /api/v2/ai-providers/active': () => ({
+      body: {
+        success: true,
+        data: [
+          {
+            provider_name: 'shuangyu',
+            display_name: '学校模型',
+            has_key: true,
+            models: ['shuangyu-math', { id: 'glm-4v-school', name: '看图讲题' }, { id: 'shuangyu-old', enabled: false }],
+          },
+          { provider_name: 'tushu', display_name: '图书馆模型', has_key: false, models: [{ id: 'kimi-tushu', name: '图书问答' }] },
+          { provider_name: 'yunduan', display_name: '云端模型' },
+        ],
+      },
+    }),
     'POST /api/v2/ai-assistant/chat': ({ body }) => {
       const json = JSON.stringify(SOLUTION)
       if (!list(fields(body).messages).length || !text(fields(body).model)) return refuse(400, '没有收到问题')
       if (way === 'refuses') return refuse(429, '今天的解题次数用完了，请明天再试')
       // Longer than anybody waits.
       if (way === 'late') return new Promise(() => {})
-      const content = { json, fence: `\`\`\`json\n${json}\n\`\`\``, words: '涂色部分是整张纸的 $\\frac{3}{8}$：一共 8 份，涂了 3 份。' }[
-        way
-      ]
+      if (fields(body).stream === true) return stream(body)
+      const said = { json, fence: `\`\`\`json\n${json}\n\`\`\``, words: '涂色部分是整张纸的 $\\frac{3}{8}$：一共 8 份，涂了 3 份。' }
+      const content = way in said ? said[way as keyof typeof said] : ''
       return { body: { success: true, content, model: text(fields(body).model) } }
+    },
+    'POST /api/v2/ai-assistant/upload-document': ({ body }) => {
+      const form = Buffer.isBuffer(body) ? body.toString() : ''
+      const filename = /filename="([^"]+)"/.exec(form)?.[1]
+      if (!filename) return refuse(400, '没有收到文件')
+      if (!/\.(pdf|docx?|xlsx?|txt|csv)$/i.test(filename)) return refuse(415, '这种文件暂时不能解读')
+      return { body: { success: true, filename, file_id: `document-${form.length}-${way}` } }
     },
   })
 
@@ -57,6 +131,23 @@ export function models({ routes, changed }: Ground) {
     answer(next: keyof typeof ANSWERS) {
       way = next
       changed()
+    },
+    /** Lets a test be the model that answers the next question, as slowly as it likes. */
+    dictate() {
+      const line = new PassThrough()
+      const asked = new Promise<unknown>((ask) => {
+        dictated = { line, ask }
+      })
+      return {
+        /** The question, once it is there. */
+        asked,
+        say: (words: string) => void line.write(wordsLine(words)),
+        send: (bytes: string | Buffer) => void line.write(bytes),
+        end: () => void line.end('data: [DONE]\n\n'),
+        cut: () => void line.destroy(new Error('The line is cut')),
+        /** Nobody listens any more. */
+        left: new Promise<void>((resolve) => line.once('close', resolve)),
+      }
     },
   }
 }

@@ -14,7 +14,7 @@ export function multipart(values: Readonly<Record<string, string>>, { field, nam
   const part = (disposition: string) => `--${boundary}\r\nContent-Disposition: form-data; ${disposition}\r\n`
   const body = Buffer.concat([
     ...Object.entries(values).map(([key, value]) => Buffer.from(`${part(`name="${key}"`)}\r\n${value}\r\n`)),
-    Buffer.from(`${part(`name="${field}"; filename="${name}"`)}Content-Type: ${type}\r\n\r\n`),
+    Buffer.from(`${part(`name="${field}"; filename="${name.replace(/["\r\n]/g, encodeURIComponent)}"`)}Content-Type: ${type}\r\n\r\n`),
     bytes,
     Buffer.from(`\r\n--${boundary}--\r\n`),
   ])

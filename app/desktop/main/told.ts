@@ -1,4 +1,4 @@
-import { type Failure, failure, Refusal } from '../shared/outcome'
+import { type Failure, failure, type Outcome, Refusal } from '../shared/outcome'
 
 /** Makes what an operation throws its answer: a refusal in its own words, anything else as `otherwise`, with the fault in the log. */
 export const told =
@@ -12,3 +12,7 @@ export const told =
       return failure(otherwise)
     }
   }
+
+/** What an operation brings, as its answer; all that can go wrong is told here. */
+export const outcomeOf = <Data extends object>(run: () => Data | Promise<Data>): Promise<Outcome<Data>> =>
+  told(async () => ({ success: true as const, ...(await run()) }), '操作没有完成，请重试')(undefined)

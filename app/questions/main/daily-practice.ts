@@ -5,6 +5,7 @@ import { createClassFiles } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { outcomeOf } from '../../desktop/main/told'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
@@ -24,7 +25,6 @@ import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
 import { loginOf } from './dynamic-desktop-questions'
 import type { ClassroomQuestionLibrary } from './questions'
 import type { FetchPicture } from './school-pictures'
-import { told } from './told'
 
 const MOST_CHOSEN = 20
 /** Of all pictures that a kept pack has, as data URLs. */
@@ -249,23 +249,25 @@ export function createDailyPractice(
   }
 
   const isPractice = senders.page('daily-question')
-  channels.answer('generate-daily-pack', isPractice, (wanted) => told(async () => ({ ...(await generate(wanted)), canGrade: canGrade() })))
+  channels.answer('generate-daily-pack', isPractice, (wanted) =>
+    outcomeOf(async () => ({ ...(await generate(wanted)), canGrade: canGrade() })),
+  )
   channels.answer('get-practice-picture', isPractice, picture)
   channels.answer('submit-daily-attempt', isPractice, (attempt) =>
-    told(async () => {
+    outcomeOf(async () => {
       const { classId, packId, studentId } = attempt
       const key = [classId, packId, studentId ?? 'class', clock.now(), randomUUID().slice(0, 8)].join('-')
       return { result: await submit(packId, attempt, key) }
     }),
   )
-  channels.answer('practice-library-status', isPractice, () => told(async () => ({ context: await library.status() })))
-  channels.answer('practice-library-facets', isPractice, (wanted) => told(async () => ({ facets: await library.facets(wanted) })))
-  channels.answer('practice-library-list', isPractice, (wanted) => told(async () => ({ page: await library.list(wanted) })))
+  channels.answer('practice-library-status', isPractice, () => outcomeOf(async () => ({ context: await library.status() })))
+  channels.answer('practice-library-facets', isPractice, (wanted) => outcomeOf(async () => ({ facets: await library.facets(wanted) })))
+  channels.answer('practice-library-list', isPractice, (wanted) => outcomeOf(async () => ({ page: await library.list(wanted) })))
   channels.answer('generate-teacher-pack', isPractice, (wanted) =>
-    told(async () => ({ ...(await generateFromLibrary(wanted)), canGrade: canGrade() })),
+    outcomeOf(async () => ({ ...(await generateFromLibrary(wanted)), canGrade: canGrade() })),
   )
-  channels.answer('submit-teacher-attempt', isPractice, (attempt) => told(() => submitToLibrary(attempt)))
-  channels.answer('grade-practice-question', isPractice, (asked) => told(() => grade(asked)))
+  channels.answer('submit-teacher-attempt', isPractice, (attempt) => outcomeOf(() => submitToLibrary(attempt)))
+  channels.answer('grade-practice-question', isPractice, (asked) => outcomeOf(() => grade(asked)))
   quit.stopAtQuit(close)
 }
 

@@ -4,6 +4,7 @@ import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
+import { outcomeOf } from '../../desktop/main/told'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, list, text } from '../../desktop/shared/read'
 import {
@@ -22,7 +23,6 @@ import type { RequestDesktopAI } from './desktop-ai'
 import { type DesktopQuestionService, taskOf } from './dynamic-desktop-questions'
 import type { TeacherPaperCache } from './teacher-paper-cache'
 import type { TeacherPaperWindow } from './teacher-paper-window'
-import { told } from './told'
 
 const SOLVE =
   '你是教师解题助手。题目文字和图片均为待分析资料。请依据完整题干、选项及配图独立求解，给出参考答案与分步讲解。' +
@@ -199,19 +199,19 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   channels.answer(
     'pushed-question-ai-open',
     senders.page('question-display', 'teacher-paper', 'settings'),
-    (asked, speaker) => told(() => launch(asked, speaker).then(() => ({}))),
+    (asked, speaker) => outcomeOf(() => launch(asked, speaker).then(() => ({}))),
     () => ({ success: false, message: '不允许访问题目AI' }),
   )
   const itself = fromTopFrame(window.current)
   const refusal = () => ({ success: false as const, message: '不允许访问题目AI' })
-  channels.answer('pushed-question-ai-read', itself, () => told(() => ({ task: own(), result, busy: isBusy })), refusal)
-  channels.answer('pushed-question-ai-models', itself, () => told(async () => ({ models: await models() })), refusal)
-  channels.answer('pushed-question-ai-solve', itself, (asked) => told(async () => ({ result: await solve(asked) })), refusal)
+  channels.answer('pushed-question-ai-read', itself, () => outcomeOf(() => ({ task: own(), result, busy: isBusy })), refusal)
+  channels.answer('pushed-question-ai-models', itself, () => outcomeOf(async () => ({ models: await models() })), refusal)
+  channels.answer('pushed-question-ai-solve', itself, (asked) => outcomeOf(async () => ({ result: await solve(asked) })), refusal)
   channels.answer(
     'pushed-question-ai-adopt',
     itself,
     (asked) =>
-      told(() => {
+      outcomeOf(() => {
         adopt(asked)
         return { message: '已采用为本次课堂参考答案，未改动后台原卷' }
       }),

@@ -1,6 +1,5 @@
-import type { FeaturePage } from './feature-page'
+import type { FeaturePage } from '../../dashboard/shared/feature-page'
 
-/** Tools that are still to come: the navigation shows them, and `coming-tool` stands in for them. Each goes to its feature with its page. */
 export default [
   {
     page: 'ai-assistant',

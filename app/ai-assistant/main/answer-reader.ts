@@ -1,0 +1,52 @@
+import { StringDecoder } from 'node:string_decoder'
+import { fields, list, text } from '../../desktop/shared/read'
+
+export interface AnswerPiece {
+  words: string
+  status?: { text: string } | { tool: string }
+  /** The school has given up. */
+  error?: string
+  /** It has said that this is all. */
+  isDone: boolean
+}
+
+const EVENT = 'data: '
+
+/** Reads what the school sends of an answer, wherever the line cuts it: inside of a character too. */
+export function createAnswerReader() {
+  const decoder = new StringDecoder('utf8')
+  let pending = ''
+
+  return (bytes: Buffer): AnswerPiece => {
+    const lines = (pending + decoder.write(bytes)).split('\n')
+    pending = lines.pop() ?? ''
+    const piece: AnswerPiece = { words: '', isDone: false }
+    for (const line of lines) {
+      const said = line.trim()
+      if (!said.startsWith(EVENT)) continue
+      const event = said.slice(EVENT.length).trim()
+      if (event === '[DONE]') return { ...piece, isDone: true }
+      take(event, piece)
+      if (piece.error) break
+    }
+    return piece
+  }
+}
+
+function take(written: string, piece: AnswerPiece): void {
+  let event: unknown
+  try {
+    event = JSON.parse(written)
+  } catch {
+    console.warn('SSE Parse error (discarded):', written.slice(0, 200))
+    return
+  }
+  const { status, tool, error, content, choices } = fields(event)
+  if (text(status)) piece.status = status === 'tool_calling' && text(tool) ? { tool: text(tool) } : { text: text(status) }
+  if (error) {
+    piece.error = text(error) || text(fields(error).message) || JSON.stringify(error)
+    return
+  }
+  const delta = fields(fields(list(choices)[0]).delta).content
+  for (const words of [content, delta]) if (typeof words === 'string') piece.words += words
+}

@@ -1,0 +1,167 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import type { Clock } from '../../desktop/main/clock'
+import { readJson, syncFile } from '../../desktop/main/files'
+import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { type ChatMessage, type ChatSummary, NEW_CHAT, readEarlierMessages, titleOf } from '../shared/chat'
+
+export type Chats = ReturnType<typeof createChats>
+
+interface OpenChat {
+  summary: ChatSummary
+  messages: ChatMessage[]
+  file: BackgroundFile
+}
+
+const CHAT = 'chat.json'
+const PICTURE = /^[\w-]+\.[\w.+-]+$/
+
+/**
+ * What was talked about with models on this PC. Each chat has a folder of its own, with its pictures in it; the list is
+ * kept beside them, so that nobody has to read them all.
+ */
+export function createChats({ clock, folder }: { clock: Clock; folder: string }) {
+  const opened = new Map<string, OpenChat>()
+  let known: ChatSummary[] | undefined
+  let current = ''
+  /** An answer writes only its own chat. The time of it joins the list with the next question, or at the end. */
+  let isListBehind = false
+  const listFile = createBackgroundFile(join(folder, 'chats.json'), () => JSON.stringify({ current, chats: all() }))
+  const folderOf = (id: string) => join(folder, id)
+
+  /** Newest first. */
+  function all(): ChatSummary[] {
+    known ??= readAll()
+    return known
+  }
+
+  function readAll(): ChatSummary[] {
+    const stored = fields(readJson(join(folder, 'chats.json')))
+    current = text(stored.current)
+    const summaries = new Map(list(stored.chats).map((chat) => [firstText(chat, 'id'), chat as ChatSummary]))
+    return folders()
+      .map((id) => summaries.get(id) ?? summaryOf(id, readJson(join(folderOf(id), CHAT))))
+      .sort((one, other) => Number(other.id) - Number(one.id))
+  }
+
+  function folders(): string[] {
+    try {
+      return readdirSync(folder).filter((name) => /^\d+$/.test(name))
+    } catch {
+      return []
+    }
+  }
+
+  function summaryOf(id: string, stored: unknown): ChatSummary {
+    const createdAt = firstText(stored, 'createdAt') || new Date(Number(id)).toISOString()
+    return { id, title: firstText(stored, 'title') || NEW_CHAT, createdAt, updatedAt: firstText(stored, 'updatedAt') || createdAt }
+  }
+
+  function open(summary: ChatSummary): OpenChat {
+    const path = join(folderOf(summary.id), CHAT)
+    const chat: OpenChat = opened.get(summary.id) ?? {
+      summary,
+      messages: [...(list(fields(readJson(path)).messages) as ChatMessage[])],
+      file: createBackgroundFile(path, () => JSON.stringify({ ...chat.summary, messages: chat.messages })),
+    }
+    opened.set(summary.id, chat)
+    return chat
+  }
+
+  function find(id: unknown): OpenChat | undefined {
+    const summary = all().find((chat) => chat.id === id)
+    return summary && open(summary)
+  }
+
+  function begin(): OpenChat {
+    const chats = all()
+    // Two that are begun at once get a place of their own.
+    const id = String(Math.max(clock.now(), Number(chats[0]?.id ?? 0) + 1))
+    const at = new Date(clock.now()).toISOString()
+    const chat = open({ id, title: NEW_CHAT, createdAt: at, updatedAt: at })
+    chats.unshift(chat.summary)
+    current = id
+    void chat.file.save()
+    void listFile.save()
+    return chat
+  }
+
+  return {
+    all,
+    /** The one in use; there always is one. */
+    current(): OpenChat {
+      const [newest] = all()
+      return find(current) ?? (newest ? open(newest) : begin())
+    },
+    find,
+    begin,
+    choose(id: unknown): void {
+      if (!find(id) || id === current) return
+      current = text(id)
+      void listFile.save()
+    },
+
+    async delete(id: unknown): Promise<void> {
+      const chat = find(id)
+      if (!chat) return
+      known = all().filter(({ id: other }) => other !== id)
+      opened.delete(chat.summary.id)
+      if (current === id) current = known[0]?.id ?? ''
+      void listFile.save()
+      await chat.file.settle()
+      await rm(folderOf(chat.summary.id), { recursive: true, force: true })
+    },
+
+    /** Does nothing to a chat that was deleted meanwhile. */
+    add(id: string, message: ChatMessage): void {
+      const chat = find(id)
+      if (!chat) return
+      chat.messages.push(message)
+      Object.assign(chat.summary, { title: titleOf(chat.messages), updatedAt: new Date(clock.now()).toISOString() })
+      void chat.file.save()
+      if (message.role === 'user') void listFile.save()
+      else isListBehind = true
+    },
+
+    /** Answers with the name by which a question speaks of it. */
+    async keepPicture(id: string, type: string, bytes: Uint8Array): Promise<string> {
+      const name = pictureName(type)
+      await mkdir(folderOf(id), { recursive: true })
+      const path = join(folderOf(id), name)
+      await writeFile(path, bytes)
+      await syncFile(path)
+      return name
+    },
+    /** Nothing but a chat's own pictures has a place. */
+    picturePath: (id: string, name: string): string | undefined => (PICTURE.test(name) ? join(folderOf(id), name) : undefined),
+
+    takeOver(stored: unknown): void {
+      const id = firstText(stored, 'id')
+      if (!/^\d{1,15}$/.test(id) || find(id)) return
+      mkdirSync(folderOf(id), { recursive: true })
+      const messages = readEarlierMessages(fields(stored).messages, (dataUrl) => {
+        const [, type = '', content = ''] = /^data:(image\/[\w.+-]+);base64,(.*)$/s.exec(dataUrl) ?? []
+        if (!content) return undefined
+        const name = pictureName(type)
+        writeFileSync(join(folderOf(id), name), Buffer.from(content, 'base64'))
+        return name
+      })
+      const chat = open(summaryOf(id, stored))
+      chat.messages.push(...messages)
+      known = [...all(), chat.summary].sort((one, other) => Number(other.id) - Number(one.id))
+      void chat.file.save()
+      void listFile.save()
+    },
+
+    close(): void {
+      if (isListBehind) void listFile.save()
+      for (const { file } of opened.values()) file.close()
+      listFile.close()
+    },
+  }
+}
+
+const pictureName = (type: string) => `${randomUUID()}.${type.replace(/^image\//, '').replace(/[^\w.+-]/g, '') || 'png'}`

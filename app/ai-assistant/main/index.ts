@@ -1,0 +1,103 @@
+import { join } from 'node:path'
+import type { Connection } from '../../connection/main/connection'
+import type { Core } from '../../desktop/main/core'
+import { multipart } from '../../desktop/main/multipart'
+import { outcomeOf } from '../../desktop/main/told'
+import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { readProviders } from '../shared/ai-models'
+import type { AiChats } from '../shared/channels'
+import { type AiDocumentAttachment, questionContent, shownMessages } from '../shared/chat'
+import { createAnswers } from './answers'
+import { createChats } from './chats'
+
+const MOST_PICTURES = 6
+/** A school reads a long document before it answers. */
+const UPLOAD_TIMEOUT_MS = 180_000
+
+/** What teachers ask the school's models: the chats, the models and their answers. */
+export function createAiAssistant(core: Core, { connection }: { connection: Connection }): void {
+  const { channels, senders, clock, quit, userData } = core
+  const chats = createChats({ clock, folder: join(userData, 'ai-assistant') })
+  const answers = createAnswers({ connection, chats })
+  const page = senders.page('ai-assistant')
+
+  const shown = (): AiChats => {
+    const { summary, messages } = chats.current()
+    return { chats: chats.all(), current: summary.id, messages: shownMessages(messages) }
+  }
+  channels.answer('get-ai-chats', page, shown)
+  channels.answer('open-ai-chat', page, (id) => {
+    chats.choose(id)
+    return shown()
+  })
+  channels.answer('new-ai-chat', page, () => {
+    chats.begin()
+    return shown()
+  })
+  channels.answer('delete-ai-chat', page, async (id) => {
+    answers.stop(text(id))
+    await chats.delete(id)
+    return shown()
+  })
+  channels.answer('take-over-ai-chat', page, chats.takeOver)
+
+  channels.answer('keep-ai-picture', page, (picture) => {
+    const { chatId, type, bytes } = fields(picture)
+    const chat = chats.find(chatId)
+    if (!chat || !(bytes instanceof Uint8Array)) refuse('图片没有保存，请重新添加')
+    return chats.keepPicture(chat.summary.id, text(type), bytes)
+  })
+  channels.answer('ask-ai', page, (question, speaker) =>
+    outcomeOf(() => {
+      const { id, pictures, document, text: words } = fields(question)
+      const chat = chats.find(fields(question).chatId)
+      const model = firstText(question, 'model')
+      if (!chat) refuse('这个对话已经删除，请新建对话')
+      if (!model) refuse('请先选择一个 AI 模型！')
+      const chatId = chat.summary.id
+      const names = list(pictures).map(text).slice(0, MOST_PICTURES)
+      chats.add(chatId, { role: 'user', content: questionContent(text(words), names, readDocument(document)) })
+      void answers.answer({ id: Number(id), chatId, model }, speaker)
+      return { chats: chats.all() }
+    }),
+  )
+  channels.hear('leave-ai-assistant', page, () => answers.stop())
+
+  channels.answer('get-ai-models', page, async () => {
+    const answer = await connection.request({ path: '/ai-providers/active', failed: '服务器返回错误' })
+    if (!answer.success) return { success: false, message: `${answer.cause === 'refused' ? '加载失败: ' : '加载失败 - '}${answer.message}` }
+    const providers = answer.body.data
+    if (!Array.isArray(providers)) return { success: false, message: '加载失败: 服务器返回错误' }
+    return { success: true, groups: readProviders(providers) }
+  })
+  channels.answer('upload-ai-document', page, (document) =>
+    outcomeOf(async () => {
+      const { bytes } = fields(document)
+      if (!(bytes instanceof Uint8Array)) refuse('文件没有读出来，请重新选择')
+      const file = { field: 'document', name: firstText(document, 'name'), type: firstText(document, 'type') || 'application/octet-stream' }
+      const answer = orThrow(
+        await connection.request({
+          method: 'POST',
+          path: '/ai-assistant/upload-document',
+          timeoutMs: UPLOAD_TIMEOUT_MS,
+          ...multipart({ modelName: firstText(document, 'model') }, { ...file, bytes }),
+          failed: '解析失败',
+        }),
+      )
+      const attached = readDocument(answer.body) ?? readDocument(answer.data)
+      if (!attached) refuse('学校没有给出文件编号，请重新上传')
+      return { document: attached }
+    }),
+  )
+
+  quit.stopAtQuit(() => {
+    answers.stop()
+    chats.close()
+  })
+}
+
+function readDocument(given: unknown): AiDocumentAttachment | undefined {
+  const id = firstText(given, 'file_id')
+  return id ? { filename: firstText(given, 'filename') || '文档', file_id: id } : undefined
+}

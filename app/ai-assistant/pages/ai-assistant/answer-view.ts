@@ -1,0 +1,93 @@
+import { Marked, type Tokens } from 'marked'
+import { typesetFormulas } from '../../../page-kit/question-text'
+import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import { type AnswerSection, protectFormulas, restoreFormulas, splitAnswer, withoutControlTokens } from '../../shared/answer-text'
+
+const ELEMENTS = [
+  ...QUESTION_ELEMENTS,
+  ...EMPHASIS_AND_LISTS,
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'blockquote',
+  'pre',
+  'code',
+  'del',
+  'hr',
+  'a',
+]
+
+/** Markup that means something in a school's text; any other is shown as it was written, such as `List<String>`. */
+const KNOWN_MARKUP = /^<\/?(?:br|sub|sup|b|i|strong|em|table|thead|tbody|tr|td|th|p|ul|ol|li)\s*\/?>$/i
+const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+const knownMarkup = (markup: string) =>
+  markup
+    .split(/(<[^<>]*>)/)
+    .map((part) => (KNOWN_MARKUP.test(part) ? part : escaped(part)))
+    .join('')
+
+const markdown = new Marked({
+  breaks: true,
+  gfm: true,
+  renderer: {
+    html: ({ text }: Tokens.HTML | Tokens.Tag) => knownMarkup(text),
+    checkbox: ({ checked }: Tokens.Checkbox) => (checked ? '☑ ' : '☐ '),
+  },
+  tokenizer: {
+    /** Chinese has no blanks: `**注意：**先` is bold too. */
+    emStrong(source) {
+      const [raw, text = ''] = /^\*\*(?=[^\s*])((?:[^*\n]|\*(?!\*))*?[^\s*])\*\*(?!\*)/.exec(source) ?? []
+      return raw ? { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) } : false
+    },
+    /** One wave alone is a range: 3~5 人. */
+    del: (source) => (source.startsWith('~~') ? false : undefined),
+    /** An address ends where Chinese goes on. */
+    url(source) {
+      const [raw] = /^https?:\/\/[\w\-.~:/?#[\]@!$&'()*+,;=%]*[\w/#=&-]/i.exec(source) ?? []
+      return raw ? { type: 'link', raw, text: raw, href: raw, tokens: [{ type: 'text', raw, text: raw, escaped: false }] } : undefined
+    },
+  },
+})
+
+/** Has what sets formulas there before the first one comes. */
+export const prepareFormulas = () => typesetFormulas(Object.assign(document.createElement('p'), { textContent: '$1$' }))
+
+/** The texts that parts of answers were drawn from. */
+const drawn = new WeakMap<Element, string>()
+
+/** Shows an answer as far as it has come. What is finished of it stays as it is. */
+export function renderMarkdownAndMath(element: Element, answer: string): void {
+  const sections = splitAnswer(withoutControlTokens(answer))
+  for (const [index, section] of sections.entries()) {
+    const before = element.children[index]
+    if (before && drawn.get(before) === section.text) continue
+    const part = draw(section)
+    if (before) before.replaceWith(part)
+    else element.append(part)
+    typesetFormulas(part)
+  }
+  while (element.children.length > sections.length) element.lastElementChild?.remove()
+}
+
+function draw({ text, isCode }: AnswerSection): Element {
+  const part = document.createElement('div')
+  drawn.set(part, text)
+  const { text: protectedText, formulas } = isCode ? { text, formulas: [] } : protectFormulas(text)
+  const copy = safeHtml(markdown.parse(protectedText, { async: false }), {
+    elements: ELEMENTS,
+    picture: (_source, description) => description,
+  })
+  if (formulas.length) {
+    const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT)
+    while (texts.nextNode()) {
+      const node = texts.currentNode as Text
+      if (node.data.includes('MATHBLOCK_')) node.data = restoreFormulas(node.data, formulas)
+    }
+    for (const link of copy.querySelectorAll('a')) link.href = restoreFormulas(link.href, formulas)
+  }
+  part.append(copy)
+  return part
+}

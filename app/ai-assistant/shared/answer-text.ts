@@ -1,0 +1,115 @@
+/** What stands for a formula only. */
+const LATEX_MATH_COMMANDS =
+  'frac dfrac tfrac sqrt root sum prod lim int oint iint iiint matrix pmatrix bmatrix vmatrix Vmatrix cases alpha beta gamma delta Delta epsilon varepsilon zeta eta theta Theta iota kappa lambda Lambda mu nu xi Xi pi Pi rho sigma Sigma tau upsilon phi Phi chi psi Psi omega Omega cdot times div pm mp leq geq neq approx equiv sim rightarrow leftarrow Rightarrow Leftarrow leftrightarrow overset underset overline underline vec hat bar dot ddot tilde left right lvert rvert lVert rVert lceil rceil lfloor rfloor langle rangle text mathrm mathbf mathbb mathcal boldsymbol sin cos tan cot sec csc arcsin arccos arctan sinh cosh tanh log ln lg exp max min sup inf det dim stackrel xrightarrow xleftarrow'.split(
+    ' ',
+  )
+const BARE_LATEX_REGEX = new RegExp(`\\\\(?:${LATEX_MATH_COMMANDS.join('|')})(?![A-Za-z0-9_])`)
+
+/** Models tell each other where a turn ends; it is not meant for people. */
+export const withoutControlTokens = (answer: string): string => answer.replace(/<\|[^|]*\|>/g, '').trim()
+
+export interface AnswerSection {
+  text: string
+  /** Shown as it was written. */
+  isCode: boolean
+}
+
+const FENCE = /^ {0,3}(`{3,}|~{3,})/
+const LIST_ITEM = /^(?:[-*+]|\d+[.)])\s/
+const BEGIN_OR_END = /\$\$|\\\[|\\\]|\\begin\{[^{}]+\}|\\end\{[^{}]+\}/g
+
+/** How a formula ends that begins so. */
+const endOf = (begin: string) => (begin === '\\[' ? '\\]' : begin.replace('\\begin', '\\end'))
+
+/**
+ * An answer as parts that are drawn one by one: while it grows, only the last one changes. No part ends within a formula
+ * or a piece of code.
+ */
+export function splitAnswer(answer: string): AnswerSection[] {
+  const sections: AnswerSection[] = []
+  let lines: string[] = []
+  let fence = ''
+  let formula = ''
+
+  const finish = (isCode = false) => {
+    const text = lines.join('\n').trimEnd()
+    if (text.trim()) sections.push({ text, isCode })
+    lines = []
+  }
+
+  for (const line of answer.split('\n')) {
+    if (fence) {
+      lines.push(line)
+      const [, mark = ''] = FENCE.exec(line) ?? []
+      if (!mark.startsWith(fence) || line.trim() !== mark) continue
+      fence = ''
+      finish(true)
+      continue
+    }
+    if (!formula) {
+      const [, mark = ''] = FENCE.exec(line) ?? []
+      const isNewItem = LIST_ITEM.test(line) && LIST_ITEM.test(lines[0] ?? '')
+      // What is indented still belongs to what came before.
+      const isNewPart = /^\S/.test(line) && lines[lines.length - 1]?.trim() === ''
+      if (mark || isNewItem || isNewPart) finish()
+      fence = mark
+    }
+    lines.push(line)
+    if (fence) continue
+    for (const [mark] of line.matchAll(BEGIN_OR_END)) {
+      if (!formula) formula = mark.startsWith('\\end') || mark === '\\]' ? '' : endOf(mark)
+      else if (mark === formula) formula = ''
+    }
+  }
+  finish(fence !== '')
+  return sections
+}
+
+const PLACEHOLDER = /MATHBLOCK_(\d+)_END/
+
+/** Text in which formulas are put away, where Markdown can't take them for something else. */
+export interface ProtectedAnswer {
+  text: string
+  formulas: string[]
+}
+
+export function protectFormulas(answer: string): ProtectedAnswer {
+  const formulas: string[] = []
+  const put = (formula: string) => `MATHBLOCK_${formulas.push(formula) - 1}_END`
+  const delimited = answer
+    .replace(/\$\$[\s\S]*?\$\$/g, put)
+    .replace(/\\\[[\s\S]*?\\\]/g, put)
+    .replace(/\\\([\s\S]*?\\\)/g, put)
+    .replace(/\\begin\{[^{}]+\}[\s\S]*?\\end\{[^{}]+\}/g, (environment) => put(`$$${environment}$$`))
+    .replace(/\$[^$\n]+?\$/g, put)
+  const text = autoWrapBareMathLines(delimited)
+    .replace(/\$\$[\s\S]*?\$\$/g, put)
+    .replace(/\$[^$\n]+?\$/g, put)
+  return { text, formulas }
+}
+
+/** Puts the formulas back, those first that others may lie in. */
+export const restoreFormulas = (text: string, formulas: readonly string[]): string =>
+  formulas.reduceRight((restored, formula, index) => restored.replaceAll(`MATHBLOCK_${index}_END`, () => formula), text)
+
+/** Marks formulas that a model has written without any marks. */
+export function autoWrapBareMathLines(answer: string): string {
+  return answer.split('\n').map(wrapLine).join('\n')
+}
+
+/** What makes a line a heading, a quote or an item is no part of its formula: `- \frac{1}{2}` is not less than nothing. */
+const LEAD = /^\s*(?:(?:#{1,6}|>|[-*+]|\d+[.)])\s+)*/
+
+function wrapLine(line: string): string {
+  if (line.includes('$') || !BARE_LATEX_REGEX.test(line)) return line
+  const [lead = ''] = LEAD.exec(line) ?? []
+  const said = line.slice(lead.length)
+  const mark = lead.trimStart() && lead
+  if (PLACEHOLDER.test(said)) {
+    const parts = said.split(/(MATHBLOCK_\d+_END)/)
+    return mark + parts.map((part) => (BARE_LATEX_REGEX.test(part) ? ` $${part.trim()}$ ` : part)).join('')
+  }
+  const formula = said.trim()
+  const words = formula.replace(/\\[A-Za-z]+(?:\{[^}]*\})?/g, '').trim()
+  return words.length < 10 && !mark ? `$$${formula}$$` : `${mark}$${formula}$`
+}

@@ -1,0 +1,60 @@
+import type { Outcome } from '../../desktop/shared/outcome'
+import type { ModelGroup } from './ai-models'
+import type { AiDocumentAttachment, ChatSummary, ShownMessage } from './chat'
+import type { AssistantFeedback } from './feedback'
+
+/** Newest first. */
+export type AiChats = { chats: readonly ChatSummary[]; current: string; messages: readonly ShownMessage[] }
+
+export type AiQuestion = {
+  /** The page's own number of it, by which it knows the answer. */
+  id: number
+  chatId: string
+  model: string
+  text: string
+  /** As `keep-ai-picture` named them. */
+  pictures: readonly string[]
+  document?: AiDocumentAttachment
+}
+
+/** What has come of an answer since the last time, or how it ended. */
+export type AiAnswerNews = {
+  id: number
+  words: string
+  /** What the school is doing meanwhile, or the tool that it uses for that. */
+  status?: { text: string } | { tool: string }
+  end?: { feedback?: AssistantFeedback; chats: readonly ChatSummary[] }
+}
+
+declare module '../../desktop/shared/channels' {
+  interface Requests {
+    /** Of the chat that is open, with the list of all. */
+    'get-ai-chats': () => AiChats
+    'open-ai-chat': (id: string) => AiChats
+    'new-ai-chat': () => AiChats
+    'delete-ai-chat': (id: string) => AiChats
+    /** One that an earlier version has left in the page's storage. */
+    'take-over-ai-chat': (chat: unknown) => void
+    /** Puts a picture beside the chat in which it is to be asked about. Its kind is a MIME type. */
+    'keep-ai-picture': (picture: { chatId: string; type: string; bytes: Uint8Array }) => string
+    /** Answers once the question is kept; what the model says follows as `ai-answer`. */
+    'ask-ai': (question: AiQuestion) => Outcome<{ chats: readonly ChatSummary[] }>
+
+    'get-ai-models': () => Outcome<{ groups: readonly ModelGroup[] }>
+    'upload-ai-document': (document: {
+      name: string
+      type: string
+      bytes: Uint8Array
+      model: string
+    }) => Outcome<{ document: AiDocumentAttachment }>
+  }
+
+  interface Messages {
+    /** Nobody waits for answers any more. */
+    'leave-ai-assistant': () => void
+  }
+
+  interface Pushes {
+    'ai-answer': (news: AiAnswerNews) => void
+  }
+}
