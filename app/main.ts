@@ -20,6 +20,7 @@ import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
 import { createPoints } from './points/main'
 import { createQuestions } from './questions/main'
+import { createQuiz } from './quiz/main'
 import { createRegistrations } from './registration/main'
 import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
@@ -86,8 +87,9 @@ function startClient(start: ClientStart) {
     welcome,
     widgets,
   })
-  createQuestions(core, { connection, wallpaper, widgets })
+  const questions = createQuestions(core, { connection, wallpaper, widgets })
   createAiAssistant(core, { connection })
+  createQuiz(core, { start, connection, classData, mainWindow, questions, widgets })
   createClassroomMode(core, { connection, classData, media, remoteControl, wallpaper, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
 

@@ -115,7 +115,7 @@ export type ToScreen = {
   crash(window: number): void
   push(frame: number, channel: string, args: unknown[]): void
   answer(frame: number, call: number, failure: string | null, value: unknown): void
-  run(window: number, call: number, code: string): void
+  run(frame: number, call: number, code: string): void
   tray(look: TrayLook): void
   trayGone(id: number): void
   balloon(title: string, text: string): void

@@ -83,6 +83,17 @@ async function buildApp(out: string) {
       define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
       plugins: [gathered()],
     }),
+    // Apart, since only classrooms with a receiver at a cable need it. It looks for the system's part one folder above its own.
+    build({
+      ...common,
+      entryPoints: ['serialport'],
+      outdir: join(out, 'serialport'),
+      entryNames: 'serialport',
+      platform: 'node',
+      target: 'node16',
+      format: 'cjs',
+      sourcemap: false,
+    }),
     build({
       ...common,
       entryPoints: ['app/page-kit/typesetter.ts'],
@@ -101,6 +112,9 @@ async function buildApp(out: string) {
     writeFileSync(join(out, 'renderer', basename(page)), readFileSync(page, 'utf8').replace('<head>', `$&${policy}`))
   }
   cpSync('app/assets', join(out, 'assets'), { recursive: true })
+  for (const system of ['win32-ia32', 'win32-x64', 'linux-x64', 'linux-arm64']) {
+    cpSync(`node_modules/@serialport/bindings-cpp/prebuilds/${system}`, join(out, 'prebuilds', system), { recursive: true })
+  }
   cpSync('package.json', join(out, 'package.json'))
 }
 

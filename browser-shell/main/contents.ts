@@ -61,6 +61,19 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
   send(channel: string, ...args: unknown[]) {
     if (this[own]) link.tell('push', this[own], channel, args)
   }
+  /** With the frame's number, these tell it from all others. */
+  get processId() {
+    return 1
+  }
+  get routingId() {
+    return this[own]
+  }
+  executeJavaScript(code: string, _userGesture?: boolean): Promise<unknown> {
+    const frame = this[own]
+    const contents = [...all.values()].find((one) => one[own].frames.has(frame))
+    if (!frame || !contents) return Promise.reject(new Error('Render frame was disposed before WebFrameMain could be accessed'))
+    return run(contents.id, frame, code)
+  }
 }
 
 export class WebContents extends ShellObject implements Offered<WebContents, Electron.WebContents, 'mainFrame'> {
@@ -110,12 +123,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   async executeJavaScript(code: string, _userGesture?: boolean): Promise<unknown> {
     if (this[own].loading || !this[own].address) await new Promise<void>((resolve) => this.once('did-stop-loading', () => resolve()))
     if (this[gone]) throw new Error('Object has been destroyed')
-    return new Promise((resolve, reject) => {
-      const call = nextCall++
-      running.set(call, { window: this.id, resolve, reject })
-      if (this.mainFrame[own]) link.tell('run', this.id, call, link.files().toWebWithin(code))
-      else endRuns(this.id)
-    })
+    return run(this.id, this.mainFrame[own], code)
   }
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
@@ -129,6 +137,15 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
 
 let nextCall = 1
 const running = new Map<number, { window: number; resolve(value: unknown): void; reject(error: Error): void }>()
+
+function run(window: number, frame: number, code: string): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const call = nextCall++
+    running.set(call, { window, resolve, reject })
+    if (frame) link.tell('run', frame, call, link.files().toWebWithin(code))
+    else endRuns(window)
+  })
+}
 
 /** A page that goes takes along what ran in it. */
 function endRuns(window: number) {

@@ -142,9 +142,6 @@ function passOn(frame: Frame, said: FromFrame) {
 }
 
 const toFrame = (id: number, message: ToFrame) => frames.get(id)?.port.postMessage(message)
-const pageOf = (window: number) =>
-  [...frames.values()].find(({ view, page, last }) => view.id === window && view.frame.contentWindow === page && last === undefined)?.id ??
-  0
 
 hear('clock', (ahead) => {
   relay.clockAhead = ahead
@@ -152,7 +149,7 @@ hear('clock', (ahead) => {
 hear('preload', (path, source) => void preloads.set(path, source))
 hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
 hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
-hear('run', (window, call, code) => toFrame(pageOf(window), { kind: 'run', call, code }))
+hear('run', (frame, call, code) => toFrame(frame, { kind: 'run', call, code }))
 
 hear('load', (window, page, address, serial) => {
   const view = viewOf(window)

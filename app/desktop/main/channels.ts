@@ -1,4 +1,4 @@
-import type { BrowserWindow, IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
+import type { BrowserWindow, IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents, WebFrameMain } from 'electron'
 import type { Messages, Pushes, Requests } from '../shared/channels'
 
 /** Who sent a message: the very frame, not only its window. */
@@ -6,6 +6,8 @@ export interface Speaker {
   /** The address of the frame that spoke. */
   url: string
   isTopFrame: boolean
+  /** Null when it has gone meanwhile. */
+  frame: WebFrameMain | null
   contents: WebContents
   /** Null when the window is gone, or the page is an embedded view. */
   window: BrowserWindow | null
@@ -48,6 +50,7 @@ export function createChannels({
     return {
       url: senderFrame?.url || sender.getURL(),
       isTopFrame: !senderFrame || senderFrame === sender.mainFrame,
+      frame: senderFrame ?? null,
       contents: sender,
       window: windowOf(sender),
       reply(name, ...news) {

@@ -99,6 +99,7 @@ function open(settings: Partial<MainWindowNeeds> = {}) {
     showMainWindowSwitch: false,
     startMinimized: () => true,
     showWelcomeOnStartup: () => false,
+    stage: { now: () => [] },
     supervision: { isLocked: () => false },
     isQuiting: () => false,
     balloon: (text) => void told.push(text),

@@ -8,6 +8,7 @@ import type { OpenPage } from './feature-window'
 import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
+import type { Stage } from './stage'
 import type { Supervision } from './supervision'
 import { placeInside } from './window-bounds'
 
@@ -28,6 +29,7 @@ export interface MainWindowNeeds {
   startMinimized: () => boolean
   showWelcomeOnStartup: () => boolean
   supervision: Pick<Supervision, 'isLocked'>
+  stage: Pick<Stage, 'now'>
   isQuiting: () => boolean
   balloon: (text: string) => void
 }
@@ -96,8 +98,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     if (!isDeepStrictEqual(fitted, now)) shown.setBounds(fitted)
   }
 
-  /** Somebody works in it, or a class sits an exam in it: it does not go from under their hands. */
-  const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen())
+  /** Somebody works in it, or a class sits an exam or answers a quiz: it does not go from under their hands. */
+  const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen() || isAnswered())
+  const isAnswered = () => needs.stage.now().some(({ kind }) => kind === 'quiz')
 
   /** Brings the window up because a person or a teacher's command asked for it. */
   function reveal({ lock = true, closeFloating = true } = {}): boolean {

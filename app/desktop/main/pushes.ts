@@ -40,7 +40,7 @@ export function createAnnouncer({
     pushToPages(to, name, ...news) {
       for (const contents of allContents()) {
         for (const frame of framesOf(contents)) {
-          const speaker = { url: frame.url, isTopFrame: frame === contents.mainFrame, contents, window: null, reply: () => {} }
+          const speaker = { url: frame.url, isTopFrame: frame === contents.mainFrame, frame, contents, window: null, reply: () => {} }
           if (to(speaker)) send(frame, name, news)
         }
       }

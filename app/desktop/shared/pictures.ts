@@ -15,8 +15,8 @@ export type PictureWish = {
 
 /** What a picture from a school may have. */
 export const MAX_BYTES = 12 * 2 ** 20
-/** A few kilobytes can stand for gigabytes of colour. */
-export const MAX_PIXELS = 32 * 2 ** 20
+/** As many as a phone's camera takes: a few kilobytes can stand for gigabytes of colour. */
+export const MAX_PIXELS = 52 * 2 ** 20
 
 export const UNREADABLE = '图片损坏或无法读取'
 const TOO_LARGE = '图片尺寸过大'

@@ -200,7 +200,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       for (const widget of widgets) if (!stays(widget)) close(widget)
     },
     /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
-    suppress(reason: 'slides' | 'mainWindow' | 'session' | 'questions' | 'confirmation', on: boolean) {
+    suppress(reason: 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation', on: boolean) {
       if (reasons.has(reason) === on) return
       if (on) reasons.add(reason)
       else reasons.delete(reason)

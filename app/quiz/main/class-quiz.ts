@@ -1,0 +1,386 @@
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '../../desktop/main/clock'
+import { between, fields, number, text, word } from '../../desktop/shared/read'
+import { createKeyInput, normalize, specification, statistics } from '../shared/answer-input'
+import type { QuizDeviceView } from '../shared/devices'
+import type { EndReason, QuizActivity, QuizAnswer, QuizClassScope, QuizParticipant, QuizQuestion, ResponseMode } from '../shared/quiz'
+import type { ClassRecords, QuizClassDevice } from './class-records'
+import { clean, type DeviceRegistry, ONLINE_MS } from './device-registry'
+import { refuseWith } from './quiz-refusal'
+
+const UNTITLED = '课堂作答'
+const MOST_QUESTIONS = 200
+const MOST_EVENTS = 500
+const MOST_SECONDS = 3600
+const DEFAULT_GROUP = 4
+const ASKING = '请先结束当前收答'
+const NOT_ASKED = '本题未开始、已结束或题号已切换'
+
+/** How a device's answer was taken. */
+export interface AcceptedAnswer {
+  /** Nothing new was recorded. */
+  duplicate: boolean
+  accepted?: string
+  entryId?: string
+  /** All of the group have answered. */
+  full?: true
+  submittedCount?: number
+  capacity?: number
+}
+
+export interface ClassQuizNeeds {
+  clock: Pick<Clock, 'now'>
+  scope: QuizClassScope
+  records: ClassRecords
+  registry: DeviceRegistry
+  changed: () => void
+}
+
+/** The quizzes of the class that is logged in: what it is asked, who takes part, and which answers count. */
+export function createClassQuiz({ clock, scope, records, registry, changed }: ClassQuizNeeds) {
+  const { devices } = records
+  const keypad = createKeyInput()
+  /** The presses that each device has sent for the question that is asked now. */
+  let heard = new Map<string, Set<string>>()
+  /** Answers that the disk has refused. */
+  const lost = new WeakSet<QuizAnswer>()
+
+  const isOurs = ({ targetClassKey }: { targetClassKey: string }) => !targetClassKey || targetClassKey === scope.key
+  const hardware = ({ id }: QuizClassDevice) => registry.get(id)
+  const isListed = (device: QuizClassDevice) => {
+    const found = hardware(device)
+    return device.protocol !== 2 || (!!found && isOurs(found))
+  }
+  const isEnabled = (device: QuizClassDevice) => device.enabled !== false && (device.protocol !== 2 || hardware(device)?.enabled === true)
+  const isOnline = (device: QuizClassDevice) => {
+    const found = hardware(device)
+    if (device.protocol === 2) return !!found && registry.isOnline(found)
+    return device.lastSeen > 0 && clock.now() - device.lastSeen < ONLINE_MS
+  }
+  const bindingOf = ({ bindingType, studentId }: QuizClassDevice) => bindingType ?? (studentId ? 'student' : 'seat')
+
+  /** Every device that this PC is connected with takes part in the class, unless it belongs to another one. */
+  function mirror(): void {
+    for (const { id, name, kind, createdAt } of registry.enabled().filter(isOurs)) {
+      const known = devices[id]
+      if (known) Object.assign(known, { name, kind, protocol: 2 })
+      else {
+        const nobody = { person: '', studentId: '', bindingType: 'seat', enabled: true, lastSeen: 0 } as const
+        devices[id] = { id, name, kind, createdAt, protocol: 2, ...nobody }
+      }
+    }
+  }
+
+  /** The question that is being asked, unless its time is over. */
+  function asked(): QuizQuestion | undefined {
+    const question = records.current()
+    if (question?.status !== 'active') return undefined
+    if (question.deadline === null || clock.now() < question.deadline) return question
+    void end('timeout').catch(() => {})
+    return undefined
+  }
+
+  async function end(endReason: EndReason): Promise<void> {
+    const question = records.current()
+    if (question?.status !== 'active') return
+    Object.assign(question, { status: 'ended', endedAt: clock.now(), endReason })
+    changed()
+    await records.end(question)
+  }
+
+  const refuseWhileAsking = (message = ASKING) => void (asked() && refuseWith(409, message))
+
+  function participants(): QuizParticipant[] {
+    return Object.values(devices)
+      .filter((device) => device.name && isListed(device) && isEnabled(device))
+      .flatMap((device) => {
+        const { id: deviceId, name, person, studentId, groupName = '', responseMode = 'individual', groupSize = DEFAULT_GROUP } = device
+        const one = { deviceId, name, groupName, bindingType: bindingOf(device), responseMode }
+        if (responseMode === 'individual') return { ...one, id: deviceId, person, studentId }
+        return Array.from({ length: groupSize }, (_, index) => ({
+          ...one,
+          id: `${deviceId}#${index + 1}`,
+          person: `${groupName || person || '组内'} · 第${index + 1}份`,
+          studentId: '',
+          groupIndex: index + 1,
+        }))
+      })
+  }
+
+  async function begin(title: unknown): Promise<QuizActivity> {
+    const activity = { id: randomUUID(), title: clean(title) || UNTITLED, createdAt: clock.now(), questions: [] }
+    await records.begin(activity)
+    return activity
+  }
+
+  async function ask(input: unknown, restartedFrom?: string): Promise<void> {
+    const { keys, mode, source, sourceId, policy, duration } = fields(input)
+    const expected = participants()
+    if (!expected.length) refuseWith(400, '请先连接设备并命名')
+    const questionNumber = clean(fields(input).number, 24) || '1'
+    const rules = specification({ mode, keys })
+    const activity = records.latest() ?? (await begin(''))
+    if (activity.questions.length >= MOST_QUESTIONS) refuseWith(400, '本次课堂已达200题，请新建课堂')
+    if (!restartedFrom && activity.questions.some((question) => question.number === questionNumber)) {
+      refuseWith(400, '本次课堂已有该题号，请使用新题号或新建课堂')
+    }
+    refuseWhileAsking()
+    const seconds = between(number(duration) || 0, 0, MOST_SECONDS)
+    const startedAt = clock.now()
+    heard = new Map()
+    keypad.clear()
+    const question: QuizQuestion = {
+      id: randomUUID(),
+      activityId: activity.id,
+      number: questionNumber,
+      ...rules,
+      status: 'active',
+      source: word(source, 'number', 'image', 'camera', 'bank'),
+      sourceId: clean(sourceId, 200),
+      ...(restartedFrom && { restartedFrom }),
+      policy: policy === 'first' ? 'first' : 'last',
+      startedAt,
+      deadline: seconds ? startedAt + seconds * 1000 : null,
+      participants: expected,
+      answers: Object.create(null),
+      correctAnswer: '',
+    }
+    const kept = records.ask(question)
+    changed()
+    await kept
+  }
+
+  /** An answer counts at once, but nobody is told so before the disk has it. */
+  async function keep(question: QuizQuestion, slot: string, answer: QuizAnswer): Promise<void> {
+    const previous = question.answers[slot]
+    const presses = heard.get(answer.deviceId)
+    question.answers[slot] = answer
+    presses?.add(answer.eventId)
+    changed()
+    try {
+      await records.answer(question, slot, answer)
+    } catch (error) {
+      lost.add(answer)
+      presses?.delete(answer.eventId)
+      if (question.answers[slot] === answer) {
+        if (previous && !lost.has(previous)) question.answers[slot] = previous
+        else delete question.answers[slot]
+      }
+      changed()
+      throw error
+    }
+  }
+
+  async function answer(deviceId: string, input: unknown): Promise<AcceptedAnswer> {
+    const { sessionId, answer: given, eventId: event } = fields(input)
+    const question = asked()
+    if (!question || question.id !== sessionId) return refuseWith(409, NOT_ASKED)
+    const own = question.participants.filter((one) => one.deviceId === deviceId)
+    const [first] = own
+    if (!first) return refuseWith(403, '设备未命名或不在本题参与名单')
+    const accepted = normalize(given, question)
+    const eventId = clean(event)
+    if (!eventId) refuseWith(400, '答案或事件编号无效')
+    const device = devices[deviceId]
+    if (device) Object.assign(device, { lastKey: accepted, lastKeyAt: clock.now() })
+
+    const isGroup = first.responseMode === 'group'
+    const answers = own.flatMap(({ id }) => question.answers[id] ?? [])
+    const presses = heard.get(deviceId) ?? new Set()
+    heard.set(deviceId, presses)
+    const known = answers.find((one) => one.eventId === eventId) ?? (isGroup ? undefined : answers[0])
+    const counts = isGroup ? { submittedCount: answers.length, capacity: own.length } : {}
+    const isFixed = !isGroup && !!known && question.policy === 'first'
+    if (isFixed || presses.has(eventId)) return again({ duplicate: true, accepted: known?.answer ?? answers.at(-1)?.answer })
+    if (presses.size >= MOST_EVENTS) refuseWith(429, '本题按键次数过多')
+    const slot = isGroup ? own.find(({ id }) => !question.answers[id]) : first
+    if (!slot) return again({ duplicate: true, full: true, ...counts })
+
+    const { name, person, studentId, groupIndex } = slot
+    const whose = { deviceId, name, person, studentId, ...(groupIndex && { groupIndex }) }
+    await keep(question, slot.id, { ...whose, answer: accepted, eventId, receivedAt: clock.now() })
+    return {
+      duplicate: false,
+      accepted,
+      entryId: slot.id,
+      ...(isGroup && { submittedCount: answers.length + 1, capacity: own.length }),
+    }
+
+    /** This too says that the first one is kept, which may still be under way. */
+    async function again(reply: AcceptedAnswer): Promise<AcceptedAnswer> {
+      await records.settle(question as QuizQuestion)
+      if (answers.some((one) => lost.has(one))) refuseWith(500, '答案没有保存到本机，请再按一次')
+      return reply
+    }
+  }
+
+  const deviceOf = (input: unknown) => devices[clean(fields(input).id)] ?? refuseWith(404, '设备不存在')
+
+  return {
+    scope,
+    asked,
+    end,
+    mirror,
+    isOurs,
+    isOnline,
+    answer,
+    device: (id: string): QuizClassDevice | undefined => devices[id],
+    devices: () => Object.values(devices),
+    save: records.save,
+    read: records.read,
+
+    async press(deviceId: string, input: unknown) {
+      const { sessionId, key, eventId } = fields(input)
+      const question = asked()
+      if (!question || question.id !== sessionId) return refuseWith(409, NOT_ASKED)
+      if (!question.participants.some((one) => one.deviceId === deviceId)) refuseWith(403, '设备不在本题参与名单')
+      const pressed = keypad.press(deviceId, question, { key, eventId })
+      const device = devices[deviceId]
+      if (device) Object.assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.now() })
+      if (pressed.submit === null) {
+        changed()
+        return pressed
+      }
+      const taken = await answer(deviceId, { sessionId, answer: pressed.submit, eventId })
+      const isNextOfGroup = taken.capacity !== undefined && !taken.duplicate
+      if (isNextOfGroup) keypad.clearDraft(deviceId)
+      return { ...pressed, ...(isNextOfGroup && { draft: '' }), ...taken }
+    },
+    forgetKeys: keypad.remove,
+
+    // What a teacher does at the console.
+
+    async start(input: unknown): Promise<void> {
+      refuseWhileAsking()
+      await ask(input)
+    },
+    async restart(input: unknown): Promise<void> {
+      refuseWhileAsking()
+      const question = records.current()
+      if (!question || question.id !== fields(input).expectedSessionId) return refuseWith(409, '当前题目已变化，请重新打开答题显示')
+      const { deadline, startedAt } = question
+      await ask({ ...question, duration: deadline === null ? 0 : Math.round((deadline - startedAt) / 1000) }, question.id)
+    },
+    async correct(input: unknown): Promise<void> {
+      const { answer: given } = fields(input)
+      const question = records.current()
+      if (!question || asked()) return refuseWith(400, '请先结束收答')
+      const isTakenBack = given === undefined || given === null || given === ''
+      const before = question.correctAnswer
+      question.correctAnswer = isTakenBack ? '' : normalize(given, question)
+      changed()
+      await records.correct(question).catch((error) => {
+        question.correctAnswer = before
+        changed()
+        throw error
+      })
+    },
+    async view(id: string | null): Promise<void> {
+      refuseWhileAsking()
+      await records.view(id)
+      changed()
+      await records.save()
+    },
+    async newActivity(input: unknown): Promise<void> {
+      refuseWhileAsking()
+      await begin(fields(input).title)
+      changed()
+    },
+
+    async assign(input: unknown): Promise<void> {
+      const device = deviceOf(input)
+      const said = fields(input)
+      const name = clean(said.name, 24)
+      const person = clean(said.person, 40)
+      const student = clean(said.studentId)
+      const enabled = said.enabled !== false
+      if (enabled && !name) refuseWith(400, '请设置设备编号或名称')
+      const others = Object.values(devices).filter((other) => other !== device && isListed(other) && isEnabled(other))
+      if (others.some((other) => (name && other.name === name) || (student && other.studentId === student))) {
+        refuseWith(400, '编号或学生已绑定另一台设备')
+      }
+      const bindingType = (['seat', 'student', 'group'] as const).find((one) => one === said.bindingType) ?? (student ? 'student' : 'seat')
+      const responseMode = (said.responseMode ?? device.responseMode ?? 'individual') as ResponseMode
+      if (responseMode !== 'individual' && responseMode !== 'group') refuseWith(400, '请选择个人或小组收答模式')
+      const groupSize = number(said.groupSize ?? device.groupSize ?? DEFAULT_GROUP)
+      if (!Number.isInteger(groupSize) || groupSize < 2 || groupSize > 20) refuseWith(400, '小组人数需要为2至20的整数')
+      const isGroup = bindingType === 'group'
+      if (responseMode === 'group' && (!isGroup || student)) refuseWith(400, '小组收答请选择小组绑定，不绑定单个学生')
+      const isOther = responseMode !== (device.responseMode ?? 'individual') || groupSize !== (device.groupSize ?? DEFAULT_GROUP)
+      if (isOther) refuseWhileAsking('请先结束当前收答，再修改收答模式或小组人数')
+
+      if (device.protocol === 2 && name && name !== device.name) registry.rename(device.id, name)
+      const studentId = isGroup ? '' : student
+      const groupName = isGroup ? person : ''
+      Object.assign(device, { name, person, studentId, bindingType, groupName, responseMode, groupSize, enabled })
+      changed()
+      await records.save()
+    },
+    async unassign(input: unknown): Promise<void> {
+      const device = deviceOf(input)
+      const bindingType = device.responseMode === 'group' ? 'group' : 'seat'
+      Object.assign(device, { person: '', studentId: '', groupName: '', bindingType })
+      changed()
+      await records.save()
+    },
+    addDevice(device: QuizClassDevice): void {
+      devices[device.id] = device
+    },
+    removeDevice: (id: string) => void delete devices[id],
+
+    snapshot() {
+      asked()
+      const current = records.current()
+      const listed = Object.values(devices)
+        .filter(isListed)
+        .sort((one, other) => one.createdAt - other.createdAt || (one.id < other.id ? -1 : 1))
+      const views = listed.map((device): QuizDeviceView => {
+        const found = device.protocol === 2 ? hardware(device) : null
+        const { id, name, person, studentId, groupName = '', responseMode = 'individual', groupSize = DEFAULT_GROUP } = device
+        return {
+          ...{ id, name, person, studentId, groupName, responseMode, groupSize },
+          enabled: isEnabled(device),
+          paused: found?.paused ?? false,
+          protocol: device.protocol ?? 1,
+          bindingType: bindingOf(device),
+          firmware: found?.firmware ?? '',
+          transport: found?.transport ?? '',
+          address: found?.address ?? '',
+          webPort: found?.webPort ?? 80,
+          kind: text(device.kind),
+          online: isOnline(device),
+          lastSeen: found?.lastSeen ?? device.lastSeen,
+          lastKey: device.lastKey ?? '',
+          lastKeyAt: device.lastKeyAt ?? 0,
+          createdAt: device.createdAt,
+        }
+      })
+      const registered = views.filter(({ id, name, protocol }) => name && (protocol === 1 || registry.get(id)?.tokenHash))
+      const online = registered.filter((one) => one.online).length
+      return {
+        scope,
+        devices: views,
+        summary: {
+          bound: registered.length,
+          online,
+          offline: registered.length - online,
+          enabled: registered.filter((one) => one.enabled).length,
+          pending: views.filter(({ name }) => !name).length,
+        },
+        current,
+        statistics: statistics(current),
+        history: [...records.summaries()],
+      }
+    },
+
+    /** Another class comes, or nobody is left. */
+    async close(): Promise<void> {
+      await end('class-change').catch(() => {})
+      await records.close()
+    },
+    /** At quitting: the question goes on as one that a restart has ended. */
+    closeNow: records.closeNow,
+  }
+}
+
+export type ClassQuiz = ReturnType<typeof createClassQuiz>

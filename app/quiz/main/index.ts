@@ -1,0 +1,397 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { Byte, Encoder } from '@nuintun/qrcode'
+import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, shell, type WebFrameMain } from 'electron'
+import type { ClassData } from '../../class-data/main'
+import { readPupils } from '../../class-data/shared/pupils'
+import type { Connection } from '../../connection/main/connection'
+import type { Sender, Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { readJson, writeWhole } from '../../desktop/main/files'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
+import type { Requests } from '../../desktop/shared/channels'
+import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
+import { fields, number, rows, text } from '../../desktop/shared/read'
+import type { Questions } from '../../questions/main'
+import type { Widgets } from '../../widgets/main'
+import type { QuizChannelReply, QuizSnapshot } from '../shared/channels'
+import type { TeacherRemoteConnection } from '../shared/devices'
+import { quizCsv } from '../shared/quiz-csv'
+import { createClassCodes } from './class-code'
+import { createDeviceActions } from './device-actions'
+import { createQuizPresentation } from './presentation'
+import { createQuestionBanks } from './question-banks'
+import { createQuestionImages } from './question-images'
+import { createWirelessQuizService } from './quiz-service'
+import { createConsoleWindow } from './quiz-windows'
+import { localAddress } from './receiver'
+import { createScreenQuiz } from './screen-quiz'
+import { createSerialPorts, installedSerialport } from './serial-ports'
+import { step } from './slide-step'
+import type { TeacherAction } from './teacher-control'
+import { createUsbReceivers } from './usb-receivers'
+
+export interface QuizNeeds {
+  start: Pick<ClientStart, 'environment' | 'identity'>
+  connection: Connection
+  classData: Pick<ClassData, 'ensure' | 'read'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'reveal' | 'hideMainWindowAndRestoreFloating'>
+  questions: Questions
+  widgets: Pick<Widgets, 'floatingWindows'>
+}
+
+/** Changes come in showers while a class answers. */
+const TELL_AFTER_MS = 150
+const CONFIRM_MS = 5000
+/** A question that nobody has ended holds up nothing any more. */
+const FORGOTTEN_MS = 3600_000
+
+type QuizRequest = { [Name in keyof Requests]: ReturnType<Requests[Name]> extends QuizChannelReply<unknown> ? Name : never }[keyof Requests]
+type DataOf<Name extends QuizRequest> = Extract<ReturnType<Requests[Name]>, { success: true }> extends { data: infer Data } ? Data : never
+
+/** Quizzes: with answer devices, whose receiver this PC is, and at the screen. */
+export function createQuiz(core: Core, { start, connection, classData, mainWindow, questions, widgets }: QuizNeeds): void {
+  const { clock, channels, senders, announcer, stage, quit, quickActions, platform, runCommand, pictures } = core
+  const { environment, identity } = start
+  const folder = join(core.userData, 'wireless-quiz')
+  const preferencePath = join(folder, 'receiver-preference.json')
+  const classCode = createClassCodes({ ...core, connection })
+  const isConsole = senders.page('quiz-full')
+  const port = (name: string) => (environment[name] ? Number(environment[name]) : undefined)
+  const canGrade = () => quickActions.all().some(({ id }) => id === 'paperGrading')
+
+  // Opened when somebody wants it: most classrooms have no answer devices.
+  let opened: ReturnType<typeof open> | undefined
+  function open() {
+    const service = createWirelessQuizService({
+      clock,
+      folder,
+      scope: () => scope,
+      changed,
+      execute,
+      port: port('WIRELESS_QUIZ_PORT'),
+      discoveryPort: port('WIRELESS_QUIZ_DISCOVERY_PORT'),
+    })
+    const ports = createSerialPorts(installedSerialport(core.appFolder))
+    const usb = createUsbReceivers({ clock, ports, folder, service, changed })
+    const actions = createDeviceActions({ clock, service, usb, snapshot: now, turnOn, openOutside: shell.openExternal })
+    return { service, usb, actions }
+  }
+  function parts() {
+    if (core.isQuiting()) refuse('客户端正在退出')
+    opened ??= open()
+    return opened
+  }
+
+  let scope = classCode()
+  const followLogin = () => {
+    scope = classCode()
+  }
+
+  function now(): QuizSnapshot {
+    const { service, usb } = parts()
+    return { ...service.snapshot(), usb: usb.snapshot(), canGrade: canGrade() }
+  }
+  async function snapshot(): Promise<QuizSnapshot> {
+    // The class's records say themselves that they are damaged, where something is done to them.
+    await parts().service.ready()
+    return now()
+  }
+
+  let isTelling = false
+  function changed(): void {
+    if (isTelling || core.isQuiting()) return
+    isTelling = true
+    clock.after(TELL_AFTER_MS, () => {
+      isTelling = false
+      if (core.isQuiting()) return
+      const news = now()
+      presentation.sync(news)
+      announcer.pushToPages(isConsole, 'wireless-quiz-updated', news)
+    })
+  }
+
+  // The receiver is on until somebody turns it off, over restarts and logins.
+  const remember = (enabled: boolean) => writeWhole(preferencePath, JSON.stringify({ enabled }))
+  const isWanted = () => fields(readJson(preferencePath)).enabled === true
+  async function turnOn(): Promise<void> {
+    const { service, usb } = parts()
+    await service.start()
+    usb.start()
+    if (!isWanted()) remember(true)
+  }
+
+  const scopeKey = () => scope?.key ?? refuse('请先选择班级')
+  function refuseOther(expected: unknown, message: string): void {
+    if (expected !== undefined && expected !== scope?.key) refuse(message)
+  }
+  /** What a console or an overlay wants done, for the class that it was meant for. */
+  async function executeQuiz(action: string, payload: unknown, expectedScope?: unknown): Promise<unknown> {
+    const { service } = parts()
+    const message = '班级已切换，请重新打开答题显示'
+    refuseOther(expectedScope, message)
+    if (['pairing', 'start', 'restart'].includes(action)) await turnOn()
+    refuseOther(expectedScope, message)
+    const result = await service.control(action as Parameters<typeof service.control>[0], payload)
+    return result ?? now()
+  }
+
+  const images = createQuestionImages({
+    folder: join(folder, 'images'),
+    pictures,
+    scopeKey,
+    async chooseFile(speaker) {
+      const question: OpenDialogOptions = {
+        title: '上传题目图片',
+        properties: ['openFile'],
+        filters: [{ name: '题目图片', extensions: ['png', 'jpg', 'jpeg', 'webp'] }],
+      }
+      const { window } = speaker as Speaker
+      return (await (window ? dialog.showOpenDialog(window, question) : dialog.showOpenDialog(question))).filePaths[0]
+    },
+  })
+  const banks = createQuestionBanks({ connection, questions, images, scopeKey })
+
+  const consoleWindow = createConsoleWindow(core)
+  // Each kind of quiz is offered once its pages are there.
+  const has = (page: string) => existsSync(core.rendererPackFile(`${page}.html`))
+  const screenQuiz = has('quiz-tabs') ? createScreenQuiz(core, { connection, questions }) : undefined
+  const presentation = createQuizPresentation(core, {
+    snapshot,
+    execute: executeQuiz,
+    readImage: images.url,
+    openConsole(owner) {
+      if (owner && owner === mainWindow.current()) mainWindow.reveal()
+      else if (owner) {
+        if (owner.isMinimized()) owner.restore()
+        owner.show()
+        owner.focus()
+      } else consoleWindow.open()
+    },
+    stepAside(owner: BrowserWindow) {
+      if (owner === mainWindow.current()) mainWindow.hideMainWindowAndRestoreFloating()
+      else if (owner === consoleWindow.current()) owner.hide()
+      else owner.minimize()
+    },
+    shown: (isShown) => widgets.floatingWindows.suppress('quiz', isShown),
+  })
+
+  if (has('wireless-quiz-presentation'))
+    quickActions.offer({
+      id: 'wirelessQuiz',
+      label: '课堂答题',
+      icon: 'chart',
+      async run() {
+        await presentation.toggle()
+        return undefined
+      },
+      state() {
+        const { visible } = presentation.snapshot()
+        return { isOn: visible, title: `${visible ? '收起' : '打开'}课堂答题；右下角“答题设置”管理题目和设备` }
+      },
+    })
+
+  stage.report(() => {
+    const startedAt = opened?.service.askedSince()
+    const isAsked = startedAt !== undefined && clock.now() - startedAt < FORGOTTEN_MS
+    return isAsked || (screenQuiz?.isSeen() && screenQuiz.isRunning()) ? [{ kind: 'quiz', origin: 'local', state: 'shown' }] : []
+  })
+
+  // A teacher's phone steers the console that was opened last.
+
+  const consoles = new Map<string, WebFrameMain>()
+  const orders = new Map<string, { frame: string; end: (error?: Error) => void }>()
+  const nameOf = ({ processId, routingId }: WebFrameMain) => `${processId}:${routingId}`
+
+  function lastConsole(): WebFrameMain {
+    for (const [name, frame] of [...consoles].reverse()) {
+      try {
+        if (isConsole({ url: frame.url } as Speaker)) return frame
+      } catch {
+        // It is gone.
+      }
+      consoles.delete(name)
+    }
+    return refuse('请在电脑上打开无线答题页面')
+  }
+
+  async function execute(action: TeacherAction, requestId: string, key: string): Promise<{ message: string }> {
+    if (action === 'presentation.next' || action === 'presentation.previous') return step(action, { platform, runCommand })
+    const frame = lastConsole()
+    if (action === 'quiz.fullscreen') {
+      // Only somebody's own hand may fill the screen: the teacher's, at the phone.
+      await frame.executeJavaScript('WirelessQuizToggleFullscreen()', true)
+      return { message: '电脑已执行' }
+    }
+    await new Promise<void>((resolve, reject) => {
+      const cancel = clock.after(CONFIRM_MS, () => end(new Refusal('电脑页面未确认执行，请检查客户端')))
+      const end = (error?: Error) => {
+        cancel()
+        orders.delete(requestId)
+        if (error) reject(error)
+        else resolve()
+      }
+      orders.set(requestId, { frame: nameOf(frame), end })
+      frame.send('wireless-quiz-teacher-command', { action, requestId, scopeKey: key })
+    })
+    return { message: '电脑已执行' }
+  }
+
+  /** Answers one of the quiz's requests, in words for people whatever goes wrong. */
+  function answer<Name extends QuizRequest>(
+    name: Name,
+    run: (said: unknown, speaker: Speaker) => DataOf<Name> | Promise<DataOf<Name>>,
+    from: Sender = isConsole,
+  ): void {
+    const reply = async (said: unknown, speaker: Speaker): Promise<QuizChannelReply<DataOf<Name>>> => {
+      const { frame } = speaker
+      if (frame && isConsole(speaker) && !consoles.has(nameOf(frame))) consoles.set(nameOf(frame), frame)
+      try {
+        return { success: true, data: await run(said, speaker) }
+      } catch (error) {
+        return failureOf(error)
+      }
+    }
+    channels.answer(name, from, reply as never, 'Unsupported wireless quiz caller')
+  }
+
+  const withShell = senders.page('quiz-full', 'dashboard-shell')
+  answer('wireless-quiz-read', snapshot, withShell)
+  answer('wireless-quiz-hardware', (said) => parts().actions(said))
+  answer('wireless-quiz-teacher-pair', async (said) => {
+    const { service } = parts()
+    await service.ready()
+    if (!localAddress(service.hardware.get(fields(said).id)?.address)) refuse('接收器尚未连接教室Wi-Fi，请先配网')
+    const grant = await service.control('teacher-pair', said)
+    const { host, port, httpPort, deviceId, expiresAt } = grant
+    const connection: TeacherRemoteConnection = {
+      protocol: 'TVR_TEACHER_2',
+      host,
+      port,
+      httpPort,
+      deviceId,
+      controllerId: grant.id,
+      controllerToken: grant.token,
+      expiresAt,
+    }
+    const qr = new Encoder({ level: 'M' }).encode(new Byte(JSON.stringify(connection))).toDataURL(8)
+    return { connection, qr, expiresAt }
+  })
+  answer('wireless-quiz-remote-result', (said, { frame }) => {
+    const { requestId, success, message } = fields(said)
+    const order = orders.get(text(requestId))
+    if (!order || !frame || order.frame !== nameOf(frame)) return refuse('教师指令确认无效')
+    order.end(success === true ? undefined : new Refusal(text(message).slice(0, 200) || '执行失败'))
+    return true as const
+  })
+  answer(
+    'wireless-quiz-receiver',
+    async (said) => {
+      const { enabled } = fields(said)
+      const { service, usb } = parts()
+      if (enabled === true) {
+        if (now().receiverError) await service.close()
+        await turnOn()
+      } else if (enabled === false) {
+        await usb.close()
+        await service.close()
+        remember(false)
+      } else refuse('请选择开启或关闭接收')
+      return now()
+    },
+    withShell,
+  )
+  answer(
+    'wireless-quiz-control',
+    async (said) => {
+      const { action, payload, expectedScope } = fields(said)
+      refuseOther(expectedScope, '班级已切换，请重新授权遥控')
+      return (await executeQuiz(text(action), payload, expectedScope)) as QuizSnapshot
+    },
+    withShell,
+  )
+  answer('wireless-quiz-roster', async () => {
+    const key = scopeKey()
+    await classData.ensure(['students'])
+    if (scopeKey() !== key) refuse('班级已切换')
+    return readPupils(rows(classData.read('students').data)).map(({ id, name }) => ({ id, name }))
+  })
+  answer('wireless-quiz-image', images.request)
+  answer('wireless-quiz-catalog', banks.catalog)
+  answer('wireless-quiz-facets', banks.facets)
+  answer('wireless-quiz-question', banks.question)
+  answer('wireless-quiz-question-asset', banks.asset)
+  answer('wireless-quiz-library-auth', (said) => banks.libraries(said as Parameters<typeof banks.libraries>[0]))
+  answer('wireless-quiz-history', (said) => parts().service.activity(fields(said).id))
+  answer('wireless-quiz-export', async (said, { window }) => {
+    const activity = (await parts().service.activity(fields(said).id)) ?? refuse('课堂记录不存在')
+    const question: SaveDialogOptions = {
+      title: '导出课堂作答',
+      defaultPath: '课堂作答.csv',
+      filters: [{ name: 'CSV表格', extensions: ['csv'] }],
+    }
+    const { filePath } = await (window ? dialog.showSaveDialog(window, question) : dialog.showSaveDialog(question))
+    if (!filePath) return null
+    try {
+      writeWhole(filePath, quizCsv(activity))
+    } catch (error) {
+      console.warn('[quiz] not exported:', error)
+      refuse('文件没有写入，可能正被其他程序打开，请换个文件名重试')
+    }
+    return filePath
+  })
+  answer('wireless-quiz-guide', async () => {
+    const { websiteUrl } = identity.branding
+    await shell.openExternal(new URL('/firmware/', websiteUrl || refuse('学校尚未设置官网地址')).href)
+    return true as const
+  })
+  answer('wireless-quiz-grade', async (intent) => {
+    if (!canGrade()) refuse('作业批改暂不可用')
+    orThrow(await quickActions.run('paperGrading', intent))
+    return true as const
+  })
+
+  channels.hear('open-quiz-esp32', senders.anyPage, () => void consoleWindow.open())
+
+  /** The class is there: its receiver goes on as it was left. */
+  function resume(): void {
+    followLogin()
+    if (!opened && !isWanted()) return
+    try {
+      const { service } = parts()
+      service.resume()
+      if (isWanted() && scope) turnOn().catch((error) => console.error('[quiz] the receiver did not come up:', error))
+    } catch (error) {
+      console.error('[quiz]', error)
+    }
+  }
+  connection.onLogin('entered', resume)
+  connection.onLogin('restored', resume)
+  connection.onLogin('left', () => {
+    presentation.clear()
+    consoleWindow.close()
+    banks.reset()
+    scope = null
+    if (!opened) return
+    const { service, usb } = opened
+    usb.close().catch((error) => console.warn('[quiz]', error))
+    service.suspend().catch((error) => console.error('[quiz]', error))
+  })
+  quit.stopAtQuit(() => {
+    opened?.usb.close().catch(() => {})
+    opened?.service.closeNow()
+  })
+}
+
+function failureOf(error: unknown): QuizChannelReply<never> {
+  const { code, message } = error as NodeJS.ErrnoException
+  if (code === 'EADDRINUSE') {
+    const port = number((error as { port?: unknown }).port) || 39216
+    return { success: false, code, message: `本机${port}端口被占用，请关闭另一份客户端后点击开启接收重试` }
+  }
+  if (code === 'EACCES' || code === 'EPERM') return { success: false, code, message: '系统未允许开启本机接收，请检查教室网络权限后重试' }
+  if (error instanceof Refusal) return { success: false, message }
+  console.error('[quiz]', error)
+  return { success: false, message: '操作失败，请重试' }
+}

@@ -1,0 +1,241 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createFakeClock } from '../../../test/fake-clock'
+import { createTestFolder } from '../../../test/test-folder'
+import type { QuestionWish, QuizClassScope } from '../shared/quiz'
+import { digest } from './device-registry'
+import { createWirelessQuizService } from './quiz-service'
+
+const CLASS: QuizClassScope = { key: 'a'.repeat(24), classId: '7', schoolId: '1', className: '三年级二班' }
+const OTHER: QuizClassScope = { ...CLASS, key: 'b'.repeat(24), classId: '8' }
+const WIFI = { transport: 'wifi', address: '192.168.1.20' } as const
+const QUESTION: QuestionWish = {
+  number: '1',
+  mode: 'single',
+  keys: ['A', 'B', 'C', 'D'],
+  source: 'number',
+  sourceId: '',
+  policy: 'last',
+  duration: 0,
+}
+
+test('an answer counts once, the later one or the first, and only for the question that is asked', async (context) => {
+  const { service, connect, ask } = open(context)
+  const { answer } = await connect('DEVICE-1')
+  const sessionId = await ask()
+  assert.deepEqual(await answer(sessionId, 'A', 'e1'), { duplicate: false, accepted: 'A', entryId: 'DEVICE-1' })
+  assert.deepEqual(await answer(sessionId, 'B', 'e2'), { duplicate: false, accepted: 'B', entryId: 'DEVICE-1' })
+  // Sent again, since its receipt was lost on the way.
+  assert.deepEqual(await answer(sessionId, 'A', 'e1'), { duplicate: true, accepted: 'B' })
+  await assert.rejects(answer('another', 'A', 'e3'), { status: 409 })
+  await assert.rejects(answer(sessionId, 'E', 'e3'), { message: '答案不在本题选项内' })
+  assert.equal(service.snapshot().statistics.options.B, 1)
+
+  await service.control('stop')
+  await assert.rejects(answer(sessionId, 'A', 'e4'), { status: 409 })
+  const second = await ask({ number: '2', policy: 'first' })
+  await answer(second, 'A', 'e1')
+  assert.deepEqual(await answer(second, 'B', 'e2'), { duplicate: true, accepted: 'A' })
+})
+
+test('a group fills its shares, and one more press changes nothing', async (context) => {
+  const { service, connect, ask } = open(context)
+  const { press } = await connect('DEVICE-1')
+  await service.control('device', {
+    id: 'DEVICE-1',
+    name: '01',
+    person: '第三组',
+    bindingType: 'group',
+    responseMode: 'group',
+    groupSize: 2,
+  })
+  const sessionId = await ask()
+  await assert.rejects(service.control('device', { id: 'DEVICE-1', name: '01', bindingType: 'group', groupSize: 3 }), { status: 409 })
+  const first = { draft: '', submit: 'A', duplicate: false, accepted: 'A', entryId: 'DEVICE-1#1', submittedCount: 1, capacity: 2 }
+  assert.deepEqual(await press(sessionId, '1', 'e1'), first)
+  assert.equal((await press(sessionId, '1', 'e2')).entryId, 'DEVICE-1#2')
+  const { full, submittedCount, capacity } = await press(sessionId, '1', 'e3')
+  assert.deepEqual([full, submittedCount, capacity], [true, 2, 2])
+  assert.equal(service.snapshot().current?.answers['DEVICE-1#1']?.person, '第三组 · 第1份')
+})
+
+test('what was answered is there after a power cut, which ends the question', async (context) => {
+  const { folder, connect, ask, start } = open(context)
+  const { answer } = await connect('DEVICE-1')
+  const sessionId = await ask()
+  await answer(sessionId, 'C', 'e1')
+  // Nothing is closed: the disk has it already, and half a line that was just being written.
+  const [log = ''] = readdirSync(join(folder, `class-${CLASS.key}`))
+  const path = join(folder, `class-${CLASS.key}`, log)
+  writeFileSync(path, `${readFileSync(path, 'utf8')}{"id":"${sessionId}","part`)
+
+  const next = start()
+  await next.ready()
+  const { current, history, devices } = next.snapshot()
+  assert.deepEqual([current?.id, current?.status, current?.endReason], [sessionId, 'ended', 'restart'])
+  assert.equal(current?.answers['DEVICE-1']?.answer, 'C')
+  assert.deepEqual([history.length, history[0]?.questions, devices[0]?.name], [1, 1, '01'])
+  await next.control('correct', { answer: 'c' })
+  await next.control('restart', { expectedSessionId: sessionId })
+  const last = start()
+  const activity = await last.activity(history[0]?.id)
+  assert.deepEqual(
+    activity?.questions.map(({ correctAnswer, restartedFrom, endReason }) => [correctAnswer, restartedFrom, endReason]),
+    [
+      ['C', undefined, 'restart'],
+      ['', sessionId, 'restart'],
+    ],
+  )
+})
+
+test('the file of earlier versions is taken over whole, and a damaged one stays as it is', async (context) => {
+  const { folder, start } = open(context)
+  const question = {
+    ...{ id: 'q1', activityId: 'a1', number: '3', mode: 'single', keys: ['A', 'B'], status: 'ended', correctAnswer: 'A' },
+    participants: [{ id: 'DEVICE-1', deviceId: 'DEVICE-1', name: '01' }],
+    answers: { 'DEVICE-1': { answer: 'A', eventId: 'e', receivedAt: 5 } },
+    events: { 'DEVICE-1': ['e'] },
+  }
+  const stored = {
+    devices: {
+      'DEVICE-1': { id: 'DEVICE-1', name: '01', person: '丁诺', studentId: '4', protocol: 1, tokenHash: digest('t'), createdAt: 1 },
+    },
+    activities: [{ id: 'a1', title: '数学', createdAt: 1, questions: [question] }],
+    current: question,
+  }
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, `class-${CLASS.key}.json`), JSON.stringify(stored))
+  for (const service of [start(), start()]) {
+    await service.ready()
+    const { devices, current, history } = service.snapshot()
+    assert.deepEqual([devices[0]?.person, devices[0]?.bindingType, current?.number], ['丁诺', 'student', '3'])
+    assert.deepEqual(history, [{ id: 'a1', title: '数学', createdAt: 1, questions: 1 }])
+    assert.equal((await service.activity('a1'))?.questions[0]?.answers['DEVICE-1']?.answer, 'A')
+  }
+
+  const damaged = join(folder, `class-${OTHER.key}.json`)
+  writeFileSync(damaged, '{"devices":{},')
+  const service = start(() => OTHER)
+  const complaint = { status: 500, message: '本班无线作答数据文件损坏，已保留原文件，请先备份检查' }
+  await assert.rejects(service.control('new-activity', {}), complaint)
+  await assert.rejects(service.control('stop'), complaint)
+  assert.equal(readFileSync(damaged, 'utf8'), '{"devices":{},')
+})
+
+test('another class finds nothing of the one before, whose question ends', async (context) => {
+  let scope: QuizClassScope | null = CLASS
+  const { service, connect, ask } = open(context, () => scope)
+  const { post } = await connect('DEVICE-1')
+  await ask()
+  scope = OTHER
+  await service.ready()
+  const { devices, current, history } = service.snapshot()
+  // The device is this PC's, and takes part in every class.
+  assert.deepEqual([devices.map(({ name }) => name), current, history], [['01'], null, []])
+  assert.deepEqual((await post('heartbeat')).session, null)
+  scope = null
+  await assert.rejects(post('answer'), { status: 409 })
+  assert.equal(((await post('heartbeat')) as { available: boolean }).available, false)
+  scope = CLASS
+  await service.ready()
+  assert.equal(service.snapshot().current?.endReason, 'class-change')
+})
+
+test('a question ends by its time', async (context) => {
+  const { service, connect, ask, clock } = open(context)
+  const { answer } = await connect('DEVICE-1')
+  const sessionId = await ask({ duration: 30 })
+  await clock.advance(29_000)
+  await answer(sessionId, 'A', 'e1')
+  await clock.advance(1000)
+  await assert.rejects(answer(sessionId, 'B', 'e2'), { status: 409 })
+  assert.deepEqual([service.snapshot().current?.endReason, service.snapshot().statistics.total], ['timeout', 1])
+})
+
+test('no number is asked twice in an activity, and nothing is asked of nobody', async (context) => {
+  const { service, connect, ask } = open(context)
+  await assert.rejects(ask(), { message: '请先连接设备并命名' })
+  await connect('DEVICE-1')
+  const first = await ask()
+  await assert.rejects(ask({ number: '2' }), { status: 409 })
+  await assert.rejects(service.control('correct', { answer: 'A' }), { message: '请先结束收答' })
+  await service.control('stop')
+  await assert.rejects(ask(), { message: '本次课堂已有该题号，请使用新题号或新建课堂' })
+  await assert.rejects(service.control('restart', { expectedSessionId: 'another' }), { status: 409 })
+  await service.control('restart', { expectedSessionId: first })
+  await service.control('stop')
+  await service.control('new-activity', { title: ' ' })
+  await ask()
+  assert.deepEqual(
+    service.snapshot().history.map(({ title, questions }) => [title, questions]),
+    [
+      ['课堂作答', 2],
+      ['课堂作答', 1],
+    ],
+  )
+})
+
+test('only the phone that a receiver was shown may steer, and each order runs once', async (context) => {
+  const { service, connect, clock, orders } = open(context)
+  const { token } = await connect('DEVICE-1', { capabilities: ['teacher', 'unknown'] })
+  const { id, token: controllerToken } = await service.control('teacher-pair', { id: 'DEVICE-1' })
+  const order = (said: object = {}) =>
+    service.teacherCommand(
+      { deviceId: 'DEVICE-1', token, controllerId: id, controllerToken, command: 'quiz.next', requestId: 'request-1', ...said },
+      WIFI,
+    )
+  assert.deepEqual(await Promise.all([order(), order()]), Array(2).fill({ success: true, requestId: 'request-1', message: '好' }))
+  assert.deepEqual(orders, ['quiz.next'])
+  await assert.rejects(order({ controllerToken: 'x' }), { status: 401 })
+  await assert.rejects(order({ requestId: 'short' }), { message: '教师指令编号无效' })
+  await assert.rejects(order({ command: 'quiz.delete' }), { message: '不支持的教师指令' })
+  await clock.advance(8 * 3600_000)
+  await assert.rejects(order(), { status: 401 })
+})
+
+/** The service of one PC, with devices that speak as if they were on its network. */
+function open(context: TestContext, scope: () => QuizClassScope | null = () => CLASS) {
+  const folder = join(createTestFolder(context), 'wireless-quiz')
+  const clock = createFakeClock(1_000_000)
+  const orders: string[] = []
+  const start = (of = scope) => {
+    const started = createWirelessQuizService({
+      clock,
+      folder,
+      scope: of,
+      changed() {},
+      async execute(action) {
+        orders.push(action)
+        return { message: '好' }
+      },
+    })
+    context.after(started.suspend)
+    return started
+  }
+  const service = start()
+
+  /** A device as somebody has connected it. */
+  async function connect(deviceId: string, about: object = {}) {
+    const claimKey = 'secret'
+    await service.deviceRequest('announce', { deviceId, claimHash: digest(claimKey), ...about }, WIFI)
+    await service.control('hardware-bind', { id: deviceId })
+    const { token } = (await service.deviceRequest('claim', { deviceId, claimKey }, WIFI)) as { token: string }
+    const post = async (action: string, said: object = {}): Promise<Record<string, unknown>> => ({
+      ...(await service.deviceRequest(action, { deviceId, token, ...said }, WIFI)),
+    })
+    await post('heartbeat')
+    return {
+      token,
+      post,
+      answer: (sessionId: string, answer: string, eventId: string) => post('answer', { sessionId, answer, eventId }),
+      press: (sessionId: string, key: string, eventId: string) => post('key', { sessionId, key, eventId }),
+    }
+  }
+  async function ask(wish: Partial<QuestionWish> = {}): Promise<string> {
+    await service.control('start', { ...QUESTION, ...wish })
+    return service.snapshot().current?.id ?? ''
+  }
+  return { folder, clock, service, orders, start, connect, ask }
+}

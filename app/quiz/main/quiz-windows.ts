@@ -1,0 +1,46 @@
+import { type BrowserWindow, screen } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { fields } from '../../desktop/shared/read'
+import type { QuizWindowState } from '../shared/channels'
+
+/** The console in a window of its own, and what it may do to that window. */
+export function createConsoleWindow({ clock, channels, senders, announcer, openPage, windowTitles }: Core) {
+  const window = createFeatureWindow(() => {
+    const opened = openPage({
+      page: 'quiz-full',
+      options: { ...screen.getPrimaryDisplay().workArea, frame: false, fullscreen: true, title: windowTitles.wirelessQuiz },
+    })
+    const tell = () => announcer.pushToWindow(opened, 'wireless-quiz-window-state', { standalone: true, fullscreen: opened.isFullScreen() })
+    opened.on('enter-full-screen', tell)
+    opened.on('leave-full-screen', tell)
+    turnWithF11(opened)
+    return opened
+  })
+
+  channels.answer(
+    'wireless-quiz-window',
+    senders.page('quiz-full'),
+    (said, speaker): QuizWindowState => {
+      const own = window.current()
+      const { action = 'read', enabled } = fields(said)
+      // Framed, it must neither close nor change the window around it.
+      if (!own || speaker.window !== own || !speaker.isTopFrame) return { success: true, standalone: false, fullscreen: false }
+      if (action === 'fullscreen') own.setFullScreen(enabled === true)
+      else if (action === 'close') clock.after(0, window.close)
+      else if (action !== 'read') throw new Error('Unsupported wireless window action')
+      return { success: true, standalone: true, fullscreen: own.isFullScreen() }
+    },
+    'Unsupported wireless window caller',
+  )
+  return window
+}
+
+/** Known before the page, which may be busy. */
+export function turnWithF11(window: BrowserWindow): void {
+  window.webContents.on('before-input-event', (event, { type, key }) => {
+    if (type !== 'keyDown' || key !== 'F11') return
+    event.preventDefault()
+    window.setFullScreen(!window.isFullScreen())
+  })
+}
