@@ -1,7 +1,6 @@
 import { renameSync, rmSync } from 'node:fs'
-import { mkdir, open, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { syncFolder, whenFree, writeWhole } from './files'
+import { syncFolder, whenFree, writeSynced, writeWhole } from './files'
 
 export type BackgroundFile = ReturnType<typeof createBackgroundFile>
 
@@ -21,14 +20,7 @@ export function createBackgroundFile(path: string, content: () => string | Itera
     isQueued = false
     if (isClosed) return false
     try {
-      await mkdir(dirname(path), { recursive: true })
-      const file = await open(temporary, 'w', mode)
-      try {
-        await writeFile(file, content())
-        await file.sync()
-      } finally {
-        await file.close()
-      }
+      await writeSynced(temporary, content(), mode)
       if (isClosed) return false
       whenFree(() => renameSync(temporary, path))
       syncFolder(dirname(path))

@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 
 /** Replaces a file in one step, so that a power cut leaves the old or the new one, never half of it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {
@@ -23,9 +24,36 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
   }
 }
 
+/** The same while everything else goes on. One file is replaced by one caller at a time. */
+export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  const temporary = `${path}.tmp`
+  try {
+    await writeSynced(temporary, content)
+    await renameWhenFree(temporary, path)
+    await syncFile(dirname(path), 'r').catch(() => {
+      // Windows has no such thing, and does not need it.
+    })
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Ends once the disk has all of it. */
+export async function writeSynced(path: string, content: string | Uint8Array | Iterable<string>, mode?: number): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const file = await open(path, 'w', mode)
+  try {
+    await writeFile(file, content)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
 /** Waits until the disk has a file that somebody else has written. */
-export async function syncFile(path: string): Promise<void> {
-  const file = await open(path, 'r+')
+export async function syncFile(path: string, flags = 'r+'): Promise<void> {
+  const file = await open(path, flags)
   try {
     await file.sync()
   } finally {
@@ -58,15 +86,28 @@ export function appendWhole(path: string, content: string): void {
   }
 }
 
+const MOST_ATTEMPTS = 6
+const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+
 /** On Windows a virus scanner that looks at a file keeps others from it for some milliseconds. */
 export function whenFree<Result>(use: () => Result): Result {
   for (let attempt = 1; ; attempt++) {
     try {
       return use()
     } catch (error) {
-      const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
-      if (!held || attempt === 6) throw error
+      if (!isHeld(error) || attempt === MOST_ATTEMPTS) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10)
+    }
+  }
+}
+
+async function renameWhenFree(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (!isHeld(error) || attempt === MOST_ATTEMPTS) throw error
+      await setTimeout(attempt * 10)
     }
   }
 }

@@ -1,0 +1,249 @@
+import { createHash } from 'node:crypto'
+import { readdirSync, statSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
+import type { Clock } from '../../desktop/main/clock'
+import { readJson, replaceFile } from '../../desktop/main/files'
+import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
+import { inTurns } from '../../desktop/main/turns'
+import { refuse } from '../../desktop/shared/outcome'
+import { fields, isFields, list } from '../../desktop/shared/read'
+import type { PaperGradingTask } from '../shared/papers'
+import { type PaperSummary, type StoredPaper, summaryOf } from './stored-paper'
+
+// A class's folder holds, beside the photos:
+//
+//   papers/<id>.json   each paper, written whole at each change
+//   papers.json        what all of them are found by; made anew from the papers wherever it is behind
+//   task.json          the question by which papers are graded now
+
+/** Only the way to the papers gets longer while this file is behind. */
+const INDEX_AFTER_MS = 30_000
+/** Of papers that were read last, such as the one that a page asks for again and again. */
+const MOST_HELD = 32
+
+const PHOTO = /^[0-9a-f]{64}\.(png|jpg)$/
+
+export type PaperStore = Awaited<ReturnType<typeof openPaperStore>>
+
+/** The papers of one class, of which there may be thousands. */
+export async function openPaperStore({ folder, clock, changed }: { folder: string; clock: Clock; changed: () => void }) {
+  const papersFolder = join(folder, 'papers')
+  const pathOf = (id: string) => join(papersFolder, `${id}.json`)
+  /** The newest first. */
+  let summaries: PaperSummary[] = []
+  const held = new Map<string, StoredPaper>()
+  /** Those that are being graded. */
+  const busy = new Set<string>()
+  const states = new Map<string, string>()
+  let task = readTask(join(folder, 'task.json'))
+  let stopWaiting: (() => void) | undefined
+
+  await readAll()
+  const index: BackgroundFile = createBackgroundFile(join(folder, 'papers.json'), () =>
+    jsonPieces({ papers: summaries.map((summary) => ({ ...summary, state: states.get(summary.id) })) }),
+  )
+
+  async function readAll(): Promise<void> {
+    const known = new Map<string, PaperSummary & { state: string }>()
+    for (const entry of list(fields(await readLongJson(join(folder, 'papers.json'))).papers)) {
+      const summary = entry as PaperSummary & { state: string }
+      known.set(summary.id, summary)
+    }
+    const files = readFolder(papersFolder).filter((name) => name.endsWith('.json'))
+    function* each() {
+      for (const name of files) {
+        const id = name.slice(0, -'.json'.length)
+        const state = stateOf(pathOf(id))
+        const summary = known.get(id)
+        if (summary?.state === state) {
+          const { state: _, ...rest } = summary
+          yield { state, summary: rest as PaperSummary }
+          continue
+        }
+        const paper = readJson(pathOf(id))
+        if (isStoredPaper(paper)) yield { state, summary: summaryOf(paper) }
+        else console.error('[papers] damaged, and left as it is:', pathOf(id))
+      }
+    }
+    const found = await inTurns(each())
+    for (const { state, summary } of found) states.set(summary.id, state)
+    summaries = found.map(({ summary }) => summary).sort((one, other) => other.order - one.order)
+  }
+
+  function noteChange(): void {
+    stopWaiting ??= clock.after(INDEX_AFTER_MS, () => {
+      stopWaiting = undefined
+      void index.save()
+    })
+    changed()
+  }
+
+  function hold(paper: StoredPaper): void {
+    held.delete(paper.id)
+    held.set(paper.id, paper)
+    const [oldest] = held.keys()
+    if (held.size > MOST_HELD && oldest) held.delete(oldest)
+  }
+
+  async function write(paper: StoredPaper): Promise<void> {
+    await onDisk(replaceFile(pathOf(paper.id), JSON.stringify(paper)))
+    states.set(paper.id, stateOf(pathOf(paper.id)))
+    hold(paper)
+  }
+
+  async function read(id: string): Promise<StoredPaper> {
+    const known = held.get(id)
+    if (known) {
+      hold(known)
+      return known
+    }
+    const paper: unknown = JSON.parse(await readFile(pathOf(id), 'utf8'))
+    if (!isStoredPaper(paper)) refuse('这份作业的记录已损坏')
+    // A change may have come while it was read.
+    const newer = held.get(id)
+    if (newer) return newer
+    hold(paper)
+    return paper
+  }
+
+  /** Changes of one paper come one after another. */
+  const last = new Map<string, Promise<unknown>>()
+  function inOrder<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
+    const before = last.get(id) ?? Promise.resolve()
+    const done = before.then(work, work)
+    last.set(id, done)
+    const forget = () => {
+      if (last.get(id) === done) last.delete(id)
+    }
+    done.then(forget, forget)
+    return done
+  }
+
+  return {
+    busy,
+    all: (): readonly PaperSummary[] => summaries,
+    find: (id: string) => summaries.find((summary) => summary.id === id),
+    read,
+    task: () => task,
+
+    async setTask(next: PaperGradingTask): Promise<void> {
+      await onDisk(replaceFile(join(folder, 'task.json'), JSON.stringify(next)))
+      task = next
+      changed()
+    },
+
+    /** The paper is there from the moment on at which the disk has it; its photo comes before it. */
+    async add(paper: StoredPaper): Promise<void> {
+      await write(paper)
+      summaries = [summaryOf(paper), ...summaries]
+      noteChange()
+    },
+
+    /** `next` gets the paper as it is by then; what it returns takes its place, unless that is nothing. */
+    change: (id: string, next: (paper: StoredPaper) => StoredPaper | undefined): Promise<StoredPaper> =>
+      inOrder(id, async () => {
+        const before = await read(id)
+        const paper = next(before)
+        if (!paper) return before
+        await write(paper)
+        const summary = summaryOf(paper)
+        summaries = summaries.map((each) => (each.id === id ? summary : each))
+        noteChange()
+        return paper
+      }),
+
+    /** With the photos that nothing else shows. */
+    async remove(ids: ReadonlySet<string>): Promise<void> {
+      const gone = summaries.filter(({ id }) => ids.has(id))
+      if (!gone.length) return
+      for (const { id } of gone) {
+        await rm(pathOf(id), { force: true })
+        held.delete(id)
+        states.delete(id)
+      }
+      summaries = summaries.filter(({ id }) => !ids.has(id))
+      const used = new Set([...summaries.flatMap(({ photos }) => photos), ...(task?.questionPhotos ?? [])])
+      for (const name of new Set(gone.flatMap(({ photos }) => photos))) {
+        if (!used.has(name) && PHOTO.test(name)) await rm(join(folder, name), { force: true })
+      }
+      noteChange()
+    },
+
+    /** Returns the name of its file, by which it is found again. The same picture is kept once. */
+    async addPhoto({ bytes, type }: Photo): Promise<{ name: string; hash: string }> {
+      const hash = createHash('sha256').update(bytes).digest('hex')
+      const name = `${hash}.${type}`
+      const path = join(folder, name)
+      if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) await onDisk(replaceFile(path, bytes))
+      return { name, hash }
+    },
+
+    /** As a data URL. */
+    async photo(name: string): Promise<string> {
+      if (!PHOTO.test(name)) refuse('原图索引无效')
+      const bytes = await readFile(join(folder, name)).catch(() => refuse('本机没有找到这张原图'))
+      return `data:image/${name.endsWith('.png') ? 'png' : 'jpeg'};base64,${bytes.toString('base64')}`
+    },
+
+    /** At quitting, once nothing changes any more. */
+    close(): void {
+      if (stopWaiting) {
+        stopWaiting()
+        void index.save()
+      }
+      index.close()
+    },
+  }
+}
+
+export interface Photo {
+  bytes: Buffer
+  type: 'png' | 'jpg'
+}
+
+/** Says to people why the disk has not taken something. */
+async function onDisk<Result>(writing: Promise<Result>): Promise<Result> {
+  try {
+    return await writing
+  } catch (error) {
+    console.error('[papers] not written:', error)
+    const isFull = ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+    return refuse(isFull ? '电脑磁盘已满，没有保存成功。请清理磁盘后继续' : '没有保存到本机，请检查磁盘后重试')
+  }
+}
+
+const isStoredPaper = (value: unknown): value is StoredPaper =>
+  isFields(value) &&
+  typeof value.id === 'string' &&
+  typeof value.photo === 'string' &&
+  isFields(value.task) &&
+  Array.isArray(value.revisions)
+
+function readTask(path: string): PaperGradingTask | undefined {
+  const stored = readJson(path)
+  return typeof fields(stored).id === 'string' ? (stored as PaperGradingTask) : undefined
+}
+
+async function readLongJson(path: string): Promise<unknown> {
+  try {
+    return await parseInTurns(await readFile(path))
+  } catch {
+    return undefined
+  }
+}
+
+function readFolder(path: string): string[] {
+  try {
+    return readdirSync(path)
+  } catch {
+    return []
+  }
+}
+
+/** Differs whenever the file was written; asked for thousands of them. */
+function stateOf(path: string): string {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
+}

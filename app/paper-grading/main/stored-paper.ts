@@ -1,0 +1,113 @@
+import type { PaperGradingAnalysis, PaperRecord, PaperReview, PaperStatus } from '../shared/papers'
+
+/** What the school has said of a paper that it has; absent before. */
+interface CloudState {
+  cloudId?: string
+  cloudVersion?: unknown
+  /**
+   * The version at which something was graded or reviewed here. Until the school tells of another one, what was done here
+   * is newer than what the school knows.
+   */
+  localVersion?: unknown
+  cloudReview?: PaperReview | null
+  cloudStatus?: string
+  cloudAnalysis?: PaperGradingAnalysis | null
+  publishedAt?: string | null
+}
+
+/** A paper as the disk has it. Earlier versions wrote the same fields, but for `order` and `localVersion`. */
+export interface StoredPaper extends Omit<PaperRecord, 'review' | 'reviewSource' | 'cloudId' | 'publishedAt'>, CloudState {
+  /** The higher, the newer. */
+  order: number
+  imageHash: string
+  /** Its file's name. */
+  photo: string
+  review?: PaperReview
+  reviewHistory?: PaperReview[]
+  deliveryAttemptAt?: number
+  /** What the school is sent, always the same. Pictures are added when it is. */
+  cloudPayload?: Record<string, unknown>
+}
+
+/** All that lists, searches and collections go by: the papers themselves are read one by one. */
+export interface PaperSummary
+  extends Pick<StoredPaper, 'id' | 'order' | 'student' | 'paperNumber' | 'mode' | 'sessionId' | 'archived' | 'createdAt' | 'imageHash'>,
+    Pick<StoredPaper, 'deliveryStatus' | 'deliveryError' | 'deliveryAttemptAt' | 'cloudId' | 'error'> {
+  taskId: string
+  title: string
+  subject: string
+  maxScore: number
+  /** As it is shown. */
+  status: PaperStatus
+  score: number | null
+  /** Whether the model was sure. */
+  isCertain: boolean
+  /** Something can be said of it: it was graded, or could not be. */
+  hasNews: boolean
+  /** When it was last reviewed, graded or photographed. */
+  newsAt: string
+  /** The school may have it: there is nothing left to wait for. */
+  isReady: boolean
+  /** The files of its photo and of the task's pictures. */
+  photos: string[]
+}
+
+/** What was done here is newer than what the school knows. */
+const isNewerHere = (paper: StoredPaper) => paper.cloudId !== undefined && paper.localVersion === paper.cloudVersion
+
+const reviewOf = (paper: StoredPaper) => (paper.cloudId === undefined ? undefined : paper.cloudReview) ?? paper.review ?? null
+const analysisOf = (paper: StoredPaper) =>
+  (paper.cloudId === undefined || isNewerHere(paper) ? undefined : paper.cloudAnalysis) ?? paper.analysis
+const statusOf = (paper: StoredPaper) =>
+  ((paper.cloudId === undefined || isNewerHere(paper) ? '' : paper.cloudStatus) || paper.status) as PaperStatus
+
+export function summaryOf(paper: StoredPaper): PaperSummary {
+  const { id, order, student, paperNumber, mode, sessionId, createdAt, imageHash, task, photo } = paper
+  const { deliveryStatus, deliveryError, deliveryAttemptAt, cloudId, error } = paper
+  const [review, analysis] = [reviewOf(paper), analysisOf(paper)]
+  return {
+    id,
+    order,
+    student,
+    paperNumber,
+    // Earlier versions had papers without these.
+    mode: mode === 'teacher' ? 'teacher' : 'ai',
+    sessionId: sessionId || '',
+    archived: paper.archived !== false,
+    createdAt,
+    imageHash,
+    deliveryStatus,
+    deliveryError,
+    deliveryAttemptAt,
+    cloudId,
+    error,
+    taskId: task.id,
+    title: task.title,
+    subject: task.subject,
+    maxScore: task.maxScore,
+    status: statusOf(paper),
+    score: review?.score ?? analysis?.score ?? null,
+    isCertain: analysis?.uncertain === false,
+    hasNews: !!analysis || !!error,
+    newsAt: review?.at ?? paper.revisions.at(-1)?.at ?? createdAt,
+    isReady: mode === 'teacher' || !!paper.analysis || !!paper.review || paper.status === 'failed',
+    photos: [photo, ...(task.questionPhotos ?? [])],
+  }
+}
+
+/** A paper as pages get it. */
+export function publicRecord(paper: StoredPaper, isBusy: boolean): PaperRecord {
+  const { order, imageHash, photo, reviewHistory, deliveryAttemptAt, cloudPayload, ...shown } = paper
+  const { cloudVersion, localVersion, cloudReview, cloudStatus, cloudAnalysis, ...record } = shown
+  const status = statusOf(paper)
+  return {
+    ...record,
+    status: shownStatus(status, isBusy),
+    analysis: analysisOf(paper),
+    review: reviewOf(paper),
+    reviewSource: paper.cloudId !== undefined && cloudReview ? 'teacher' : paper.review ? 'local' : null,
+  }
+}
+
+/** Nobody grades it any more: the client has ended meanwhile, or another class was logged in. */
+export const shownStatus = (status: PaperStatus, isBusy: boolean): PaperStatus => (status === 'grading' && !isBusy ? 'interrupted' : status)
