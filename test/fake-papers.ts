@@ -29,7 +29,7 @@ export function createFakePapers(context: TestContext, { askModel }: { askModel?
     const archive = createPaperArchive({
       clock,
       connection,
-      classData: { ensure: async () => {}, read: () => ({ data: { success: true, data: PUPILS }, stale: false }) },
+      classData: { ensure: async () => true, read: () => ({ data: { success: true, data: PUPILS }, stale: false }) },
       folder,
       getCodes: async () => codes,
       changed: () => {

@@ -6,6 +6,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { chinaDate, validDate } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, rows, text } from '../../desktop/shared/read'
+import type { CollectionOutcome } from '../shared/collection'
 import { normalizePaperMarks } from '../shared/paper-marks-model'
 import {
   ARCHIVE_PAGE,
@@ -333,6 +334,18 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
         localVersion: paper.cloudVersion,
       }))
       return shown(archive, changed)
+    },
+
+    /** What becomes of a collection's papers at its end: those that nobody has kept yet may go. */
+    async finalizeSession(sessionId: string, save: boolean): Promise<CollectionOutcome> {
+      const { store } = await open()
+      const papers = store.all().filter((paper) => paper.sessionId === sessionId)
+      if (papers.some(({ id }) => store.busy.has(id))) refuse('请等待本次批改完成')
+      const unsaved = papers.filter(({ archived }) => !archived)
+      if (save) for (const { id } of unsaved) await store.change(id, (paper) => ({ ...paper, archived: true }))
+      else await store.remove(new Set(unsaved.map(({ id }) => id)))
+      const discarded = save ? 0 : unsaved.length
+      return { saved: papers.length - discarded, discarded }
     },
 
     close(): void {

@@ -7,7 +7,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { readJson, replaceFile } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
 import { inTurns } from '../../desktop/main/turns'
-import { refuse } from '../../desktop/shared/outcome'
+import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, isFields, list } from '../../desktop/shared/read'
 import type { PaperGradingTask } from '../shared/papers'
 import { type PaperSummary, type StoredPaper, summaryOf } from './stored-paper'
@@ -203,6 +203,9 @@ export interface Photo {
   type: 'png' | 'jpg'
 }
 
+/** The disk has not taken something. */
+export class NotKept extends Refusal {}
+
 /** Says to people why the disk has not taken something. */
 async function onDisk<Result>(writing: Promise<Result>): Promise<Result> {
   try {
@@ -210,7 +213,7 @@ async function onDisk<Result>(writing: Promise<Result>): Promise<Result> {
   } catch (error) {
     console.error('[papers] not written:', error)
     const isFull = ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
-    return refuse(isFull ? '电脑磁盘已满，没有保存成功。请清理磁盘后继续' : '没有保存到本机，请检查磁盘后重试')
+    throw new NotKept(isFull ? '电脑磁盘已满，没有保存成功。请清理磁盘后继续' : '没有保存到本机，请检查磁盘后重试')
   }
 }
 

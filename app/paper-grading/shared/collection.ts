@@ -71,3 +71,64 @@ export interface PaperCollectionProgress {
   collection?: { method: CollectionMethod; nextStudent: PaperGradingStudent | null; canRetake: boolean; autoSave: boolean }
   upload?: { pending: number; uploaded: number; failed: number }
 }
+
+/** What a collection knows of each of its papers. */
+export interface CollectedPaper
+  extends Pick<CollectionEntry, 'id' | 'student' | 'paperNumber' | 'status' | 'score' | 'maxScore' | 'archived'> {
+  /** The model was sure. */
+  isCertain: boolean
+  error?: string
+  deliveryStatus: PaperRecord['deliveryStatus']
+  deliveryError?: string
+}
+
+const COMPLETED: readonly PaperStatus[] = ['ai_graded', 'confirmed']
+/** A teacher has to look at these. */
+export const REVIEWED: readonly PaperStatus[] = ['pending_review', 'failed', 'interrupted']
+
+/** Counts a collection's papers, the newest of which come first: of each pupil the newest, by number every one. */
+export function summarize(
+  papers: readonly CollectedPaper[],
+  rosterIds: readonly string[],
+  method: CollectionMethod,
+): PaperCollectionSummary {
+  const isNumbered = method === 'paper'
+  const newest = new Map([...papers].reverse().map((paper) => [isNumbered ? paper.id : paper.student?.id, paper]))
+  newest.delete(undefined)
+  const entries = papers.filter((paper) => newest.get(isNumbered ? paper.id : paper.student?.id) === paper).map(entryOf)
+  const expected = new Set([...(isNumbered ? [] : rosterIds), ...newest.keys()])
+  const judged = entries.filter(({ isCorrect }) => isCorrect !== null)
+  const correct = judged.filter(({ isCorrect }) => isCorrect).length
+  return {
+    total: expected.size,
+    submitted: entries.length,
+    unsubmitted: expected.size - entries.length,
+    shots: papers.length,
+    completed: entries.filter(({ status }) => COMPLETED.includes(status)).length,
+    needsReview: entries.filter(({ status }) => REVIEWED.includes(status)).length,
+    determinate: judged.length,
+    correct,
+    incorrect: judged.length - correct,
+    accuracy: judged.length ? Math.round((correct / judged.length) * 100) : null,
+    students: isNumbered ? [] : entries,
+    ...(isNumbered && { papers: entries.sort((one, other) => (one.paperNumber ?? 0) - (other.paperNumber ?? 0)) }),
+  }
+}
+
+function entryOf(paper: CollectedPaper): CollectionEntry {
+  const { id, student, paperNumber, status, score, maxScore, isCertain, archived, error, deliveryStatus, deliveryError } = paper
+  const isJudged = COMPLETED.includes(status) && score !== null && (status === 'confirmed' || isCertain)
+  return {
+    id,
+    student,
+    ...(paperNumber !== undefined && { paperNumber }),
+    status,
+    score,
+    maxScore,
+    isCorrect: isJudged ? score === maxScore : null,
+    archived,
+    error: error ?? '',
+    deliveryStatus: deliveryStatus ?? '',
+    deliveryError: deliveryError ?? '',
+  }
+}
