@@ -35,8 +35,8 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
     draw()
     const before = ++revision
     const outcome = await list(cursor)
-    isBusy = false
     if (before !== revision) return
+    isBusy = false
     page = outcome.success ? outcome.page : undefined
     paper = ''
     if (!outcome.success) status = outcome.message
@@ -111,6 +111,7 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
     /** Another library, or another range of it. */
     clear(): void {
       revision++
+      isBusy = false
       chosen.clear()
       page = undefined
       dialog.close()

@@ -1,6 +1,7 @@
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
+import { bringIntoView } from '../../../page-kit/fit-question'
 import { drawIcons } from '../../../page-kit/icons'
 import { findTypesetterBy } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -31,6 +32,7 @@ const sheets = createSheets(element('questions'), { pictures, launch })
 function draw(next: QuestionDisplayView): void {
   const isSame = identityOf(next.questions) === identityOf(view?.questions ?? [])
   const places = isSame ? scrolledTo() : []
+  const isRevealed = isSame && next.answerShown && !view?.answerShown
   view = next
   const { questions, concurrentDeliveryCount } = next
   element('title').textContent = concurrentDeliveryCount > 1 ? '多份课堂题目' : questions[0]?.title || '课堂题目'
@@ -39,6 +41,7 @@ function draw(next: QuestionDisplayView): void {
   pictures.keep([...questions, ...next.next])
   sheets.show(questions, next)
   scrollTo(places)
+  if (isRevealed) for (const answer of document.querySelectorAll('.sheet:not(.ahead) .answer')) void bringIntoView(answer)
   showState(next)
 }
 
