@@ -6,7 +6,7 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import { type Clock, pause } from '../../desktop/main/clock'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
-import { refuse } from '../../desktop/shared/outcome'
+import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, isFields, list, text } from '../../desktop/shared/read'
 import {
   answerOf,
@@ -140,7 +140,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
       const reply = await connection.request({ path: BASE + path, query: { ...query, classId }, classId, failed: '班级题库读取失败' })
       if (!reply.success && reply.cause === 'left') refuse(OTHER_CLASS)
       if (!reply.success && reply.status === 404 && path === '/context') refuse('服务器尚未启用班级题库，请先同步服务端更新。')
-      if (!reply.success) throw new Error(reply.message)
+      if (!reply.success) refuse(reply.message)
       const value = fields(reply.data)
       const keptMs = KEPT_MS[path]
       if (keptMs) remember(replies, key, { value, until: clock.now() + keptMs })
@@ -358,7 +358,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     try {
       return await copy(wish, dates)
     } catch (error) {
-      throw own() === before ? error : new Error(OTHER_SYNC)
+      throw own() === before ? error : new Refusal(OTHER_SYNC)
     } finally {
       isCopying = false
     }
@@ -407,7 +407,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
         failure = error
       }
     }
-    if (own() !== current) throw new Error(OTHER_SYNC)
+    if (own() !== current) refuse(OTHER_SYNC)
     if (pages > 0) {
       if (mode === 'all' && !cursor) for (const id of questions.keys()) if (!seen.has(id)) questions.delete(id)
       const isLatest = mode === 'new' || (mode === 'all' && !cursor)
@@ -461,7 +461,7 @@ function remember<Value>(kept: Map<string, Value>, key: string, value: Value): v
 
 function rowsOf({ questions }: Fields, tooMany: string): readonly unknown[] {
   const rows = list(questions)
-  if (rows.length > PAGE_SIZE) throw new Error(tooMany)
+  if (rows.length > PAGE_SIZE) refuse(tooMany)
   return rows
 }
 
