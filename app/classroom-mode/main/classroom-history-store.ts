@@ -88,7 +88,7 @@ export function createClassroomHistory(
     },
     /** For whatever has changed by itself: not more often than the school likes. */
     syncSoon(): void {
-      if (clock.now() - lastTryAt >= SYNC_EVERY_MS) void sync()
+      if (Math.abs(clock.now() - lastTryAt) >= SYNC_EVERY_MS) void sync()
     },
     /** How the class read today, for its wallpaper. */
     today(date: string) {

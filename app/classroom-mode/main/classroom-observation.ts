@@ -23,7 +23,11 @@ export function reportObservations({
 }): void {
   let lastAt = Number.NEGATIVE_INFINITY
 
-  function report({ mode, startedAt, evaluation, samples }: KeptSession, said: Omit<SessionState, 'state'> & { state: string }): void {
+  function report(
+    { mode, startedAt, evaluation, samples }: KeptSession,
+    said: Omit<SessionState, 'state'> & { state: string },
+    classId: string,
+  ): void {
     lastAt = clock.now()
     const { score = null, validSeconds = 0, coverage = 0 } = evaluation ? summarize(evaluation) : {}
     const trend = samples.slice(-TREND_SAMPLES).map(({ t, v }) => ({ t, v }))
@@ -32,13 +36,15 @@ export function reportObservations({
       method: 'POST',
       path: '/devices/classroom-data/report',
       body,
+      classId,
       credentials: ['sessionToken', 'token', 'accessToken'],
       timeoutMs: ANSWER_MS,
     })
   }
 
-  sessions.on('heard', (session, state) => {
-    if (clock.now() - lastAt >= REPORT_EVERY_MS) report(session, state)
+  sessions.on('heard', (session, state, classId) => {
+    // Also after the PC's clock was set back.
+    if (Math.abs(clock.now() - lastAt) >= REPORT_EVERY_MS) report(session, state, classId)
   })
-  sessions.on('left', (session, { dbfs }) => report(session, { dbfs, state: 'ended', reason: '检测已结束' }))
+  sessions.on('left', (session, { dbfs }, classId) => report(session, { dbfs, state: 'ended', reason: '检测已结束' }, classId))
 }

@@ -1,4 +1,5 @@
 import type { ClassData } from '../../class-data/main'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { chinaDate } from '../../desktop/shared/china-time'
@@ -23,6 +24,8 @@ export type ClassroomPlanning = ReturnType<typeof createClassroomPlanning>
 
 const NOT_KEPT = '本机保存失败，请重试'
 const NO_CLASS = '请先登录班级'
+const TIMETABLE = ['courses', 'periods'] as const
+const TIMETABLE_MS = 10_000
 
 /** When the class reads, and what. Everybody changes it here, and hears of the others. */
 export function createClassroomPlanning(
@@ -36,6 +39,13 @@ export function createClassroomPlanning(
     if (changes.plans) events.tell('plansChanged', changes.plans)
     if (changes.contents) events.tell('contentsChanged', changes.contents)
     return file.save()
+  }
+
+  /** Resolves once the class's times are known, or when the school is silent for so long that its plans have to do. */
+  async function timetable(): Promise<void> {
+    const asked = classData.ensure(TIMETABLE).catch((error) => console.warn('[classroom] the timetable could not be read:', error))
+    if (TIMETABLE.every((module) => classData.read(module).data)) return
+    await Promise.race([asked, pause(clock, TIMETABLE_MS)])
   }
 
   return {
@@ -96,13 +106,11 @@ export function createClassroomPlanning(
       return { success: true }
     },
 
-    /** Today's reading lesson. Asks for the timetable, so that it is there the next time. */
+    timetable,
+    /** Today's reading lesson, as far as the timetable is known. */
     period(mode: ClassroomMode) {
-      classData.ensure(['courses', 'periods']).catch((error) => console.warn('[classroom] the timetable could not be read:', error))
-      const [courseRows, schoolRows] = (['courses', 'periods'] as const).map((module) => rows(classData.read(module).data)) as [
-        unknown[],
-        unknown[],
-      ]
+      void timetable()
+      const [courseRows, schoolRows] = TIMETABLE.map((module) => rows(classData.read(module).data)) as [unknown[], unknown[]]
       return findCoursePeriod(mode, { courseRows, schoolRows }, clock.now())
     },
   }

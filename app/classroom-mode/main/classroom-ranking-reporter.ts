@@ -25,6 +25,7 @@ export function createClassroomRanking({
   connection,
   records,
   sessions,
+  isSeen,
   show,
   random = Math.random,
 }: {
@@ -32,6 +33,8 @@ export function createClassroomRanking({
   connection: Pick<Connection, 'request'>
   records: ClassroomRecords
   sessions: Pick<ClassroomSessions, 'now' | 'on'>
+  /** Nobody compares itself behind a window that was put away. */
+  isSeen: () => boolean
   show: (comparison: ClassroomComparison) => void
   random?: () => number
 }) {
@@ -55,6 +58,10 @@ export function createClassroomRanking({
 
   function look(): void {
     const session = sessions.now()
+    if (!isSeen()) {
+      leave()
+      return
+    }
     if (!scope || !session?.evaluation) return
     const summary = summarize(session.evaluation)
     const eligible = session.state === 'sampling' && summary.score !== null

@@ -57,6 +57,8 @@ export function createClassroomScheduler(
 ) {
   const { clock } = core
   let waiting: Waiting | undefined
+  /** Rises whenever somebody wants something else: what was asked for before that comes too late. */
+  let intent = 0
 
   const hasClass = () => connection.classId() !== null && !core.isQuiting()
   const isScreenDenied = () => core.supervision.isLocked() || core.stage.now().some(({ kind }) => kind === 'exam')
@@ -71,7 +73,11 @@ export function createClassroomScheduler(
     void record.file.save()
   }
 
+  /** It has not had it after all. */
+  const giveBack = (mode: ClassroomMode) => void delete records.own()?.kept.fired[runKey(mode, clock.now())]
+
   function forget(): void {
+    intent += 1
     waiting?.cancel()
     waiting = undefined
     preparation.cancel()
@@ -101,8 +107,11 @@ export function createClassroomScheduler(
       const { mode, runMode, camera } = next
       forget()
       // The class may have logged out by now, or sit an exam.
-      if (hasClass() && !isScreenDenied() && clock.now() < next.endAt) start(mode, { runMode, camera, schedule: next, isTold: true })
-      else changed()
+      if (hasClass() && !isScreenDenied() && clock.now() < next.endAt)
+        return void start(mode, { runMode, camera, schedule: next, isTold: true })
+      // What is over within a minute holds up no plan.
+      if (next.plan) giveBack(mode)
+      changed()
     })
     waiting = {
       ...next,
@@ -128,10 +137,16 @@ export function createClassroomScheduler(
       sessionWindow.close()
       return
     }
+    if (!schedule) void planning.timetable().then(startDue)
+  }
+
+  function startDue(): void {
+    const now = clock.now()
+    const run = sessionWindow.now()
     const record = records.own()
-    // Nor is one that was put away, as soon as the class has something else to do.
-    const isInUse = run && (schedule || !run.window.isMinimized())
-    if (isInUse || waiting || isScreenDenied() || !record) return
+    // One that was put away is in nobody's use, as soon as the class has something else to do.
+    const isInUse = run && (scheduleOf(run) || !run.window.isMinimized())
+    if (isInUse || waiting || isScreenDenied() || !hasClass() || !record) return
     for (const mode of MODES) {
       const plan = record.kept.plans[mode]
       const due = occurrence(plan, now, planning.period(mode))
@@ -149,7 +164,7 @@ export function createClassroomScheduler(
   planning.on('plansChanged', (plans) => {
     if (!waiting?.plan || isSamePlan(waiting.plan, plans[waiting.mode])) return
     // It may have been put off to a later hour of today.
-    delete records.own()?.kept.fired[runKey(waiting.mode, clock.now())]
+    giveBack(waiting.mode)
     forget()
     changed()
   })
@@ -210,8 +225,13 @@ export function createClassroomScheduler(
     if (running) {
       if (running.mode !== mode || running.runMode !== runMode) return failure('其他课堂模式正在运行，请先结束')
       if (!(await running.loaded)) return failure('窗口加载失败，请重新启动')
+      if (sessionWindow.now() !== running) return failure('窗口已关闭，请重新启动')
       return { success: true, message: running.isPresented ? '该模式已经运行' : '该模式正在准备，提醒后全屏启动' }
     }
+    const asked = intent
+    await planning.timetable()
+    if (sessionWindow.now() || waiting) return failure('课堂模式已经改变，请刷新后重试')
+    if (intent !== asked || !hasClass() || !readCommand(message).success) return failure('启动已取消或班级已改变')
     if (isScreenDenied()) return failure('教室正在考试或已锁定，暂时不能启动')
 
     const name = MODE_NAMES[mode]

@@ -21,9 +21,9 @@ export type SessionEvents = {
   /** What was heard has gone into the day's row. */
   recorded: () => void
   /** Every second, while a page listens. */
-  heard: (session: KeptSession, state: SessionState) => void
-  /** The class has turned to something else, or stopped. */
-  left: (session: KeptSession, state: SessionState) => void
+  heard: (session: KeptSession, state: SessionState, classId: string) => void
+  /** The class has turned to something else, or stopped. Another one may be logged in by now. */
+  left: (session: KeptSession, state: SessionState, classId: string) => void
 }
 
 export type ClassroomSessions = ReturnType<typeof createClassroomSessions>
@@ -58,11 +58,11 @@ export function createClassroomSessions(
   }
 
   function leave(): void {
-    if (!current) return
+    if (!current || !record) return
     write()
     const left = Object.assign(current, { leftAt: clock.now() })
     current = undefined
-    events.tell('left', left, state)
+    events.tell('left', left, state, record.classId)
     state = STARTING
   }
 
@@ -104,7 +104,7 @@ export function createClassroomSessions(
     hear(given: unknown): void {
       const said = fields(given)
       // What a page still had to say of the session before.
-      if (!current || said.startedAt !== current.startedAt) return
+      if (!current || !record || said.startedAt !== current.startedAt) return
       const evaluation = readEvaluation(said.evaluation)
       if (evaluation?.mode === current.mode && evaluation.style === current.style) {
         current.evaluation = evaluation
@@ -118,8 +118,9 @@ export function createClassroomSessions(
         reason: text(said.reason).slice(0, 240),
         dbfs: typeof said.dbfs === 'number' && Number.isFinite(said.dbfs) ? said.dbfs : null,
       }
-      if (clock.now() - writtenAt >= WRITE_EVERY_MS) write()
-      events.tell('heard', current, state)
+      // Also after the PC's clock was set back.
+      if (Math.abs(clock.now() - writtenAt) >= WRITE_EVERY_MS) write()
+      events.tell('heard', current, state, record.classId)
     },
 
     /** The window has gone. A session without a place in the day is over with it. */

@@ -64,6 +64,7 @@ export function createClassroomMode(
     connection,
     records,
     sessions,
+    isSeen: () => !sessionWindow.now()?.window.isMinimized(),
     show: (comparison) => announcer.pushToWindow(sessionWindow.now()?.window, 'v2-classroom-comparison', comparison),
   })
   reportObservations({ clock, connection, sessions, runMode: () => scheduler.snapshot().runMode })

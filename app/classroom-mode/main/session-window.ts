@@ -68,10 +68,13 @@ export function createSessionWindow(
   let cameraAnswered = (_wasOn: boolean) => {}
   const own = fromTopFrame(() => run?.window)
 
+  const tellFullScreen = (window: BrowserWindow) => announcer.pushToWindow(window, 'v2-classroom-full-screen', window.isFullScreen())
+
   /** Tells the page what to show: also one that has crashed, and was loaded anew. */
   function view({ window, mode, isPresented }: Run, camera = false): void {
     if (!isPresented) return
     announcer.pushToWindow(window, 'v2-classroom-playback', isPlaying)
+    tellFullScreen(window)
     announcer.pushToWindow(window, 'v2-classroom-visible', { mode, camera })
   }
 
@@ -137,6 +140,7 @@ export function createSessionWindow(
       const window = core.openPage({
         page: 'classroom-mode',
         query: { mode, silent: runMode === 'silent' ? '1' : '0' },
+        uninvited: schedule !== undefined,
         options: {
           ...core.placement.fitBusinessWindowOptions({ width: 1400, height: 850, minWidth: 950, minHeight: 650 }),
           show: false,
@@ -158,6 +162,8 @@ export function createSessionWindow(
       run = created
       cameraClaim.setSession(sessionCamera(window))
       window.once('closed', () => run === created && close())
+      window.on('enter-full-screen', () => tellFullScreen(window))
+      window.on('leave-full-screen', () => tellFullScreen(window))
       changed()
       return created
     },

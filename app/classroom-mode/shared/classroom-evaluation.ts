@@ -202,7 +202,8 @@ export class ClassroomEvaluation {
     const gap = this.lastAt === undefined ? 0 : now - this.lastAt
     const credited = gap > 0 && gap <= 2000 ? Math.min(gap, 1000) : 0
     this.lastAt = now
-    if (gap > GAP_MS) this.forget()
+    // Whoever sets the PC's clock back leaves nothing to go on with.
+    if (gap > GAP_MS || gap < 0) this.forget()
 
     const issue = paused ? 'paused' : muted ? 'muted' : issueOf(signal)
     if (!paused) this.totals.observedMs += credited

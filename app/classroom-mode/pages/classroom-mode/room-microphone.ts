@@ -37,7 +37,11 @@ export interface RoomMicrophoneNeeds {
 
 const FRAMES = 12
 const FRAME_MS = 100
-const FIRST_HINT = '首次使用检测实际输入信号；手动选择后会记住设备。'
+const HINTS = {
+  none: '首次使用检测实际输入信号；手动选择后会记住设备。',
+  auto: '已记住检测到有效输入的麦克风；可讲话后重新检测。',
+  manual: '已记住手动选择的麦克风，下次启动继续使用。',
+}
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
@@ -48,9 +52,8 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
   let open: Open | undefined
   let phase: MicrophoneState['phase'] = 'closed'
   let message = '声音检测与摄像头可独立使用'
-  let hint = FIRST_HINT
+  let hint = ''
   let devices: readonly InputDevice[] = []
-  let chosen: string | undefined
   /** Rises with each start and stop: what comes of an earlier one is closed at once. */
   let revision = 0
 
@@ -101,7 +104,9 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
     }
     say('请在教室麦克风附近讲话，正在检测当前输入…')
     const inputs = physicalInputs(devices)
-    const own = inputs.find(({ deviceId }) => deviceId === current.track.getSettings().deviceId)
+    // The system's own choice is in the list under a name of its own, if at all.
+    const { deviceId = '', groupId = '' } = current.track.getSettings()
+    const own = inputs.find((input) => input.deviceId === deviceId) ?? { kind: 'audioinput', deviceId, label: current.track.label, groupId }
     if ((await listenTo(current, isLate)).usable) return { found: own }
     let best: { device: InputDevice; level: number } | undefined
     for (const device of inputs) {
@@ -128,26 +133,26 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
     phase = 'opening'
     let fresh: Open | undefined
     try {
-      const wanted = chosen ?? choice().id
-      fresh = await capture(wanted)
-      if (isLate()) return release(fresh)
-      // Only now are their names known.
       await readDevices()
-      const isUnknown = chosen === undefined && (!preference() || choice().reason === 'missing')
-      if (listens || isUnknown) {
+      fresh = await capture(choice().id)
+      if (isLate()) return release(fresh)
+      // Where nobody has listened before, their names are known only now.
+      await readDevices()
+      let wanted = choice().id
+      if (listens || !preference() || choice().reason === 'missing') {
         const { found } = await detect(fresh, isLate)
         if (isLate()) return release(fresh)
         hint = found ? '已检测到有效输入并记住该麦克风。' : '暂未检测到明确的声音输入；请在麦克风附近讲话后点击“检测可用麦克风”。'
         if (found) {
           const { deviceId, label, groupId } = found
           save({ microphone: { deviceId, label, groupId, source: 'auto' } })
-          chosen = undefined
-          if (deviceId !== fresh.track.getSettings().deviceId) {
-            release(fresh)
-            fresh = await capture(deviceId)
-            if (isLate()) return release(fresh)
-          }
+          wanted = deviceId
         }
+      }
+      if (wanted && wanted !== fresh.track.getSettings().deviceId) {
+        release(fresh)
+        fresh = await capture(wanted)
+        if (isLate()) return release(fresh)
       }
       open = fresh
       watch(fresh)
@@ -196,16 +201,20 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
     toggle: () => (phase === 'open' || phase === 'opening' ? stop() : void start()),
     choose(deviceId: string): void {
       const device = devices.find((one) => one.deviceId === deviceId)
-      chosen = deviceId
-      hint = '已记住手动选择的麦克风，下次启动继续使用。'
+      hint = ''
       save({ microphone: { deviceId, label: device?.label ?? '', groupId: device?.groupId ?? '', source: 'manual' } })
       void start()
     },
     /** One look at the sound; undefined while none is open. */
-    read: () => (open ? { signal: read(open), isMuted: open.track.muted || open.context.state !== 'running' } : undefined),
+    read: () =>
+      open && {
+        signal: read(open),
+        isMuted: open.track.muted || open.track.readyState !== 'live',
+        isResting: open.context.state !== 'running',
+      },
     state(): MicrophoneState {
       const { inputs, reason, id } = choice()
-      const missing = reason === 'missing' ? '已保存的麦克风未连接，暂用可用输入；请检查设备连接。' : ''
+      const missing = reason === 'missing' && '已保存的麦克风未连接，暂用可用输入；请检查设备连接。'
       return {
         phase,
         message,
@@ -213,8 +222,8 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
         label: open ? labelOf(open) : '',
         automaticGain: !!open && isLevelled(open),
         inputs,
-        chosen: chosen ?? id,
-        hint: missing || hint,
+        chosen: id,
+        hint: missing || hint || HINTS[preference()?.source ?? 'none'],
       }
     },
   }
