@@ -94,6 +94,7 @@ declare module '../../desktop/shared/channels' {
     'v2-classroom-visible': (view: SessionView) => void
     /** The class hears or watches something else: what the microphone hears is not the class. */
     'v2-classroom-playback': (isPlaying: boolean) => void
+    'v2-classroom-full-screen': (is: boolean) => void
     /** Smart attendance borrows the camera, and gives it back. */
     'v2-classroom-camera': (wanted: 'pause' | 'resume') => void
     'v2-classroom-comparison': (comparison: ClassroomComparison) => void

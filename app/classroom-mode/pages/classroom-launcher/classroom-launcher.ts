@@ -19,6 +19,8 @@ import type { ClassroomModeSnapshot } from '../../shared/classroom-session'
 // What the class is about to do, and the button that begins it.
 
 type Shown = ClassroomMode | 'attendance'
+/** What a class has a history of, and a place among others. */
+type Reading = Exclude<ClassroomMode, 'study'>
 
 const WORDS: Readonly<Record<Shown, { name: string; mark: string; about: string; before: string }>> = {
   reading: {
@@ -41,7 +43,6 @@ const WORDS: Readonly<Record<Shown, { name: string; mark: string; about: string;
     before: '点击开启后再进入摄像头考勤，识别和考勤记录沿用现有设置。',
   },
 }
-const MOST_DAYS = 6
 /** Children press twice. */
 const REST_MS = 700
 
@@ -55,6 +56,8 @@ let history: ClassroomHistoryView | undefined
 let ranking: ClassroomRankingData | null = null
 let style: ReadingStyle = 'choral'
 let scope: ComparisonScope = 'teacher'
+/** The mode whose usual style they are. */
+let presetFor: ClassroomMode | undefined
 let feedback = ''
 let isBusy = false
 /** Rises with each refresh: what an earlier one still brings is dropped. */
@@ -82,8 +85,12 @@ async function refresh(): Promise<void> {
   period = lesson
   status = state
   history = days
-  if (mode && preferences) style = preferences.styles[mode]
-  if (preferences) scope = preferences.comparison === 'school' ? 'school' : 'teacher'
+  // Whoever looks at something else here keeps it.
+  if (mode && preferences && presetFor !== mode) {
+    style = preferences.styles[mode]
+    scope = preferences.comparison === 'school' ? 'school' : 'teacher'
+    presetFor = mode
+  }
   await readRanking()
 }
 
@@ -149,7 +156,7 @@ function drawPlan(mode: ClassroomMode) {
   </section>`
 }
 
-function drawHistory(mode: ClassroomMode) {
+function drawHistory(mode: Reading) {
   const { rows, average, best } = historyView(history?.rows ?? [], { mode, style })
   const figures = [
     ['记录天数', rows.length],
@@ -163,20 +170,18 @@ function drawHistory(mode: ClassroomMode) {
   const sync = () => run(() => ask('v2-classroom-history-sync'), '本班历史已同步到后台')
   return html`<section class="card history">
     <header><h2>本班历史</h2>
-      ${
-        mode === 'study'
-          ? nothing
-          : html`<div class="tabs" role="group" aria-label="朗读方式">
-              <button aria-pressed=${style === 'choral'} @click=${choose('choral')}>全班齐读</button>
-              <button aria-pressed=${style === 'free'} @click=${choose('free')}>自由朗读</button></div>`
-      }
+      <div class="tabs" role="group" aria-label="朗读方式">
+        <button aria-pressed=${style === 'choral'} @click=${choose('choral')}>全班齐读</button>
+        <button aria-pressed=${style === 'free'} @click=${choose('free')}>自由朗读</button></div>
       <button class="button quiet" ?disabled=${isBusy} @click=${sync}>${icon('refresh')}同步历史</button></header>
     <dl>${figures.map(([label, figure]) => html`<div><dt>${label}</dt><dd class="numbers">${figure ?? '—'}</dd></div>`)}</dl>
+    ${history?.pending ? html`<p class="note">本班 ${history.pending} 条汇总待同步</p>` : nothing}
     ${
       rows.length
-        ? html`<ul class="list">${rows.slice(0, MOST_DAYS).map(
-            ({ date, validSeconds, score }) =>
-              html`<li><span class="grow">${date.slice(5).replace('-', '月')}日</span><span class="note">有效 ${Math.floor(validSeconds / 60)} 分钟</span>
+        ? html`<ul class="list">${rows.map(
+            ({ date, sessions, validSeconds, score }) =>
+              html`<li><span class="grow">${date.slice(5).replace('-', '月')}日</span>
+                <span class="note">${sessions} 次 · 有效 ${Math.floor(validSeconds / 60)} 分钟</span>
                 <b class="numbers">${score === null ? '未评分' : `${score} 分`}</b></li>`,
           )}</ul>`
         : html`<p class="empty">${icon('chart')}<b>暂无有效历史，完成本班${MODE_NAMES[mode]}后会自动保存。</b></p>`
@@ -190,12 +195,12 @@ function drawRanking() {
     void readRanking()
   }
   return html`<section class="card">
-    <header><h2>班级排名</h2><div class="tabs" role="group" aria-label="比较范围">
+    <header><h2>${scope === 'school' ? '学校排名' : '班级排名'}</h2><div class="tabs" role="group" aria-label="比较范围">
       <button aria-pressed=${scope === 'teacher'} @click=${choose('teacher')}>同一老师</button>
       <button aria-pressed=${scope === 'school'} @click=${choose('school')}>学校排名</button></div></header>
     ${
       ranking?.rows.length
-        ? html`<ul class="list">${ranking.rows.slice(0, 5).map(
+        ? html`<ul class="list">${ranking.rows.map(
             ({ classId, className, rank, score }) => html`<li aria-current=${classId === history?.classId ? 'true' : nothing}>
               <b class="numbers">${rank}</b><span class="grow one-line">${className}</span><b class="numbers">${score} 分</b></li>`,
           )}</ul><p class="note">上次同步结果 · ${chinaDateTime(ranking.reportedAt).slice(5, 16)}</p>`
@@ -207,6 +212,7 @@ function drawRanking() {
 function draw(): void {
   const { name, mark, about, before } = WORDS[shown]
   const mode = readMode(shown)
+  const reading = mode === 'study' ? undefined : mode
   const { text, isOn } = stateOf()
   document.title = name
   const isUnderWay = status?.running || status?.pendingStart
@@ -220,9 +226,9 @@ function draw(): void {
           <p class="text">${contentOf(mode)}</p>
           <p class="note">${className || '等待班级信息'} · ${mode ? (period ? `课表 ${period.start} – ${period.end}` : '未设置课表时段') : before}</p>
         </section>
-        ${mode ? drawHistory(mode) : nothing}
+        ${reading ? drawHistory(reading) : nothing}
       </div>
-      ${mode ? html`<div class="second">${drawPlan(mode)}${drawRanking()}</div>` : nothing}`,
+      ${mode ? html`<div class="second">${drawPlan(mode)}${reading ? drawRanking() : nothing}</div>` : nothing}`,
     element('launcher'),
   )
   render(

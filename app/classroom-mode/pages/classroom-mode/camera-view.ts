@@ -156,7 +156,9 @@ export function createCameraView({
     view: () => html`${cameraPicture(camera.state(), camera.stop)}
       ${
         counts()
-          ? html`<dl class="counts" title=${status}>${(
+          ? html`<dl class="counts" title=${
+              seen ? `近期变化 ${seen.change > 0 ? '+' : ''}${seen.change} · 离座提醒累计 ${seen.eventCount} 次` : status
+            }>${(
               [
                 ['可见人数', seen?.count],
                 ['疑似空座', seen?.empty],

@@ -7,6 +7,7 @@ import { takeNoPress } from '../../../page-kit/take-no-press'
 import { MODE_NAMES, MODES, readMode } from '../../shared/classroom-modes'
 import { campusGrowth } from '../../shared/classroom-timeline'
 import { type ClassroomPreferences, readPreferences } from '../../shared/settings'
+import { createBoardParts } from './board-parts'
 import { createCameraView } from './camera-view'
 import { campusPicture } from './campus-picture'
 import { createComparison } from './comparison'
@@ -23,6 +24,12 @@ const isSilent = address.get('silent') === '1'
 /** The whole curve moves by less than a point in this time. */
 const WHOLE_CURVE_EVERY_MS = 5000
 const NOTICE_MS = 8000
+/** Of the text, while other things stand beside it. */
+const TEXT_LINES = 3
+/** On a board of its own it is as large as all of it can be. */
+const LARGER = [2.4, 2, 1.6, 1.3, 1]
+/** What stands above it, on a screen of 1920 × 1080. */
+const TEXT_HEADER = 100
 
 let mode = readMode(address.get('mode')) ?? 'reading'
 let preferences = readPreferences({})
@@ -31,6 +38,8 @@ let noticeTimer = 0
 let recentMinutes = 3
 let drawnCampus = ''
 let drawnWholeAt = 0
+let hasBegun = false
+let isFullScreen = true
 
 function say(text: string): void {
   notice = text
@@ -44,6 +53,7 @@ function save(changes: Partial<ClassroomPreferences>): void {
   tell('v2-classroom-preferences-save', changes)
 }
 
+const parts = createBoardParts(element('board'), () => fit())
 const microphone = createRoomMicrophone({
   preference: () => preferences.microphone,
   save,
@@ -54,8 +64,8 @@ const microphone = createRoomMicrophone({
 })
 const listening = createListening({ microphone, preferences: () => preferences, save, changed: draw, warn: say })
 const camera = createCameraView({ changed: draw, say, mode: () => mode, counts: () => preferences.videoAnalysis })
-const text = createReadingText({ changed: draw, say })
-const comparison = createComparison({ changed: draw, say, preferences: () => preferences, save })
+const text = createReadingText({ changed: draw, say, parts })
+const comparison = createComparison({ changed: draw, say, preferences: () => preferences, save, parts })
 const drawer = createDrawer({
   place: element('drawer') as HTMLDialogElement,
   microphone,
@@ -86,7 +96,7 @@ function drawPicture(progress: number, level: number): void {
   drawnCampus = camera.isOn() ? '' : campus
   render(
     html`<b>LV ${level}</b><span class="progress"><i style="width: ${(progress * 100).toFixed(1)}%"></i></span>
-      <span>${mode === 'study' ? '有效安静时长推动校园成长' : '有效达标时长推动校园成长'}</span>`,
+      <span>${mode === 'study' ? '有效安静时长推动校园成长' : '有效达标时长推动校园成长'}</span>${parts.button('camera', '视频区域')}`,
     element('growth'),
   )
 }
@@ -104,7 +114,8 @@ function drawCharts(now: number): void {
   if (now - drawnWholeAt < WHOLE_CURVE_EVERY_MS && now >= drawnWholeAt) return
   drawnWholeAt = now
   show('whole', drawWhole(element('whole') as HTMLCanvasElement, heard.session, now))
-  element('whole-title').textContent = `本次${MODE_NAMES[mode]}全程`
+  const { scheduled, planStart, planEnd } = heard.session.window
+  element('whole-title').textContent = `本次${MODE_NAMES[mode]}全程 · ${scheduled ? `${planStart}–${planEnd}` : '从启动持续计时'}`
 }
 
 function drawControls(): void {
@@ -125,6 +136,7 @@ function drawControls(): void {
         ${icon(isPaused ? 'play' : 'pause')}${isPaused ? '恢复评价' : '暂停评价'}</button>
       <button class="button quiet" @click=${drawer.open}>${icon('settings')}设置</button>
       <button class="button quiet" title="最小化，保留当前活动" @click=${act('minimize')}>${icon('minimize')}最小化</button>
+      ${isFullScreen ? nothing : html`<button class="button quiet" @click=${act('maximize')}>${icon('fullscreen')}全屏</button>`}
       <button class="button" @click=${act('close')}>结束${MODE_NAMES[mode]}</button>`,
     element('controls'),
   )
@@ -141,16 +153,18 @@ function draw(): void {
   if (heard && comparison.isShown()) render(comparison.view(heard), element('comparison'))
   render(clockView(chinaClock(now), heard, now), element('clock'))
   render(scoreView(mode, heard), element('score'))
-  render(levelView(mode, { last: listening.last(), microphone: microphone.state(), state: listening.state() }), element('level'))
+  const enlarge = parts.button('analysis', '声音趋势区域')
+  render(levelView(mode, { last: listening.last(), microphone: microphone.state(), state: listening.state(), enlarge }), element('level'))
   drawControls()
   drawCharts(now)
   drawer.draw()
 }
 
 listen('v2-classroom-visible', async (view) => {
+  const isNew = !hasBegun
+  hasBegun = true
   preferences = await ask('v2-classroom-preferences-get')
   fit()
-  const isNew = !listening.now()
   if (isNew || view.mode !== mode) await turn(view.mode)
   if (!isNew) return
   takeNoPress()
@@ -158,6 +172,10 @@ listen('v2-classroom-visible', async (view) => {
   if (view.camera) void camera.open()
 })
 listen('v2-classroom-playback', listening.setPlaying)
+listen('v2-classroom-full-screen', (is) => {
+  isFullScreen = is
+  draw()
+})
 // A small countdown covers most of the time of day.
 follow(ask('classroom-timer-read'), 'classroom-timer-state', (timer) =>
   element('clock').classList.toggle('aside', timer.mode === 'compact'),
@@ -170,14 +188,22 @@ element('recent-range').addEventListener('click', () => {
 document.addEventListener('keydown', ({ key }) => {
   if (key !== 'Escape' || drawer.isOpen()) return
   if (text.isEdited()) text.leave()
+  else if (parts.enlarged()) parts.restore()
   else act('restore')()
 })
 /** How many characters have room in a line of the text depends on the window and on the size that people want. */
 function fit(): void {
   drawnWholeAt = 0
-  const size = preferences.fontSize * Math.min(innerWidth / 1920, innerHeight / 1080)
-  element('text').style.setProperty('--reading-size', `${preferences.fontSize}`)
-  text.fit(Math.max(8, Math.floor((element('text').clientWidth * 0.98) / size)))
+  const { clientWidth, clientHeight } = element('text')
+  const scale = Math.min(innerWidth / 1920, innerHeight / 1080)
+  const part = parts.enlarged()
+  const roomOf = (times: number) => {
+    const size = preferences.fontSize * times
+    const lines = part ? Math.floor((clientHeight / scale - TEXT_HEADER) / (size * 1.35)) : TEXT_LINES
+    return { size, columns: Math.max(8, Math.floor((clientWidth * 0.98) / (size * scale))), lines: Math.max(1, lines) }
+  }
+  // It has no room at all while another part fills the board.
+  if (clientWidth) text.fit((part === 'content' ? LARGER : [1]).map(roomOf))
   draw()
 }
 new ResizeObserver(fit).observe(element('text'))

@@ -5,6 +5,7 @@ import { icon } from '../../../page-kit/icons'
 import type { ClassroomComparison, ClassroomHistoryView } from '../../shared/channels'
 import { historyView } from '../../shared/classroom-launcher-data'
 import type { ClassroomPreferences } from '../../shared/settings'
+import type { BoardParts } from './board-parts'
 import type { Heard } from './listening'
 
 const SCOPES = [
@@ -19,11 +20,13 @@ export function createComparison({
   say,
   preferences,
   save,
+  parts,
 }: {
   changed: () => void
   say: (text: string) => void
   preferences: () => ClassroomPreferences
   save: (changes: Partial<ClassroomPreferences>) => void
+  parts: BoardParts
 }) {
   let isShown = false
   let comparison: ClassroomComparison | undefined
@@ -49,6 +52,7 @@ export function createComparison({
   function show(is: boolean): void {
     isShown = is
     if (is) ask('v2-classroom-history-get').then(take, () => {})
+    else if (parts.enlarged() === 'ranking') parts.restore()
     follow()
   }
 
@@ -69,7 +73,7 @@ export function createComparison({
     const place = rank ? `本班第 ${rank} 名` : '本班暂未满足条件'
     return html`
       <p class="standing">${problem ? '上次同步结果' : `${participants} 班参与 · ${place}`}</p>
-      <ol>${rows.slice(0, 6).map(
+      <ol>${rows.map(
         (row) => html`<li aria-current=${row.classId === ownClass ? 'true' : nothing}><b class="numbers">${row.rank}</b>
           <span class="grow one-line">${row.className}</span><strong class="numbers">${row.score}</strong></li>`,
       )}</ol>
@@ -97,9 +101,9 @@ export function createComparison({
         : `本次 ${score} 分 · 较 ${before?.date.slice(5)} ${difference >= 0 ? '提高' : '降低'} ${Math.abs(difference).toFixed(1)} 分`
     return html`
       <p class="standing">${standing}</p>
-      <ol>${rows.slice(0, 6).map(
-        ({ date, validSeconds, score }) => html`<li aria-current=${date === today ? 'true' : nothing}>
-          <span class="grow">${date.slice(5).replace('-', '月')}日<small>有效 ${Math.floor(validSeconds / 60)} 分钟</small></span>
+      <ol>${rows.map(
+        ({ date, sessions, validSeconds, avgDbfs, score }) => html`<li aria-current=${date === today ? 'true' : nothing}>
+          <span class="grow">${date.slice(5).replace('-', '月')}日<small>${sessions} 次 · 有效 ${Math.floor(validSeconds / 60)} 分钟 · ${avgDbfs ?? '—'} dBFS</small></span>
           <strong class="numbers">${score ?? '未评分'}</strong></li>`,
       )}</ol>
       <p class="note">保留一年日汇总${history?.syncedAt ? ` · 同步：${chinaDateTime(history.syncedAt).slice(5, 16)}` : '，可离线查看'}</p>`
@@ -123,7 +127,7 @@ export function createComparison({
                 ? '当前只有本班符合比较条件，展示本班历史'
                 : '完成朗读后自动比较，先看本班历史'
       return html`
-        <header><h2>${others ? '班级对比' : '本班历史'}</h2>
+        <header><h2 class="grow">${others ? '班级对比' : '本班历史'}</h2>${parts.button('ranking', '排名区域')}
           <button class="window-button" aria-label="隐藏排行" @click=${() => show(false)}>${icon('close')}</button></header>
         <div class="tabs" role="group" aria-label="比较范围">${SCOPES.map(
           ([value, label]) =>

@@ -7,6 +7,7 @@ import { onOff, row } from '../../../settings/kit/settings-fields'
 import type { SettingsForm } from '../../../settings/kit/settings-panel'
 import { type ClassroomMode, MODE_NAMES } from '../../shared/classroom-modes'
 import { type ClassroomPlan, type ClassroomPlans, isSamePlan } from '../../shared/classroom-schedule'
+import { roundTo } from '../../shared/quantile'
 import type { ClassroomPreferences } from '../../shared/settings'
 import { createPlanEdits } from '../plan-edits'
 import { planFields } from '../plan-fields'
@@ -141,6 +142,21 @@ export function createDrawer({ place, microphone, camera, listening, preferences
       )}</div>`,
     )
 
+  /** What somebody needs to know who looks for a fault. */
+  function diagnostics() {
+    const heard = listening.now()
+    const signal = listening.signal()
+    if (!heard || !signal) return nothing
+    const { evaluation, session } = heard
+    const [lower, upper] = [evaluation.bounds().lower, evaluation.bounds().upper].map((level) => roundTo(level))
+    const range = mode() === 'study' ? `安静范围：≤ ${upper} dBFS` : `适宜范围：${lower} ～ ${upper} dBFS`
+    const { measurementCount, measurementSum } = session
+    const average = measurementCount ? ` · 平均音量 ${roundTo(measurementSum / measurementCount)} dBFS` : ''
+    return html`<p>${evaluation.profile ? `自动识别 · ${range} · 相对强度` : '正在自动识别声音环境，无需手动校准'}${average}</p>
+      <p>原始输入 ${roundTo(signal.dbfs)} dBFS · 偏移 ${signal.dc.toFixed(3)} · 削波 ${(signal.clipped * 100).toFixed(1)}% ·
+      ${microphone.state().automaticGain ? '自动适配设备增益' : '固定录音增益'}</p>`
+  }
+
   function soundAndPicture() {
     const { inputs, chosen, phase, message, hint } = microphone.state()
     const isOn = phase === 'open' || phase === 'opening'
@@ -160,7 +176,8 @@ export function createDrawer({ place, microphone, camera, listening, preferences
         <button class="button soft" ?disabled=${phase === 'opening'} @click=${() => microphone.start({ listens: true })}>检测可用麦克风</button>
         <button class="button soft" @click=${learnAnew}>重新自动识别声音环境</button>
       </div>
-      ${onOff({ label: '持续超限时在屏幕提示', id: 'alerts' }, alerts, (on) => {
+      ${diagnostics()}
+      ${onOff({ label: '持续超限时在屏幕提示', id: 'alerts', help: '声音过大持续 5 秒才提示，两次提示至少间隔 30 秒。' }, alerts, (on) => {
         save({ alerts: on })
         draw()
       })}
@@ -201,6 +218,7 @@ export function createDrawer({ place, microphone, camera, listening, preferences
         <div class="scroll">
           ${soundAndPicture()}
           <h3>${MODE_NAMES[mode()]}定时计划</h3>
+          <p>启用后按所选星期和时间自动打开。电脑需已登录 Windows，客户端需保持运行；错过开始时间超过 1 分钟不补开。</p>
           ${form ? planFields(form) : nothing}
         </div>
         <footer><p class="grow" role="status">${planStatus}</p>

@@ -1,4 +1,4 @@
-import { html, nothing } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { EvaluationTick } from '../../shared/classroom-evaluation'
 import type { ClassroomMode } from '../../shared/classroom-modes'
 import type { ClassroomProgress } from '../../shared/classroom-session'
@@ -15,12 +15,17 @@ function elapsed(ms: number): string {
   return [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60].map(two).join(':')
 }
 
-export const clockView = (time: string, heard: Heard | undefined, now: number) => html`
-  <time>${time}</time>
-  <p><b class="numbers">${heard ? elapsed(now - heard.session.startedAt) : '00:00:00'}</b><span>${heard?.session.window.label ?? ''}</span></p>`
+export function clockView(time: string, heard: Heard | undefined, now: number) {
+  const { window, startedAt } = heard?.session ?? { startedAt: now }
+  return html`
+    <time>${time}</time>
+    <p><b class="numbers">${elapsed(now - (window?.scheduled === false ? window.startAt : startedAt))}</b><span>${window?.label ?? ''}</span></p>`
+}
 
 export function scoreView(mode: ClassroomMode, heard: Heard | undefined) {
-  const { score = null, intensity = null, continuity = null, stability = null, validSeconds = 0 } = heard?.evaluation.summary() ?? {}
+  const summary = heard?.evaluation.summary()
+  const { score = null, intensity = null, continuity = null, stability = null, validSeconds = 0, coverage = 0 } = summary ?? {}
+  const seconds = Math.floor(validSeconds)
   const isQuiet = mode === 'study'
   const dimensions = [
     [isQuiet ? '安静范围' : '适宜强度', intensity],
@@ -29,11 +34,13 @@ export function scoreView(mode: ClassroomMode, heard: Heard | undefined) {
   ] as const
   return html`
     <h2>${isQuiet ? '安静得分' : '课堂得分'}</h2>
-    <strong class="numbers ${score === null ? 'none' : ''}">${score ?? '—'}</strong>
+    <strong class="numbers ${score === null ? 'none' : score === 100 ? 'full' : ''}">${score ?? '—'}</strong>
     <dl>${dimensions.map(
       ([label, value]) => html`<div><dt>${label}</dt><dd class="numbers">${value === null ? '—' : `${roundTo(value)}%`}</dd></div>`,
     )}</dl>
-    ${score === null ? html`<p class="note">有效 ${Math.floor(validSeconds)} 秒 · 满 60 秒且覆盖率达 70% 后评分</p>` : nothing}`
+    <p class="note">${
+      score === null ? `有效 ${seconds} 秒 · 满 60 秒且覆盖率达 70% 后评分` : `有效检测 ${seconds} 秒 · 覆盖率 ${roundTo(coverage * 100)}%`
+    }</p>`
 }
 
 /** How the room sounds, in a word or two. */
@@ -51,11 +58,17 @@ export function levelView(
     last,
     microphone,
     state,
-  }: { last: EvaluationTick | undefined; microphone: MicrophoneState; state: Pick<ClassroomProgress, 'state' | 'reason'> },
+    enlarge,
+  }: {
+    last: EvaluationTick | undefined
+    microphone: MicrophoneState
+    state: Pick<ClassroomProgress, 'state' | 'reason'>
+    enlarge: TemplateResult
+  },
 ) {
   const { text, tone } = last ? soundOf(mode, last) : { text: state.reason, tone: microphone.phase === 'failed' ? 'danger' : 'faint' }
   const overload = last?.overload ? '输入偏强，请留意录音增益' : ''
   return html`<header><h2>${mode === 'study' ? '当前环境声音' : '当前声音'}</h2>
-      <strong class="numbers">${last?.percent ?? '—'}<small>%</small></strong></header>
+      <strong class="numbers">${last?.percent ?? '—'}<small>%</small></strong>${enlarge}</header>
     <p class="pill ${tone}">${text}</p>${overload ? html`<p class="note">${overload}</p>` : nothing}`
 }

@@ -4,6 +4,7 @@ import { icon } from '../../../page-kit/icons'
 import { type ClassroomContents, LONGEST_CONTENT, todaysContent } from '../../shared/classroom-contents'
 import { type ClassroomMode, MODE_NAMES } from '../../shared/classroom-modes'
 import { readingPages } from '../../shared/classroom-reading-pages'
+import type { BoardParts } from './board-parts'
 
 const WORDS = {
   reading: { heading: '今日早读内容', nothing: '请按老师要求早读。', example: '例如：语文第一单元《春》，朗读第1—3段；注意停顿与语气。' },
@@ -15,13 +16,18 @@ const WORDS = {
   },
 } as const
 
-const LINES = 3
+/** How many lines of how many characters have room at this size, on a screen of 1920 × 1080. */
+interface TextRoom {
+  size: number
+  columns: number
+  lines: number
+}
 
 /** What the class reads today, in pages that fill their place, and how a teacher changes it. */
-export function createReadingText({ changed, say }: { changed: () => void; say: (text: string) => void }) {
+export function createReadingText({ changed, say, parts }: { changed: () => void; say: (text: string) => void; parts: BoardParts }) {
   let contents: ClassroomContents = {}
   let page = 0
-  let columns = 22
+  let rooms: readonly TextRoom[] = []
   let draft: { mode: ClassroomMode; text: string; before: ClassroomContents[ClassroomMode] } | undefined
   let isSaving = false
 
@@ -79,18 +85,18 @@ export function createReadingText({ changed, say }: { changed: () => void; say: 
     </form>`
 
   return {
-    /** How many characters have room in a line. */
-    fit(next: number): void {
-      if (next === columns) return
-      columns = next
-      changed()
+    /** Takes the first of these that all of the text has room in, or else the last. */
+    fit(next: readonly TextRoom[]): void {
+      rooms = next
     },
     isEdited: () => draft !== undefined,
     leave,
     view(mode: ClassroomMode) {
       if (draft?.mode === mode) return editor(mode)
       const { heading, nothing: otherwise } = WORDS[mode]
-      const pages = readingPages(todaysContent(contents, mode, Date.now()) || otherwise, columns, LINES)
+      const words = todaysContent(contents, mode, Date.now()) || otherwise
+      const ways = rooms.map(({ size, columns, lines }) => ({ size, pages: readingPages(words, columns, lines) }))
+      const { size, pages } = ways.find(({ pages }) => pages.length === 1) ?? ways[ways.length - 1] ?? { size: 40, pages: [words] }
       page = Math.min(page, pages.length - 1)
       const turn = (by: number) => () => {
         page += by
@@ -105,8 +111,9 @@ export function createReadingText({ changed, say }: { changed: () => void; say: 
                 <button class="button soft icon-only" aria-label="下一页" ?disabled=${page === pages.length - 1} @click=${turn(1)}>${icon('next')}</button></nav>`
               : nothing
           }
-          <button class="button quiet" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button></header>
-        <p class="text" aria-label="${MODE_NAMES[mode]}内容">${pages[page]}</p>`
+          <button class="button quiet" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button>
+          ${parts.button('content', mode === 'study' ? '自习任务' : `${MODE_NAMES[mode]}内容`)}</header>
+        <p class="text" style="--size: ${size}" aria-label="${MODE_NAMES[mode]}内容">${pages[page]}</p>`
     },
   }
 }

@@ -30,6 +30,14 @@ function prepare(canvas: HTMLCanvasElement) {
   return { context, width, height }
 }
 
+/** Says why a chart is empty. */
+function say(context: CanvasRenderingContext2D, height: number): void {
+  context.fillStyle = '#7d8e87'
+  context.font = `${Math.min(22, Math.max(12, height / 4))}px ${getComputedStyle(document.body).fontFamily}`
+  context.textBaseline = 'middle'
+  context.fillText('等待有效声音数据', 12, height / 2)
+}
+
 /** The last minutes, bar by bar: what the class hears of itself. Answers the labels of its time axis. */
 export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession, now: number, minutes: number): string[] {
   const place = prepare(canvas)
@@ -37,6 +45,7 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   const { context, width, height } = place
   const most = Math.max(12, Math.floor(width / BAR_WIDTH))
   const { values, labels } = recentBars(session.samples, session.window, { now, minutes, most })
+  if (values.every((value) => value === null)) say(context, height)
   const step = width / values.length
   const wide = Math.min(WIDEST_BAR, step * 0.8)
   const colours = context.createLinearGradient(0, height, 0, 0)
@@ -60,6 +69,7 @@ export function drawWhole(canvas: HTMLCanvasElement, session: ClassroomSession, 
   if (!place) return []
   const { context, width, height } = place
   const data = wholeCurve(session.samples, session.window, { now, points: Math.max(60, Math.round(width / 3)), labels: 4 })
+  if (!data.segments.length) say(context, height)
   paintSoundCurve(context, data, { width, height, colour: COLOURS[session.mode] })
   return data.labels
 }
