@@ -9,6 +9,7 @@ import { login } from './bench/login'
 import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
 import { questions } from './bench/questions'
+import { quiz } from './bench/quiz'
 import { reminders } from './bench/reminders'
 import { request } from './bench/request'
 import { start } from './bench/start'
@@ -36,6 +37,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   homePage,
   request,
   questions,
+  quiz,
   reminders,
   longClassData,
   firstPicture,

@@ -47,6 +47,8 @@ const machine = (): Programs => ({
   chcp: () => 'Active code page: 936\r\n',
   where: fails('INFO: Could not find files for the given pattern(s).'),
   wmic: () => 'Name\r\n',
+  // No serial port.
+  udevadm: () => '',
   lp: () => 'request id is classroom-1 (1 file(s))\n',
 })
 

@@ -15,7 +15,7 @@ import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number, rows, text } from '../../desktop/shared/read'
 import type { Questions } from '../../questions/main'
 import type { Widgets } from '../../widgets/main'
-import type { QuizChannelReply, QuizSnapshot } from '../shared/channels'
+import type { QuizAction, QuizChannelReply, QuizSnapshot } from '../shared/channels'
 import type { TeacherRemoteConnection } from '../shared/devices'
 import { quizCsv } from '../shared/quiz-csv'
 import { createClassCodes } from './class-code'
@@ -46,6 +46,11 @@ const TELL_AFTER_MS = 150
 const CONFIRM_MS = 5000
 /** A question that nobody has ended holds up nothing any more. */
 const FORGOTTEN_MS = 3600_000
+
+const PAGE_ACTIONS: readonly QuizAction[] = [
+  ...(['start', 'restart', 'stop', 'correct', 'view', 'draft', 'new-activity'] as const),
+  ...(['device', 'device-unassign', 'pairing', 'close-pairing', 'teacher-revoke'] as const),
+]
 
 type QuizRequest = { [Name in keyof Requests]: ReturnType<Requests[Name]> extends QuizChannelReply<unknown> ? Name : never }[keyof Requests]
 type DataOf<Name extends QuizRequest> = Extract<ReturnType<Requests[Name]>, { success: true }> extends { data: infer Data } ? Data : never
@@ -133,7 +138,9 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     refuseOther(expectedScope, message)
     if (['pairing', 'start', 'restart'].includes(action)) await turnOn()
     refuseOther(expectedScope, message)
-    const result = await service.control(action as Parameters<typeof service.control>[0], payload)
+    // What has to do with tokens has channels of its own.
+    const known = PAGE_ACTIONS.find((one) => one === action) ?? refuse('不支持的操作')
+    const result = await service.control(known, payload)
     return result ?? now()
   }
 

@@ -429,7 +429,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     /** The class logs out. */
     async suspend(): Promise<void> {
       isSuspended = true
-      await Promise.all([follow().catch(() => {}), close()])
+      await Promise.all([follow().catch(() => {}), close(), registry.settle().catch(() => {})])
     },
     resume(): void {
       isSuspended = false
