@@ -1,0 +1,74 @@
+import type { QuizShellStatistics, QuizSnapshot } from './channels'
+import { isAbout, type QuestionSlot, specOf } from './question-slot'
+import { answerText } from './question-spec'
+import type { AnswerMode, QuizQuestion } from './quiz'
+
+export interface DistributionRow {
+  key: string
+  label: string
+  count: number
+  /** Of all answers, in whole numbers. */
+  percent: number
+  correct: boolean
+  /** Nothing was chosen more often. */
+  isMost: boolean
+}
+
+/** How the class has answered the question on view. */
+export interface Figures extends Omit<QuizShellStatistics, 'distribution'> {
+  mode: AnswerMode
+  distribution: DistributionRow[]
+  /** Undefined while the question on view was not asked. */
+  item: QuizQuestion | undefined
+}
+
+const percentOf = (count: number, total: number) => (total ? Math.round((count * 100) / total) : 0)
+
+export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined): Figures {
+  const item = isAbout(slot, snapshot?.current) ? snapshot?.current : undefined
+  const devices = snapshot?.devices ?? []
+  const { total, unanswered, options, correct, expected } = (item && snapshot?.statistics) ?? {
+    total: 0,
+    unanswered: 0,
+    options: {},
+    correct: null,
+    expected: devices.filter(({ name, enabled }) => name && enabled).length,
+  }
+  const unit = (item?.participants ?? devices).some(({ bindingType }) => bindingType === 'group') ? '份' : '人'
+  const { mode, keys } = item ?? specOf(slot)
+  // Numbers are those that were given: a record has them in rising order.
+  const shown = mode === 'number' ? Object.keys(options) : keys
+  const right = mode === 'multiple' ? [...(item?.correctAnswer ?? '')] : [item?.correctAnswer]
+  const most = Math.max(1, ...shown.map((key) => options[key] ?? 0))
+
+  return {
+    item,
+    mode,
+    total,
+    expected,
+    unanswered,
+    unit,
+    correct: correct === null ? '' : `正确 ${correct} ${unit} · ${percentOf(correct, total)}%`,
+    distribution: shown.map((key) => {
+      const count = options[key] ?? 0
+      return {
+        key,
+        label: answerText(key, mode),
+        count,
+        percent: percentOf(count, total),
+        correct: right.includes(key),
+        isMost: count === most,
+      }
+    }),
+  }
+}
+
+/** Everybody who takes part in a question, with what they have answered; empty for nothing yet. */
+export const answersOf = ({ participants, answers, mode }: QuizQuestion) =>
+  participants.map(({ id, name, person }) => ({ id, name, person, answer: answerText(answers[id]?.answer ?? '', mode) }))
+
+/** The time that is left, `05:00`; it never falls below zero. */
+export function timeLeft(deadline: number, now: number): string {
+  const seconds = Math.max(0, Math.ceil((deadline - now) / 1000))
+  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
+}
