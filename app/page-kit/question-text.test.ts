@@ -93,6 +93,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
       `<td>$${long}$</td>`,
       '一支 \\$5，两支 \\$9',
       '\\begin{cases}x\\end{cases} 和 $\\nothing$',
+      '一半是 <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>',
     ].map(show)
   }, `${long}y`)
   assert.deepEqual(areas, [
@@ -100,6 +101,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
     `[${'x'.repeat(20)}]`,
     '一支 $5，两支 $9',
     '[\\begin{cases}x\\end{c] 和 $\\nothing$',
+    '一半是 [undefined]',
   ])
 
   // The oldest of more than 128 formulas is forgotten.

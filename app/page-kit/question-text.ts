@@ -1,8 +1,9 @@
 import { ask } from './channels'
-import type { Typeset } from './typesetter'
+import type { Typeset, TypesetMarkup } from './typesetter'
 
 /** Put there by the typesetter's script. */
 declare const typesetFormula: Typeset
+declare const typesetMarkup: TypesetMarkup
 
 /** Questions are drawn anew at each turn. */
 export const LONGEST_IN_TEXT = 1000
@@ -33,7 +34,7 @@ export function renderDesktopQuestionText(element: Element, value: unknown): voi
 }
 
 /** What stands in an area as it was written: code, fields, and formulas that are drawn already. */
-const LEFT_ALONE = 'script, style, noscript, textarea, pre, code, mjx-container, mjx-dollar'
+const LEFT_ALONE = 'script, style, noscript, textarea, pre, code, math, mjx-container, mjx-dollar'
 /** A dollar sign that means itself. */
 const ESCAPED = '\\$'
 /** Areas whose formulas wait for what sets them. */
@@ -60,10 +61,12 @@ export function typesetFormulas(area: Element, options?: TypesetOptions): void {
     const parts = splitFormulas(node.data, IN_AREA)
     if (parts.some((part) => part !== node.data)) found.push([node, parts])
   }
-  if (found.length === 0) return
+  const marked = area.querySelectorAll('math')
+  if (found.length + marked.length === 0) return
   if (typesetter === 'ready') {
     const drawn = (part: string | Formula) => (typeof part === 'string' ? part : draw(part, options?.longest))
     for (const [node, parts] of found) node.replaceWith(...parts.map(drawn))
+    for (const formula of marked) formula.replaceWith(drawMarkup(formula))
     return
   }
   if (typesetter !== 'failed') waiting.set(area, options)
@@ -110,6 +113,16 @@ function draw({ tex, display, source }: Formula, longest = Number.POSITIVE_INFIN
     typeset.set(key, drawn)
   }
   return drawn.cloneNode(true)
+}
+
+/** A formula that came in MathML. */
+function drawMarkup(formula: Element): Node {
+  try {
+    return typesetMarkup(formula.outerHTML)
+  } catch (error) {
+    console.warn('[formulas] not typeset:', error)
+    return formula
+  }
 }
 
 /** Tried once: where it fails, formulas stay as they were written. */

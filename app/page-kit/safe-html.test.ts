@@ -48,5 +48,23 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
     '<p>甲</p>',
     '<a href="https://x.example/?a=1&amp;b=2">甲</a><a>乙</a><a>丙</a>',
   ])
+
+  const formulas = await page.evaluate(() => {
+    const rules = { elements: [...kit.QUESTION_ELEMENTS, ...kit.FORMULA_ELEMENTS], unwrap: true, widestCell: 12 }
+    const place = document.createElement('div')
+    place.append(
+      kit.safeHtml(
+        '<font color="red">甲<b>乙</b></font><style>丙</style><svg><text>丁</text></svg><table><tr><td colspan="20">戊</td></tr></table>' +
+          '<math display="block" onclick="alert(1)"><semantics><mfrac class="x"><mn>1</mn><mn>2</mn></mfrac><annotation>\\frac12</annotation></semantics></math>',
+        rules,
+      ),
+    )
+    return place.innerHTML
+  })
+  assert.equal(
+    formulas,
+    '甲<b>乙</b><table><tbody><tr><td colspan="12">戊</td></tr></tbody></table>' +
+      '<math display="block"><semantics><mfrac><mn>1</mn><mn>2</mn></mfrac></semantics></math>',
+  )
   assert.deepEqual(asked, [])
 })
