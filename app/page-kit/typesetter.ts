@@ -47,7 +47,7 @@ const style = document.createElement('style')
 style.textContent = `
   mjx-container { white-space: nowrap }
   mjx-container[display] { display: block; margin: 0.4em 0; text-align: center }
-  mjx-container > svg { display: inline; max-width: none; margin: 0.1em 0; overflow: visible }
+  mjx-container > svg { position: relative; top: 0.1em; display: inline; max-width: none; margin: 0.1em 0; overflow: visible }
   mjx-container > svg path { stroke-width: 12 }
   mjx-container [data-frame] { fill: none; stroke-width: 70px }
   mjx-container line { stroke-width: 70px }
@@ -75,7 +75,7 @@ const typesetFormula: Typeset = (tex, display) => {
 }
 const typesetMarkup: TypesetMarkup = (markup) => {
   const display = /^<math[^>]*display="block"/.test(markup)
-  const drawn = markupPage.convert(markup, { display: false })
+  const drawn = markupPage.convert(markup.replace('<math', '<math displaystyle="true"'), { display: false })
   drawn.toggleAttribute('display', display)
   return drawn
 }

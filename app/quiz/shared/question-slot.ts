@@ -9,6 +9,8 @@ export interface QuestionSlot {
   /** Held while another source is chosen. */
   image?: QuizImage
   question?: QuizBankQuestion
+  /** What a question showed that was asked earlier, until it is there again: its answers count meanwhile. */
+  unread?: string
   /** As typed. */
   number: string
   /** Options in one word: `ABCD`. A bank's question brings its own. */
@@ -20,7 +22,8 @@ export const emptySlot = (number = '1'): QuestionSlot => ({ source: 'number', nu
 
 export const imageOf = ({ source, image }: QuestionSlot) => (source === 'image' || source === 'camera' ? image : undefined)
 export const bankQuestionOf = ({ source, question }: QuestionSlot) => (source === 'bank' ? question : undefined)
-export const sourceIdOf = (slot: QuestionSlot): string => bankQuestionOf(slot)?.id ?? imageOf(slot)?.id ?? ''
+export const sourceIdOf = (slot: QuestionSlot): string =>
+  slot.source === 'number' ? '' : (bankQuestionOf(slot)?.id ?? imageOf(slot)?.id ?? slot.unread ?? '')
 
 /** How it will be answered: by what the bank says, else by what the teacher has chosen. */
 export const specOf = (slot: QuestionSlot): QuestionSpec =>

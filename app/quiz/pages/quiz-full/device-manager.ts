@@ -1,0 +1,307 @@
+import { html, nothing } from 'lit-html'
+import { refuse } from '../../../desktop/shared/outcome'
+import type { QuizSnapshot } from '../../shared/channels'
+import type { QuizDeviceView, UsbPortDescriptor } from '../../shared/devices'
+import {
+  classroomCode,
+  type DeviceStatus,
+  describeDevice,
+  describePort,
+  describeUsb,
+  diagnosis,
+  findDevices,
+  type ManagedDevice,
+  managedDevices,
+  STATUS_WORDS,
+} from '../../shared/managed-devices'
+import { assignmentOf, createDeleteDialog, createPairingDialog, createRemoteDialog, createRenameDialog } from './device-dialogs'
+import { createDeviceForm } from './device-form'
+import { createDeviceSetup } from './device-setup'
+import type { Dialogs } from './dialogs'
+import { receiverSwitch } from './operations'
+import type { QuizConsole } from './quiz-console'
+import { type Call, hardware, textOf } from './quiz-requests'
+
+type Port = Pick<UsbPortDescriptor, 'path' | 'manufacturer'>
+
+/** All answer devices in one place: found, connected, named, and put right. */
+export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizConsole; call: Call }) {
+  const { dialogs, console, call } = needs
+  const { state, control, take, say, attempt, toggleReceiver } = console
+  const busy = new Set<string>()
+  let feedback = { text: '', isError: false }
+  let ports: Port[] = []
+  let port = ''
+  let found: { text: string; status: DeviceStatus | '' } = { text: '', status: '' }
+  /** A board that belongs to another PC, while somebody says on which cable it hangs. */
+  let claimed: { id: string; ports: readonly Port[]; path: string } | undefined
+  let isFormOurs = false
+
+  const openPairing = createPairingDialog(needs)
+  const openRename = createRenameDialog(needs)
+  const openRemote = createRemoteDialog(needs)
+  const configure = createDeviceSetup(needs)
+  const openDelete = createDeleteDialog({ ...needs, remove: (id) => once(id, async () => take(await hardware('delete', { id }))) })
+  const openForm = createDeviceForm({
+    ...needs,
+    configure,
+    openRemote,
+    async openGuide() {
+      if (state.snapshot?.usb.some(({ connected }) => connected)) refuse('请先在设备管理中断开 USB，再到官网升级或刷机。')
+      await call('guide')
+    },
+    closed() {
+      if (!isFormOurs) return
+      isFormOurs = false
+      dialog.open()
+    },
+  })
+
+  function tell(text: string, isError = false): void {
+    feedback = { text, isError }
+    dialogs.draw()
+  }
+
+  /** One thing at a time for each device: a second press on the same is none. */
+  async function once(id: string, run: () => Promise<void>): Promise<void> {
+    if (busy.has(id)) return
+    busy.add(id)
+    tell('')
+    try {
+      await run()
+    } finally {
+      busy.delete(id)
+      dialogs.draw()
+    }
+  }
+
+  const act = (id: string, run: () => Promise<void>) => () =>
+    once(id, run).catch((error) => {
+      globalThis.console.warn('[quiz] device:', error)
+      tell(textOf(error), true)
+    })
+
+  async function scan(start: boolean): Promise<void> {
+    const snapshot = await hardware('scan', { start })
+    ports = snapshot.ports
+    if (!ports.some(({ path }) => path === port)) port = ports[0]?.path ?? ''
+    take(snapshot)
+    if (snapshot.usbError) say(snapshot.usbError, true)
+  }
+
+  async function forceConnect(id: string, path?: string): Promise<void> {
+    if (!path) claimed = undefined
+    tell('正在通过 USB 核对这块开发板…')
+    const snapshot = await hardware('force-connect', { id, ...(path && { path }) })
+    if (snapshot.forceConnectPorts) {
+      claimed = { id, ports: snapshot.forceConnectPorts, path: '' }
+      return tell('检测到多个 USB 串口，请选择这块开发板使用的串口。')
+    }
+    claimed = undefined
+    take(snapshot)
+    tell('开发板已确认重新绑定。等待设备回报在线。')
+  }
+
+  async function enable(device: QuizDeviceView, enabled: boolean): Promise<void> {
+    take(await control('device', { ...assignmentOf(device), enabled }))
+  }
+
+  async function reconnect({ id, assignment }: ManagedDevice): Promise<void> {
+    if (!state.snapshot?.running) await toggleReceiver()
+    if (assignment?.protocol === 1) await enable(assignment, true)
+    else take(await hardware('reconnect', { id }))
+    say('正在重连，设备回应后显示已连接。')
+  }
+
+  async function disconnect({ id, assignment }: ManagedDevice): Promise<void> {
+    if (assignment?.protocol === 1) await enable(assignment, false)
+    else take(await hardware('disconnect', { id }))
+  }
+
+  async function batch(operation: 'enable' | 'disable'): Promise<void> {
+    take(await hardware('batch', { operation }))
+    say(operation === 'enable' ? '已为保存的设备启用收答。' : '已停用设备收答，连接与历史保留。')
+  }
+
+  function actions(device: ManagedDevice) {
+    const { id, bound, paused, isForeign, isOffered, assignment } = device
+    const isBusy = busy.has(id)
+    const action = (text: string, run: () => void, { disabled = false, isMain = false } = {}) =>
+      html`<button class="button ${isMain ? 'soft' : 'quiet'}" ?disabled=${isBusy || disabled} @click=${run}>${text}</button>`
+    const connect = async () => {
+      take(await hardware('bind', { id }))
+      tell('已发送连接请求，等待设备确认。')
+    }
+    return [
+      isForeign &&
+        action(
+          '强制连接',
+          act(id, () => forceConnect(id)),
+          { isMain: true },
+        ),
+      !bound && !isForeign && action('连接', act(id, connect), { disabled: !isOffered, isMain: true }),
+      assignment &&
+        action(
+          '编辑 / 绑定',
+          () => {
+            isFormOurs = true
+            dialog.close()
+            openForm(assignment)
+          },
+          { isMain: true },
+        ),
+      assignment && action('重命名', () => openRename(assignment)),
+      assignment &&
+        action(
+          assignment.enabled ? '停用收答' : '启用收答',
+          act(id, () => enable(assignment, !assignment.enabled)),
+        ),
+      bound &&
+        action(
+          '重连',
+          act(id, () => reconnect(device)),
+        ),
+      bound &&
+        action(
+          '断开',
+          act(id, () => disconnect(device)),
+          { disabled: paused },
+        ),
+      action('删除', () => openDelete(device)),
+    ].filter(Boolean)
+  }
+
+  const row = (device: ManagedDevice) => {
+    const { name, status, assignment, isForeign } = device
+    const share = assignment?.responseMode === 'group' ? `小组 · ${assignment.groupSize}人` : '个人 · 每题1份'
+    return html`
+      <li>
+        <div class="who">
+          <b>${name || '待连接设备'}</b>
+          <span>${assignment ? `${assignment.person || '未绑定人员'} · ${share}${assignment.enabled ? '' : ' · 已停用收答'}` : nothing}</span>
+          <small>${describeDevice(device)}</small>
+          ${isForeign ? html`<small>已关联其他客户端。接入 USB 后可强制连接。</small>` : nothing}
+        </div>
+        <span class="pill" data-status=${status}>${STATUS_WORDS[status]}</span>
+        <div class="row">${actions(device)}</div>
+      </li>`
+  }
+
+  function list({ devices, running }: { devices: ManagedDevice[]; running: boolean }) {
+    const shown = findDevices(devices, found)
+    const none = devices.length ? '没有符合筛选条件的设备。' : '尚无设备记录。开启接收后搜索，或通过USB接入。'
+    return html`
+      <ul id="managed-devices">${shown.map(row)}</ul>
+      ${shown.length ? nothing : html`<p class="empty">${none}</p>`}
+      <p class="hint">${
+        running
+          ? '发现需要设备与电脑在同一可互访网络，Windows需允许客户端的局域网访问。断开保留绑定；删除保留历史。'
+          : '接收服务已关闭，保存记录仍可查看；点击重新搜索或开启接收后发现在线设备。'
+      }</p>`
+  }
+
+  const portPicker = () =>
+    claimed &&
+    html`
+      <div class="bar" role="group" aria-label="开发板串口">
+        <select class="input grow" aria-label="开发板串口" @change=${({ target }: Event) => {
+          if (claimed) claimed.path = (target as HTMLSelectElement).value
+          dialogs.draw()
+        }}>
+          <option value="">请选择开发板串口</option>
+          ${claimed.ports.map((each) => html`<option value=${each.path}>${describePort(each)}</option>`)}
+        </select>
+        <button class="button" ?disabled=${!claimed.path || busy.has(claimed.id)} @click=${() => {
+          const { id = '', path = '' } = claimed ?? {}
+          if (path) void act(id, () => forceConnect(id, path))()
+        }}>确认强制连接</button>
+        <button class="button quiet" @click=${() => {
+          claimed = undefined
+          tell('已取消选择串口。')
+        }}>取消</button>
+      </div>`
+
+  const diagnose = async (id: string) => say(diagnosis(await hardware('diagnostics', { id })))
+
+  const usb = ({ usb }: Pick<QuizSnapshot, 'usb'>) => html`
+    <details>
+      <summary>USB接入与配网</summary>
+      <p>连接设备所在串口后会显示在上方列表。断开设备会释放串口；返回官网烧录前请先断开USB。</p>
+      <div class="bar">
+        <select class="input grow" aria-label="串口" @change=${({ target }: Event) => (port = (target as HTMLSelectElement).value)}>
+          ${ports.map((each) => html`<option value=${each.path} .selected=${each.path === port}>${describePort(each)}</option>`)}
+        </select>
+        <button class="button soft" @click=${() =>
+          attempt(async () => {
+            if (!port) refuse('没有可用串口，请连接USB数据线后重新搜索')
+            take(await hardware('usb-connect', { path: port }))
+          })}>连接USB</button>
+      </div>
+      <ul class="list">
+        ${usb.map(
+          (each) => html`
+            <li>
+              <span class="grow">${describeUsb(each)} <span data-tone="warn">${each.error}</span></span>
+              ${each.id ? html`<button class="button quiet" @click=${() => attempt(() => diagnose(each.id))}>网络诊断</button>` : nothing}
+              <button class="button quiet" @click=${() => attempt(async () => take(await hardware('usb-disconnect', { path: each.path })))}>断开USB</button>
+            </li>`,
+        )}
+      </ul>
+    </details>`
+
+  const dialog = dialogs.add('device-management-dialog', '设备管理', () => {
+    const { snapshot } = state
+    if (!snapshot) return html``
+    const { scope, running } = snapshot
+    const devices = managedDevices(snapshot)
+    const count = (status: DeviceStatus) => devices.filter((device) => device.status === status).length
+    const code = classroomCode(scope?.key)
+    return html`
+      <p>${scope?.className || '未选择班级'} · 统一管理接收器与答题单元</p>
+      <div class="row">
+        <button class="button soft" ?disabled=${!scope || state.isBusy} @click=${() => attempt(toggleReceiver)}>${receiverSwitch(state)}</button>
+        <button class="button soft" @click=${() => attempt(() => scan(true))}>重新搜索</button>
+        <button class="button quiet" @click=${() => attempt(() => batch('enable'))}>全部启用收答</button>
+        <button class="button quiet" @click=${() => attempt(() => batch('disable'))}>全部停用收答</button>
+        <span class="code-line">目标教室码 <code>${code || '—'}</code></span>
+        <button class="button quiet" ?disabled=${!code} @click=${() =>
+          attempt(async () => {
+            await navigator.clipboard.writeText(code)
+            say('目标教室码已复制，可填写到官网烧录或USB配网。')
+          })}>复制</button>
+      </div>
+      <p class="hint">已连接、已发现和保存过的离线设备都在这里。教室码用于发现范围，不是连接密码；新设备需点击连接。</p>
+      <div class="bar">
+        <input class="input grow" type="search" aria-label="搜索设备" placeholder="搜索设备编号、名称、绑定或地址" @input=${({
+          target,
+        }: Event) => {
+          found = { ...found, text: (target as HTMLInputElement).value }
+          dialogs.draw()
+        }}>
+        <select class="input" aria-label="设备状态" @change=${({ target }: Event) => {
+          found = { ...found, status: (target as HTMLSelectElement).value as DeviceStatus | '' }
+          dialogs.draw()
+        }}>
+          <option value="">全部状态</option>
+          ${Object.entries(STATUS_WORDS).map(([status, text]) => html`<option value=${status}>${text}</option>`)}
+        </select>
+        <span>${devices.length}台 · 已连接 ${count('online')} · 待连接 ${count('discovered')}</span>
+      </div>
+      <p class="notice ${feedback.isError ? 'danger' : ''}" role="status" ?hidden=${!feedback.text}>${feedback.text}</p>
+      ${portPicker()}
+      <div class="scroll">
+        ${list({ devices, running })}
+        ${usb(snapshot)}
+        <details>
+          <summary>兼容旧版固件</summary>
+          <button class="button soft" @click=${() => attempt(openPairing)}>显示旧版配对码</button>
+        </details>
+      </div>`
+  })
+
+  return (): void => {
+    tell('')
+    dialog.open()
+    void attempt(() => scan(false))
+  }
+}

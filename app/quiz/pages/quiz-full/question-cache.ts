@@ -1,0 +1,62 @@
+import type { QuizBankQuestion } from '../../../questions/shared/question-library'
+import type { QuizImage } from '../../shared/channels'
+import type { Call } from './quiz-requests'
+
+const MOST = 20
+const PICTURES: readonly unknown[] = [undefined, 'image', 'png', 'jpeg']
+
+interface Kept {
+  question: QuizBankQuestion
+  pictures?: Promise<readonly QuizImage[]>
+  loaded: readonly QuizImage[]
+}
+
+/** The bank's questions that the teacher has looked at, with their pictures. */
+export function createQuestionCache(call: Call, missingPicture: () => void) {
+  const kept = new Map<string, Kept>()
+
+  /** The class's own libraries may have changed a question, or taken it back; this PC's copy answers for a teacher's. */
+  async function read(id: string): Promise<QuizBankQuestion> {
+    const known = kept.get(id)
+    if (known && !/^(received|classroom):/.test(id)) return known.question
+    const question = await call('question', { id, local: id.startsWith('classroom:mine:') })
+    const [oldest] = kept.keys()
+    if (!kept.has(id) && kept.size >= MOST && oldest !== undefined) kept.delete(oldest)
+    kept.set(id, { loaded: [], ...kept.get(id), question })
+    return question
+  }
+
+  /** One picture after the other. Where one cannot be had, all are asked for again when the question is chosen again. */
+  async function load(entry: Kept): Promise<readonly QuizImage[]> {
+    const { id, assets } = entry.question
+    const pictures: QuizImage[] = []
+    let isWhole = true
+    for (const [index, { type }] of assets.entries()) {
+      if (!PICTURES.includes(type)) continue
+      try {
+        pictures.push(await call('question-asset', { id, index }))
+      } catch (error) {
+        console.warn('[quiz] no picture:', error)
+        isWhole = false
+      }
+    }
+    if (!isWhole) {
+      entry.pictures = undefined
+      missingPicture()
+    }
+    entry.loaded = pictures
+    return pictures
+  }
+
+  return {
+    read,
+    pictures(question: QuizBankQuestion): Promise<readonly QuizImage[]> {
+      const entry: Kept = kept.get(question.id) ?? { question, loaded: [] }
+      return (entry.pictures ??= load(entry))
+    },
+    loaded: (id: string): readonly QuizImage[] => kept.get(id)?.loaded ?? [],
+    forget: () => kept.clear(),
+  }
+}
+
+export type QuestionCache = ReturnType<typeof createQuestionCache>

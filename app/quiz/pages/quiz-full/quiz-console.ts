@@ -1,0 +1,351 @@
+import { refuse } from '../../../desktop/shared/outcome'
+import type { PaperGradingIntent } from '../../../questions/shared/grading-intent'
+import type { QuizActions, QuizImage, QuizSnapshot } from '../../shared/channels'
+import { bankQuestionOf, emptySlot, imageOf, numberBeside, type QuestionSlot, sourceIdOf, specOf } from '../../shared/question-slot'
+import { keysOf } from '../../shared/question-spec'
+import type { AnswerPolicy, QuestionSource } from '../../shared/quiz'
+import type { QuestionCache } from './question-cache'
+import { type Call, type Control, textOf } from './quiz-requests'
+
+export interface ConsoleState {
+  snapshot: QuizSnapshot | undefined
+  /** The question on view. */
+  slot: QuestionSlot
+  /** The one prepared beside it; undefined until the teacher has begun with it. */
+  other: QuestionSlot | undefined
+  /** Of the two on view, the right one is asked. */
+  isRight: boolean
+  /** Seconds; 0 for no limit. */
+  duration: number
+  policy: AnswerPolicy
+  /** Something is on its way that must not overlap with the next. */
+  isBusy: boolean
+  notice: { text: string; isError: boolean }
+}
+
+export interface ConsoleNeeds {
+  call: Call
+  cache: QuestionCache
+  /** Something is to be drawn. */
+  changed: () => void
+  /** Another class is there: whatever is open belongs to the one before. */
+  classChanged: () => void
+}
+
+export type QuizConsole = ReturnType<typeof createQuizConsole>
+
+/** What the teacher does with a quiz: choose a question, ask it, look at what came, go on. The main process keeps the quiz itself. */
+export function createQuizConsole({ call, cache, changed, classChanged }: ConsoleNeeds) {
+  const state: ConsoleState = {
+    snapshot: undefined,
+    slot: emptySlot(),
+    other: undefined,
+    isRight: false,
+    duration: 0,
+    policy: 'first',
+    isBusy: false,
+    notice: { text: '', isError: false },
+  }
+  /** The class for which a teacher's phone has ordered something, while that is done. */
+  let orderedFor: string | undefined
+  /** Rises with each choice of a question: an answer to an earlier one is dropped. */
+  let choice = 0
+  let restored = ''
+
+  const control: Control = (action, ...[payload]) =>
+    call('control', { action, payload, expectedScope: orderedFor } as Parameters<typeof call<'control'>>[1]) as Promise<
+      ReturnType<QuizActions[typeof action]>
+    >
+
+  const classKey = () => state.snapshot?.scope?.key
+  const isCollecting = () => state.snapshot?.current?.status === 'active'
+  const otherSlot = (): QuestionSlot => state.other ?? emptySlot(numberBeside(state.slot.number, state.isRight ? -1 : 1))
+
+  function say(text: string, isError = false): void {
+    state.notice = { text, isError }
+    changed()
+  }
+
+  /** Runs what somebody has pressed; what goes wrong is said in the console's own line. */
+  async function attempt(run: () => unknown): Promise<void> {
+    try {
+      await run()
+    } catch (error) {
+      console.warn('[quiz]', error)
+      say(textOf(error), true)
+    }
+  }
+
+  async function busily<Result>(run: () => Promise<Result>): Promise<Result> {
+    if (state.isBusy) refuse('当前操作尚未完成')
+    state.isBusy = true
+    changed()
+    try {
+      return await run()
+    } finally {
+      state.isBusy = false
+      changed()
+    }
+  }
+
+  function take(snapshot: QuizSnapshot): void {
+    const isOther = !state.snapshot || classKey() !== snapshot.scope?.key
+    state.snapshot = snapshot
+    if (isOther) {
+      Object.assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice: { text: '', isError: false } })
+      choice++
+      restored = ''
+      cache.forget()
+      classChanged()
+    }
+    changed()
+  }
+
+  /** A snapshot that came by itself. A question that was begun elsewhere comes on view. */
+  function follow(snapshot: QuizSnapshot): void {
+    take(snapshot)
+    const { current } = snapshot
+    if (current?.status !== 'active' || restored === current.id || state.isBusy) return
+    restored = current.id
+    const isOnView = current.source === state.slot.source && current.sourceId === sourceIdOf(state.slot)
+    if (isOnView) adopt()
+    else void attempt(restore)
+  }
+
+  /** Number and options of the current question. */
+  function adopt(): void {
+    const current = state.snapshot?.current
+    if (!current) return
+    const { number, mode, keys } = current
+    Object.assign(state.slot, { number, mode })
+    if (mode === 'single' || mode === 'multiple') state.slot.keys = keys.join('')
+    changed()
+  }
+
+  /** Shows the current question again: after a start of the page, and when an earlier one is looked at. */
+  async function restore(): Promise<void> {
+    const current = state.snapshot?.current
+    if (!current) return
+    restored = current.id
+    const { source, sourceId } = current
+    state.slot = { ...emptySlot(), source, unread: sourceId }
+    adopt()
+    if (!sourceId || source === 'number') return
+    const own = ++choice
+    if (source === 'bank') {
+      const question = await cache.read(sourceId)
+      if (own === choice) state.slot.question = question
+    } else {
+      const image = await call('image', { id: sourceId }).catch(() => null)
+      if (own !== choice) return
+      if (image) state.slot.image = image
+      else say('上次题目图片暂不可用，可以重新上传。')
+    }
+    changed()
+  }
+
+  async function choose(id: string, place: 'active' | 'other'): Promise<void> {
+    const own = ++choice
+    const question = await cache.read(id)
+    if (own !== choice) return
+    const slot = place === 'active' ? state.slot : otherSlot()
+    if (place === 'active' && isCollecting()) refuse('请先结束当前收答')
+    const chosen: QuestionSlot = {
+      ...slot,
+      source: 'bank',
+      question,
+      image: undefined,
+      unread: undefined,
+      keys: keysOf(question) || 'ABCD',
+    }
+    if (place === 'active') state.slot = chosen
+    else state.other = chosen
+    say('')
+  }
+
+  function hold(image: QuizImage, source: 'image' | 'camera'): void {
+    Object.assign(state.slot, { source, image, question: undefined, unread: undefined })
+    choice++
+    say('')
+  }
+
+  /** Does what `hold` does with a picture that comes later, unless something else is on view by then. */
+  async function holdLater(picture: Promise<QuizImage | null>, source: 'image' | 'camera', isWanted = () => true): Promise<boolean> {
+    const [key, isRight] = [classKey(), state.isRight]
+    const image = await picture
+    if (!image || !isWanted() || isCollecting() || key !== classKey() || isRight !== state.isRight) return false
+    hold(image, source)
+    return true
+  }
+
+  const wish = () => {
+    const { slot, duration, policy } = state
+    return { number: slot.number, ...specOf(slot), source: slot.source, sourceId: sourceIdOf(slot), duration, policy }
+  }
+
+  function start(): Promise<void> {
+    return busily(async () => {
+      const { slot } = state
+      const question = bankQuestionOf(slot)
+      if ((slot.source === 'image' || slot.source === 'camera') && !imageOf(slot)) refuse('请先添加题目图片')
+      if (slot.source === 'bank' && !question) refuse('请先从题库选择题目')
+      if (!slot.number.trim()) refuse('请输入题号')
+      // Its teacher may have taken it back.
+      if (question?.id.startsWith('classroom:')) await call('question', { id: question.id })
+      const snapshot = await control('start', wish())
+      restored = snapshot.current?.id ?? ''
+      take(snapshot)
+      adopt()
+      say('')
+    })
+  }
+
+  async function stop(): Promise<void> {
+    take(await control('stop'))
+    say('')
+  }
+
+  /** To the question before or after the current one, and beyond the last one to a new number. */
+  function move(step: 1 | -1): Promise<void> {
+    return busily(async () => {
+      const latest = state.snapshot?.history.slice(-1)[0]
+      const questions = (latest && (await call('history', { id: latest.id })))?.questions ?? []
+      const current = state.snapshot?.current
+      const place = current ? questions.findIndex(({ id }) => id === current.id) : questions.length
+      const target = questions[place + step]
+      if (target) {
+        take(await control('view', { id: target.id }))
+        await restore()
+        say('正在查看已结束题目的记录。')
+      } else if (step < 0) say('已经是第一题。')
+      else {
+        const number = numberBeside(state.slot.number, 1)
+        take(await control('draft'))
+        state.slot.number = number
+        say('已切换到新题号，请确认题目后开始收答。')
+      }
+    })
+  }
+
+  /** Takes the question from the view, and the service's current one with it. */
+  async function clear(): Promise<void> {
+    if (isCollecting() || state.isBusy) return
+    await busily(async () => {
+      if (state.snapshot?.current) take(await control('draft'))
+      choice++
+      Object.assign(state.slot, { source: 'number', image: undefined, question: undefined, unread: undefined })
+      say('')
+    })
+  }
+
+  /** Asks the other one of the two questions on view. */
+  async function swap(): Promise<void> {
+    if (isCollecting()) refuse('请先结束当前题收答，再切换到另一题')
+    await busily(async () => {
+      take(await control('draft'))
+      choice++
+      Object.assign(state, { slot: otherSlot(), other: state.slot, isRight: !state.isRight })
+      say('已切换当前题，开始收答后只记录本题答案。')
+    })
+  }
+
+  async function toggleReceiver(): Promise<void> {
+    if (state.isBusy) return
+    await busily(async () => {
+      const { running, receiverError } = state.snapshot ?? {}
+      const enabled = !running || !!receiverError
+      take(await call('receiver', { enabled }))
+      say(
+        enabled ? '接收已开启；首次使用时，Windows 可能询问网络权限，请选择教室所在的可信网络。' : '接收已关闭，设备绑定和课堂记录已保留。',
+      )
+    })
+  }
+
+  function showOnlyNumber(): void {
+    if (isCollecting()) return
+    state.slot.source = 'number'
+    changed()
+  }
+
+  /** What stands above the slides. `forSlides`: they have the question themselves. */
+  function presented(forSlides: boolean) {
+    if (forSlides) {
+      if (isCollecting() && state.slot.source !== 'number') refuse('请先结束当前收答，再切换 PPT 答题')
+      state.slot.source = 'number'
+      changed()
+    }
+    if (state.slot.source === 'bank') refuse('题库题目请使用全屏展示')
+    if (state.slot.source !== 'number' && !imageOf(state.slot)) refuse('请先上传或拍摄题目图片')
+    return wish()
+  }
+
+  /** What pupils' work on the question is graded by. */
+  function gradingIntent(): PaperGradingIntent {
+    const { slot, snapshot } = state
+    const question = bankQuestionOf(slot)
+    const image = imageOf(slot)
+    if (!question && !image) refuse('当前只有题号，请选择系统题目或拍下题目图片后再批改')
+    const current = snapshot?.current
+    const referenceAnswer = current?.source === slot.source && current.sourceId === sourceIdOf(slot) ? current.correctAnswer : ''
+    return {
+      source: 'wireless',
+      classId: snapshot?.scope?.classId,
+      title: `无线答题 · 第${slot.number}题`,
+      questionImages: question
+        ? cache
+            .loaded(question.id)
+            .slice(0, 4)
+            .map(({ dataUrl }) => dataUrl)
+        : image
+          ? [image.dataUrl]
+          : [],
+      question: {
+        ...(question ?? { id: image?.id, questionText: '以带入的题目图片为准。' }),
+        ...(referenceAnswer && { referenceAnswer }),
+      },
+    }
+  }
+
+  return {
+    state,
+    isCollecting,
+    otherSlot,
+    control,
+    say,
+    attempt,
+    take,
+    follow,
+    restore,
+    choose,
+    holdLater,
+    start,
+    stop,
+    move,
+    clear,
+    swap,
+    toggleReceiver,
+    showOnlyNumber,
+    presented,
+    gradingIntent,
+    change(edited: Partial<Pick<ConsoleState, 'duration' | 'policy'>>): void {
+      Object.assign(state, edited)
+      changed()
+    },
+    changeSlot(edited: Partial<Pick<QuestionSlot, 'number' | 'keys' | 'mode'>>): void {
+      Object.assign(state.slot, edited)
+      changed()
+    },
+    /** Does what a teacher's phone has ordered for a class. */
+    async orderFor(key: string, run: () => Promise<void>): Promise<void> {
+      orderedFor = key
+      try {
+        if (!key || key !== classKey()) refuse('班级已切换，请重新扫码授权')
+        await run()
+      } finally {
+        orderedFor = undefined
+      }
+    },
+  }
+}
+
+export type { QuestionSource }

@@ -1,0 +1,55 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { answersOf, type DistributionRow, type Figures } from '../../shared/distribution'
+
+// How the class has answered, as it reads that from the last row.
+
+const nameOf = ({ isMost, correct }: DistributionRow) => `${isMost ? 'most' : ''} ${correct ? 'correct' : ''}`
+
+/** Above the question, wherever nobody else shows it. */
+export const statisticsBar = (figures: Figures): TemplateResult => {
+  const { total, expected, unanswered, unit, correct, mode, distribution } = figures
+  return html`
+    <p class="counts">
+      <span class="spoken">实时统计</span>
+      <b id="answered">${total}</b><span id="expected"> / ${expected} ${unit}</span>
+      <span id="unanswered">未答 ${unanswered} ${unit}</span>
+      <span id="correct-summary" ?hidden=${!correct}>${correct}</span>
+    </p>
+    <ul id="option-bars" class=${mode === 'number' ? 'numbers-given' : nothing} ?data-marked=${!!correct}>
+      ${distribution.map(
+        (row) => html`
+          <li class=${nameOf(row)}>
+            <b>${row.label}</b><span>${row.count}${unit} · ${row.percent}%</span>
+            <div><i style="width: ${row.percent}%"></i></div>
+          </li>`,
+      )}
+    </ul>`
+}
+
+/** Where the question itself is elsewhere, on paper or on the board: the answers have the room. */
+export const answerColumns = ({ unit, correct, mode, distribution }: Figures): TemplateResult => {
+  const most = Math.max(1, ...distribution.map(({ count }) => count))
+  return html`
+  <ul class="columns ${mode === 'number' ? 'numbers-given' : ''}" ?data-marked=${!!correct} aria-label="选项分布">
+    ${distribution.map(
+      (row) => html`
+        <li class=${nameOf(row)}>
+          <span>${row.count}<small>${unit}</small></span>
+          <i style="--share: ${row.count / most}"></i>
+          <b>${row.label}</b>
+        </li>`,
+    )}
+  </ul>`
+}
+
+/** Who has answered what, and who has not yet. */
+export const answerList = ({ item }: Figures): TemplateResult => html`
+  <ul id="answer-list">
+    ${
+      item &&
+      answersOf(item).map(
+        ({ name, person, answer }) => html`
+          <li><span>${name}${person && html` · ${person}`}</span><b class=${answer ? nothing : 'none'}>${answer || '未答'}</b></li>`,
+      )
+    }
+  </ul>`
