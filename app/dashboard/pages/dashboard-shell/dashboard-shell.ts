@@ -2,6 +2,7 @@ import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { startDailyPracticeHeader } from '../../../questions/kit/daily-practice-header'
+import { startQuizStrip } from '../../../quiz/kit/quiz-strip'
 import { V3NavigationConfig } from '../../shared/navigation-config'
 import { startAppLock } from './app-lock'
 import { startConnectionRow } from './connection-row'
@@ -33,9 +34,11 @@ const dailyPractice = startDailyPracticeHeader({
   hear: hearTools,
   tell: (action) => withFrames((shown) => shown.tell('daily-question-shell-action', action)),
 })
+const quizStrip = startQuizStrip({ hear: hearTools })
 const navigation = createNavigation({
   show(entry) {
     dailyPractice.show(entry.tool === 'dailyQuestion')
+    quizStrip.show(entry.tool === 'quiz')
     withFrames((shown) => shown.show(entry))
   },
   chooseSubTab: (id) => withFrames((shown) => shown.tell('v3-subtab-chosen', { id })),
