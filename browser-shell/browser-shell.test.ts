@@ -145,6 +145,54 @@ test('scripts run in a page under its strict policy; what fails there fails here
   )
 })
 
+test('a page laid over a window goes to another one without being loaded anew, and outlives both', async () => {
+  await open('outer', { x: 100, y: 100, width: 600, height: 400, frame: false })
+  const area = { x: 50, y: 40, width: 300, height: 200 }
+  await run(
+    async ({ BrowserView, BrowserWindow }, { preload, file, area }) => {
+      const view = new BrowserView({ webPreferences: { preload, backgroundThrottling: false } })
+      const other = new BrowserWindow({ x: 800, y: 100, width: 400, height: 300, frame: false })
+      Object.assign(globalThis, { view, other })
+      view.setBounds(area)
+      view.setAutoResize({ width: true, height: true })
+      await view.webContents.loadFile(file)
+    },
+    { preload, file: pages.inner, area },
+  )
+  const laid = room.screen.locator('iframe[data-page="inner"]').last()
+  const place = async () => Object.values((await laid.boundingBox()) ?? {})
+  const owner = () => run(({ BrowserWindow }) => BrowserWindow.fromWebContents(view.webContents)?.id ?? 0)
+  assert.deepEqual([await laid.isVisible(), await owner()], [false, 0])
+
+  await run(() => opened.addBrowserView(view))
+  await laid.waitFor()
+  assert.deepEqual(await place(), [150, 140, 300, 200])
+  const frame = await (await laid.elementHandle())?.contentFrame()
+  await frame?.evaluate(() => Object.assign(window, { remembered: true }))
+  await run(() => opened.setBounds({ x: 120, width: 700 }))
+  assert.deepEqual(await place(), [170, 140, 400, 200])
+  await laid.click()
+  assert.equal(await run(() => opened.isFocused()), true)
+
+  await run(() => other.addBrowserView(view))
+  assert.deepEqual([await place(), await frame?.evaluate(() => 'remembered' in window)], [[850, 140, 400, 200], true])
+  await run(() => other.destroy())
+  assert.deepEqual([await laid.isVisible(), await owner()], [false, 0])
+
+  await run(() => opened.addBrowserView(view))
+  await assert.rejects(
+    run(() => view.webContents.close()),
+    /remove the BrowserView from its window/,
+  )
+  await run(() => {
+    opened.removeBrowserView(view)
+    view.webContents.close()
+  })
+  await laid.waitFor({ state: 'detached' })
+})
+declare const view: Electron.BrowserView
+declare const other: Electron.BrowserWindow
+
 test('a hidden window lives on at its full size, and its page knows', async () => {
   const outer = await open('outer', { show: false, width: 700, height: 500, frame: false })
   const state = () => outer.evaluate(() => [innerWidth, innerHeight, document.visibilityState, window.parent === window])

@@ -2,9 +2,14 @@ import type { Rectangle } from 'electron'
 
 // What the main process and the screen page say to each other over their one WebSocket, in order.
 
-/** A window as the screen draws it. */
+/** How high the screen draws it. */
+export const TITLE_BAR = 32
+
+/** A window as the screen draws it, or a page that lies over one. */
 export interface WindowLook {
   id: number
+  /** The window that a page lies over; 0 for windows. */
+  within: number
   bounds: Rectangle
   /** Kept alive at full size while it is not shown. */
   shown: boolean
@@ -113,6 +118,8 @@ export type ToScreen = {
   /** Runs the page's closing handlers; `force` asks nobody. */
   close(window: number, force: boolean): void
   crash(window: number): void
+  /** Its page gets the keyboard. */
+  focus(window: number): void
   push(frame: number, channel: string, args: unknown[]): void
   answer(frame: number, call: number, failure: string | null, value: unknown): void
   run(frame: number, call: number, code: string): void

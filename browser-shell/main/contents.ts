@@ -1,3 +1,5 @@
+import { resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type * as Electron from 'electron'
 import { cancellable, gone, type Offered, refuseUnknown, ShellObject } from './offered'
 import { link } from './screen-link'
@@ -8,6 +10,8 @@ export interface Host {
   load(address: string): Promise<void>
   /** Something about the page changed that the screen draws. */
   changed(): void
+  /** For a page that no window was made for. */
+  close?(): void
 }
 
 /** Held by the shell, not by the client. */
@@ -108,6 +112,16 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   isLoadingMainFrame() {
     return this[own].loading
   }
+  loadURL(address: string) {
+    return this[own].host.load(address)
+  }
+  loadFile(path: string, { query, search, hash }: Electron.LoadFileOptions = {}) {
+    const address = pathToFileURL(resolve(path))
+    if (query) address.search = new URLSearchParams(query).toString()
+    if (search) address.search = search
+    if (hash) address.hash = hash
+    return this.loadURL(address.href)
+  }
   getURL() {
     return this.mainFrame.url || this[own].address
   }
@@ -129,6 +143,18 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
     this[own].zoom = factor
     this[own].host.changed()
+  }
+  getZoomFactor() {
+    return this[own].zoom
+  }
+  /** Gives the page the keyboard, within the window that has it. */
+  focus() {
+    link.tell('focus', this.id)
+  }
+  close(_options?: Electron.Opts) {
+    const { host } = this[own]
+    if (!host.close) throw new Error('browser-shell closes pages of windows with their windows')
+    host.close()
   }
   setWindowOpenHandler(handler: OpenHandler) {
     this[own].openHandler = handler

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type * as Electron from 'electron'
-import type { WindowLook } from '../wire'
-import { own } from './contents'
+import { TITLE_BAR, type WindowLook } from '../wire'
+import type { BrowserView } from './browser-views'
+import { own, type WebContents } from './contents'
 import { hasGlass } from './machine'
 import { gone } from './offered'
 import { link } from './screen-link'
@@ -31,6 +32,13 @@ export interface WindowState {
   closing: boolean
   announced: boolean
 }
+
+let lastNumber = 0
+/** Windows and pages are numbered together. */
+export const newNumber = () => ++lastNumber
+
+/** Pages that lie over windows, or over none for now. */
+export const views = new Set<BrowserView>()
 
 /** In the order of their creation. */
 export const windows = new Map<number, BrowserWindow>()
@@ -106,6 +114,7 @@ export function focusNext() {
 // What the windows look like, gathered until something else is said or the running code has ended.
 
 const dirty = new Set<BrowserWindow>()
+const dirtyViews = new Set<BrowserView>()
 const knownPreloads = new Set<string>()
 let stackIsNew = false
 let flushing = false
@@ -113,8 +122,15 @@ let flushing = false
 export function changed(window: BrowserWindow) {
   if (window[gone]) return
   dirty.add(window)
+  for (const view of views) if (view[own].owner === window) dirtyViews.add(view)
   const { parent, options } = window[own]
   if (parent && options.modal && !parent[gone]) dirty.add(parent)
+  flushSoon()
+}
+
+export function viewChanged(view: BrowserView) {
+  if (view.webContents[gone]) return
+  dirtyViews.add(view)
   flushSoon()
 }
 
@@ -136,6 +152,12 @@ function flush() {
   for (const window of drawn) {
     tellPreload(window.webContents[own].preload)
     link.tell('window', lookOf(window))
+  }
+  const laid = [...dirtyViews].filter(({ webContents }) => !webContents[gone])
+  dirtyViews.clear()
+  for (const view of laid) {
+    tellPreload(view.webContents[own].preload)
+    link.tell('window', lookOfView(view))
   }
   if (!stackIsNew) return
   stackIsNew = false
@@ -162,10 +184,10 @@ function tellPreload(path: string) {
 
 function lookOf(window: BrowserWindow): WindowLook {
   const { options, fill, shown, minimized, everHidden, title, icon, mouse } = window[own]
-  const contents = window.webContents
-  const page = contents[own]
+  const page = window.webContents[own]
   return {
     id: window.id,
+    within: 0,
     bounds: boundsOf(window),
     shown: shown && !minimized,
     // A page that was never shown believes itself visible, as under Electron.
@@ -190,17 +212,50 @@ function lookOf(window: BrowserWindow): WindowLook {
     blocked: modalAbove(window) !== undefined,
     taskbar: !options.skipTaskbar && shown,
     minimized,
-    zoom: page.zoom,
-    preload: page.preload,
-    preloadInFrames: page.preloadInFrames,
-    hearsConsole: contents.listenerCount('console-message') > 0,
-    hearsKeys: contents.listenerCount('before-input-event') > 0,
+    ...pageLook(window.webContents),
+  }
+}
+
+const pageLook = (contents: WebContents) => ({
+  zoom: contents[own].zoom,
+  preload: contents[own].preload,
+  preloadInFrames: contents[own].preloadInFrames,
+  hearsConsole: contents.listenerCount('console-message') > 0,
+  hearsKeys: contents.listenerCount('before-input-event') > 0,
+})
+
+function lookOfView({ webContents, [own]: { owner, place, background } }: BrowserView): WindowLook {
+  const around = owner && lookOf(owner)
+  const { x = 0, y = 0 } = around?.bounds ?? {}
+  const never = { frame: false, shadow: false, movable: false, resizable: false, minimizable: false, maximizable: false, closable: false }
+  return {
+    ...never,
+    id: webContents.id,
+    within: owner?.id ?? 0,
+    bounds: { ...place, x: x + place.x, y: y + place.y + (around?.frame ? TITLE_BAR : 0) },
+    shown: around?.shown ?? false,
+    pageVisible: !webContents[own].throttled || (around?.pageVisible ?? false),
+    title: '',
+    icon: '',
+    background,
+    opacity: around?.opacity ?? 1,
+    filling: true,
+    covering: false,
+    behindIcons: around?.behindIcons ?? false,
+    minWidth: 0,
+    minHeight: 0,
+    mouse: around?.mouse ?? 'taken',
+    blocked: around?.blocked ?? false,
+    taskbar: false,
+    minimized: false,
+    ...pageLook(webContents),
   }
 }
 
 link.hear('hello', () => {
   knownPreloads.clear()
   for (const window of windows.values()) dirty.add(window)
+  for (const view of views) dirtyViews.add(view)
   stackIsNew = true
   flush()
 })

@@ -1,5 +1,6 @@
 import { answerTests } from './answer-tests'
 import { app } from './app'
+import { BrowserView } from './browser-views'
 import { allContents, contentsOf } from './contents'
 import { dialog } from './dialogs'
 import { screen } from './displays'
@@ -15,6 +16,7 @@ answerTests()
 /** What `require('electron')` gives in the main process. */
 export const electron: object = refuseUnknown('electron', {
   app,
+  BrowserView,
   BrowserWindow: refuseUnknown('BrowserWindow', BrowserWindow),
   desktopCapturer,
   dialog,

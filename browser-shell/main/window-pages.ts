@@ -1,30 +1,26 @@
 import { existsSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { beginLoad, failLoad, own, pageName } from './contents'
-import { windows } from './desk'
+import { allContents, beginLoad, failLoad, own, pageName, type WebContents } from './contents'
 import { gone } from './offered'
 import { link } from './screen-link'
-import type { BrowserWindow } from './windows'
 
-export function load(window: BrowserWindow, address: string): Promise<void> {
-  const contents = window.webContents
+export function load(contents: WebContents, address: string): Promise<void> {
   const loaded = beginLoad(contents, address)
   const { serial } = contents[own]
   if (address.startsWith('file:') && !existsSync(fileURLToPath(address))) {
     setImmediate(() => {
-      if (contents[own].serial === serial && !window[gone]) failLoad(contents, -6, 'ERR_FILE_NOT_FOUND')
+      if (contents[own].serial === serial && !contents[gone]) failLoad(contents, -6, 'ERR_FILE_NOT_FOUND')
     })
-  } else showPage(window)
+  } else showPage(contents)
   return loaded
 }
 
-function showPage(window: BrowserWindow) {
-  const { address, serial } = window.webContents[own]
+function showPage({ id, [own]: { address, serial } }: WebContents) {
   if (!address || !link.isConnected()) return
   let shown = address
   if (address.startsWith('file:')) link.files().serveFolderOf(fileURLToPath(address))
-  else if (address.startsWith('data:')) shown = link.files().serveDocument(String(window.id), link.files().toWebWithin(textOfData(address)))
-  link.tell('load', window.id, pageName(address), shown, serial)
+  else if (address.startsWith('data:')) shown = link.files().serveDocument(String(id), link.files().toWebWithin(textOfData(address)))
+  link.tell('load', id, pageName(address), shown, serial)
 }
 
 function textOfData(address: string): string {
@@ -34,12 +30,11 @@ function textOfData(address: string): string {
 }
 
 link.hear('hello', () => {
-  for (const window of windows.values()) {
-    const contents = window.webContents
-    if (contents[own].crashed) link.tell('crash', window.id)
+  for (const contents of allContents()) {
+    if (contents[own].crashed) link.tell('crash', contents.id)
     else {
       contents[own].loading = contents[own].address !== ''
-      showPage(window)
+      showPage(contents)
     }
   }
 })

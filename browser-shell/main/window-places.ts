@@ -1,4 +1,5 @@
 import type * as Electron from 'electron'
+import { growViews } from './browser-views'
 import { own } from './contents'
 import { changed, type WindowState, windows } from './desk'
 import { displayMatching, onDisplaysChanged, primary } from './displays'
@@ -34,6 +35,7 @@ function tellMoved(window: BrowserWindow, before: Electron.Rectangle) {
     window.emit('moved')
   }
   if (width !== before.width || height !== before.height) {
+    growViews(window, width - before.width, height - before.height)
     window.emit('resize')
     window.emit('resized')
   }

@@ -1,7 +1,7 @@
-import { resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import type * as Electron from 'electron'
-import { destroyContents, own, WebContents } from './contents'
+import { TITLE_BAR } from '../wire'
+import { attach, type BrowserView } from './browser-views'
+import { contentsOf, destroyContents, own, WebContents } from './contents'
 import {
   addWindow,
   changed,
@@ -10,9 +10,11 @@ import {
   focusNext,
   focusOn,
   modalAbove,
+  newNumber,
   raise,
   removeWindow,
   stackChanged,
+  views,
   type WindowState,
   windows,
 } from './desk'
@@ -38,21 +40,25 @@ const events = [
   ...['show', 'hide', 'focus', 'blur', 'minimize', 'restore', 'maximize', 'unmaximize', 'enter-full-screen', 'leave-full-screen'],
   ...['move', 'moved', 'resize', 'resized', 'always-on-top-changed', 'page-title-updated', 'ready-to-show', 'close', 'closed'],
 ]
-let nextId = 1
 
-export class BrowserWindow extends ShellObject implements Offered<BrowserWindow, Electron.BrowserWindow, 'webContents'> {
+export class BrowserWindow
+  extends ShellObject
+  implements Offered<BrowserWindow, Electron.BrowserWindow, 'webContents' | 'addBrowserView' | 'removeBrowserView'>
+{
   readonly id: number
   readonly webContents: WebContents;
   [own]: WindowState
 
   static getAllWindows = () => [...windows.values()]
   static getFocusedWindow = () => focusedWindow()
-  static fromWebContents = (contents: { id: number }) => windows.get(contents.id) ?? null
+  /** Of a page that lies over a window, that one. */
+  static fromWebContents = (contents: { id: number }) =>
+    windows.get(contents.id) ?? [...views].find(({ webContents }) => webContents.id === contents.id)?.[own].owner ?? null
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     afterReady('Cannot create BrowserWindow before app is ready')
     super('BrowserWindow', events)
-    this.id = nextId++
+    this.id = newNumber()
     const { workArea } = primary()
     const { width = 800, height = 600 } = options
     const middle = centred({ width, height }, workArea)
@@ -77,7 +83,7 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     this.webContents = new WebContents(
       {
         id: this.id,
-        load: (address) => load(this, address),
+        load: (address) => load(this.webContents, address),
         changed: () => changed(this),
       },
       options.webPreferences ?? {},
@@ -101,14 +107,10 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   // Loading
 
   loadURL(address: string) {
-    return load(this, address)
+    return this.webContents.loadURL(address)
   }
-  loadFile(path: string, { query, search, hash }: Electron.LoadFileOptions = {}) {
-    const address = pathToFileURL(resolve(path))
-    if (query) address.search = new URLSearchParams(query).toString()
-    if (search) address.search = search
-    if (hash) address.hash = hash
-    return load(this, address.href)
+  loadFile(path: string, options?: Electron.LoadFileOptions) {
+    return this.webContents.loadFile(path, options)
   }
   reload() {
     this.webContents.reload()
@@ -226,6 +228,23 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
   }
   setMaximumSize(maxWidth: number, maxHeight: number) {
     setOptions(this, whole({ maxWidth, maxHeight }))
+  }
+
+  /** Without the title bar. */
+  getContentSize() {
+    const { width, height } = boundsOf(this)
+    const { frame, titleBarStyle } = this[own].options
+    const hasTitleBar = frame !== false && titleBarStyle !== 'hidden' && !this.isFullScreen()
+    return [width, height - (hasTitleBar ? TITLE_BAR : 0)]
+  }
+
+  // Pages over this one's
+
+  addBrowserView(view: BrowserView) {
+    attach(view, this)
+  }
+  removeBrowserView(view: BrowserView) {
+    if (view[own].owner === this) attach(view, null)
   }
 
   // Stacking
@@ -357,6 +376,8 @@ export class BrowserWindow extends ShellObject implements Offered<BrowserWindow,
     for (const child of childrenOf(this)) child.destroy()
     link.tell('close', this.id, true)
     const { webContents } = this
+    // Their pages live on.
+    for (const view of views) if (view[own].owner === this) attach(view, null)
     this[gone] = true
     destroyContents(webContents)
     removeWindow(this)
@@ -385,7 +406,7 @@ function reveal(window: BrowserWindow) {
 
 /** A page opens a window and may write into it at once, so it waits for this. Answers the window's number. */
 link.decide('open', (id: number, address: string, frameName: string, features: string) => {
-  const opener = windows.get(id)
+  const opener = contentsOf(id)
   if (!opener) return null
   const url = address || 'about:blank'
   const details = {
@@ -395,13 +416,13 @@ link.decide('open', (id: number, address: string, frameName: string, features: s
     disposition: 'new-window',
     referrer: { url: '', policy: 'default' },
   } as Electron.HandlerDetails
-  const decision = opener.webContents[own].openHandler(details)
+  const decision = opener[own].openHandler(details)
   if (decision.action === 'deny') return null
   const size = (name: string) => Number(new RegExp(`\\b${name}=(\\d+)`).exec(features)?.[1]) || undefined
   const opened = new BrowserWindow({
     width: size('width'),
     height: size('height'),
-    webPreferences: opener[own].options.webPreferences,
+    webPreferences: windows.get(id)?.[own].options.webPreferences,
     ...decision.overrideBrowserWindowOptions,
   })
   opened.loadURL(url).catch((error) => console.error(error))

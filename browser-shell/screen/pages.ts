@@ -12,6 +12,7 @@ import {
   type View,
   viewOf,
   views,
+  windowOf,
 } from './windows'
 
 // The pages in the windows, and the frames inside them: loading, messages, closing. Who speaks is known here, from the
@@ -87,7 +88,7 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
       frame.last = addressOf(page)
       setTimeout(end, LAST_WORDS_MS, frame)
     },
-    activate: () => tell('activate', view.id),
+    activate: () => tell('activate', windowOf(view).id),
     close: () => tell('closeRequest', view.id),
     titled: (title) => tell('titled', view.id, title),
     key: (input) => askNow('key', view.id, input) !== false,
@@ -109,8 +110,8 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
       if (on) view.filledByPage = !view.look.covering
       if (view.filledByPage) tell('fullScreen', view.id, on)
     },
-    drag: (at) => beginDrag(view, at),
-    toggleMaximized: () => toggleMaximized(view),
+    drag: (at) => beginDrag(windowOf(view), at),
+    toggleMaximized: () => toggleMaximized(windowOf(view)),
     corner: () => cornerOf(view, page),
   }
 }

@@ -1,4 +1,4 @@
-import type { DisplayLook, WindowLook } from '../wire'
+import { type DisplayLook, TITLE_BAR, type WindowLook } from '../wire'
 import { hear, tell } from './line'
 import type { Point } from './relay'
 
@@ -68,8 +68,11 @@ export function toggleMaximized({ id, look }: View) {
   if (look.maximizable && look.resizable) tell('maximize', id)
 }
 
+/** The window itself, or the one that a page lies over. */
+export const windowOf = (view: View) => views.get(view.look.within) ?? view
+
 function press(view: View, event: PointerEvent) {
-  tell('activate', view.id)
+  tell('activate', windowOf(view).id)
   const { target } = event
   if (!(target instanceof HTMLElement) || event.button !== 0) return
   const at = toScreenPoint({ x: event.clientX, y: event.clientY })
@@ -145,13 +148,15 @@ export function cover(element: HTMLElement, { x, y, width, height }: WindowLook[
 function placeView({ element, frame, look: { bounds, zoom, frame: framed } }: View) {
   const { width, height } = bounds
   cover(element, bounds)
-  Object.assign(frame.style, { width: `${width / zoom}px`, height: `${(height - (framed ? 32 : 0)) / zoom}px` })
+  Object.assign(frame.style, { width: `${width / zoom}px`, height: `${(height - (framed ? TITLE_BAR : 0)) / zoom}px` })
 }
 
 /** Windows lie ten apart, so that a dialog fits right above its own. */
-export const heightOf = (id: number) => {
+export const heightOf = (id: number): number => {
+  const look = views.get(id)?.look
+  if (look?.within) return heightOf(look.within) + 1
   const index = stack.ids.indexOf(id)
-  if (views.get(id)?.look.behindIcons) return index
+  if (look?.behindIcons) return index
   return 100 + index * 10 + (index >= stack.aboveTaskbar ? 100_000 : 0)
 }
 
@@ -170,6 +175,7 @@ hear('window', (look) => {
   const wasVisible = view.look.pageVisible
   view.look = look
   draw(view)
+  if (look.within) view.element.style.zIndex = String(heightOf(look.id))
   if (wasVisible !== undefined && wasVisible !== look.pageVisible)
     eachDocument(view.frame, (page) => page.dispatchEvent(new Event('visibilitychange', { bubbles: true })))
   // What is hidden cannot have the keyboard: the window may have been given it before it was shown.
@@ -177,13 +183,16 @@ hear('window', (look) => {
   for (const run of onChange) run()
 })
 
+hear('focus', (id) => viewOf(id).frame.focus({ preventScroll: true }))
+
 hear('stack', (ids, aboveTaskbar, focused) => {
   const before = stack.focused
   stack = { ids, aboveTaskbar, focused }
   drawStack()
   const view = views.get(focused)
-  // The frame that has the keyboard already may be a tool inside the page.
-  if (view && focused !== before && document.activeElement !== view.frame) view.frame.focus({ preventScroll: true })
+  // The frame that has the keyboard already may be a tool inside the page, or lie over it.
+  const typedIn = [...views.values()].find(({ frame }) => frame === document.activeElement)
+  if (view && focused !== before && (!typedIn || windowOf(typedIn) !== view)) view.frame.focus({ preventScroll: true })
 })
 
 hear('displays', (all, followsViewport) => {

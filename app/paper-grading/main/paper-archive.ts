@@ -40,8 +40,8 @@ export interface PaperArchiveNeeds {
   classData: Pick<ClassData, 'ensure' | 'read'>
   /** Holds a folder for each class. */
   folder: string
-  /** The codes that the school has printed for the class. */
-  getCodes: () => Promise<readonly unknown[]>
+  /** The codes that the school has printed for the class; known ones may be a few minutes old, unless asked for anew. */
+  getCodes: (isAnew: boolean) => Promise<readonly unknown[]>
   changed: () => void
 }
 
@@ -145,9 +145,12 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
   }
 
   async function identifyIn({ scope: own, ensureCurrent }: OpenArchive, qrData: unknown): Promise<PaperGradingStudent> {
-    const [students, codes] = await Promise.all([roster(own), getCodes()])
+    const students = await roster(own)
+    const find = async (isAnew: boolean) => resolveCode(qrData, students, await getCodes(isAnew), own)
+    const known = await find(false)
+    // It may have been printed just now.
+    const found = 'student' in known ? known : await find(true)
     ensureCurrent()
-    const found = resolveCode(qrData, students, codes, own)
     return 'student' in found ? found.student : refuse(found.refusal)
   }
 

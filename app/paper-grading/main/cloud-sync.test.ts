@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { createFakePapers, photo } from '../../../test/fake-papers'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import { fields } from '../../desktop/shared/read'
+import { createPaperGradingSync } from './cloud-sync'
+
+const ABLE = { supported: true, annotations: true }
+const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
+  success: false,
+  message,
+  status,
+  data: undefined,
+  cause: status ? 'refused' : 'unreachable',
+})
+
+/** A school that answers each route as the test says, or else as a good one. */
+function createSync(context: TestContext, answers: Record<string, (body: Record<string, unknown>) => object> = {}) {
+  const papers = createFakePapers(context, {
+    askModel: async () => ({ content: '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}' }),
+  })
+  const { archive, grading } = papers.open()
+  const asked: string[] = []
+  let next = 100
+  const good: typeof answers = {
+    '/paper-grading/capabilities': () => ABLE,
+    '/paper-grading/submissions': () => ({ id: next++, version: 1 }),
+    '/paper-grading/sync': () => ({ items: [] }),
+  }
+  const sync = createPaperGradingSync({
+    ...papers,
+    archive,
+    request: async ({ path, query, body }) => {
+      asked.push([path.split('/').at(-1), query?.ids].filter(Boolean).join(' '))
+      const data = { ...good, ...answers }[path]?.(fields(body))
+      return data && 'success' in data ? (data as SchoolAnswer) : { success: true, message: '', data, body: {}, answeredAt: 0 }
+    },
+  })
+  const capture = (name: string, mode = 'teacher') => archive.submit({ image: photo(name), studentId: '11', identityConfirmed: true, mode })
+  const whatWasAsked = () => asked.splice(0)
+  return { ...papers, archive, grading, sync, capture, whatWasAsked }
+}
+
+test('each paper goes to the school once, and what a teacher says of it there comes back', async (context) => {
+  let items: object[] = []
+  const { archive, grading, sync, capture, whatWasAsked } = createSync(context, { '/paper-grading/sync': () => ({ items }) })
+  assert.deepEqual([(await sync.run()).pending, whatWasAsked()], [0, []])
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  const { id } = await capture('one', 'ai')
+  await sync.run()
+  assert.deepEqual(whatWasAsked(), [])
+  await grading.grade(id, 'shuangyu')
+  await archive.review({ id, score: 7, feedback: '', annotations: [] })
+  assert.deepEqual([(await sync.run()).supported, whatWasAsked()], [true, ['capabilities', 'submissions', 'sync 100']])
+
+  const seen = async () => {
+    const { status, review, analysis, reviewSource } = await archive.detail(id)
+    return [status, review?.score, analysis?.score, reviewSource]
+  }
+  // The school does not know yet that a teacher has confirmed it here.
+  items = [{ id: 100, version: 1, status: 'pending_review', analysis: { score: 5 } }]
+  await sync.run(true)
+  assert.deepEqual(await seen(), ['confirmed', 7, 6, 'local'])
+  items = [{ id: '100', version: 2, status: 'confirmed', analysis: { score: 5 }, review: { score: 9 } }]
+  await sync.run(true)
+  assert.deepEqual(await seen(), ['confirmed', 9, 5, 'teacher'])
+  await grading.grade(id, 'shuangyu')
+  await sync.run(true)
+  assert.deepEqual(await seen(), ['ai_graded', 9, 6, 'teacher'])
+  assert.ok(!whatWasAsked().includes('submissions'))
+})
+
+test('a paper that the school does not want holds up no other, and a school that is away is asked ever less often', async (context) => {
+  const answers: Parameters<typeof createSync>[1] = {
+    '/paper-grading/submissions': ({ localId }) => (localId === large.id ? refused(413, '图片太大') : { id: 7, version: 1 }),
+  }
+  const { archive, sync, capture, whatWasAsked, clock } = createSync(context, answers)
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  await capture('small')
+  const large = await capture('large')
+  const after = await sync.run()
+  assert.deepEqual([after.lastError, whatWasAsked()], ['图片太大', ['capabilities', 'submissions', 'submissions', 'sync 7']])
+  assert.equal((await archive.detail(large.id)).deliveryError, '图片太大')
+
+  answers['/paper-grading/submissions'] = () => refused(0)
+  const until = async (ms: number) => {
+    await clock.advance(ms)
+    do await new Promise(setImmediate)
+    while (sync.status().uploading)
+    return whatWasAsked().filter((asked) => asked === 'submissions').length
+  }
+  assert.deepEqual([await until(4900), await until(200), await until(9000), await until(1200), await until(19_000)], [0, 1, 0, 1, 0])
+  sync.dispose()
+})
+
+test('papers with marks wait for a school that takes marks', async (context) => {
+  const answers = { '/paper-grading/capabilities': () => ({ supported: true }) }
+  const { archive, grading, sync, capture } = createSync(context, answers)
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  const marked = await capture('marked', 'ai')
+  await grading.grade(marked.id, 'shuangyu')
+  const plain = await capture('plain')
+  assert.match((await sync.run()).lastError, /尚未支持逐题圈注/)
+  const delivered = async () => [(await archive.detail(marked.id)).deliveryStatus, (await archive.detail(plain.id)).deliveryStatus]
+  assert.deepEqual(await delivered(), ['pending_upload', 'uploaded'])
+  answers['/paper-grading/capabilities'] = () => ABLE
+  await sync.run(true)
+  assert.deepEqual(await delivered(), ['uploaded', 'uploaded'])
+  sync.dispose()
+})

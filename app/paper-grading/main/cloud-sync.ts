@@ -1,0 +1,244 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import type { Clock } from '../../desktop/main/clock'
+import { fields, list, number, text } from '../../desktop/shared/read'
+import type { Questions } from '../../questions/main'
+import type { PaperGradingSyncStatus, PaperReview } from '../shared/papers'
+import { clip } from '../shared/task'
+import type { OpenArchive, PaperArchive } from './paper-archive'
+import type { PaperSummary, StoredPaper } from './stored-paper'
+
+const SOON_MS = 400
+const NEXT_MS = 500
+const PATIENCE_MS = 20_000
+const MOST_UPLOADS = 5
+const MOST_ASKED = 50
+/** News of papers are asked for no more often, unless somebody wants them now. */
+const PULL_EVERY_MS = 30_000
+const FIRST_WAIT_MS = 5000
+const LONGEST_WAIT_MS = 300_000
+/** The school doesn't want this very paper; the next one may be welcome. */
+const REJECTED = [400, 403, 404, 409, 413, 422]
+
+const NO_MARKS = '服务器尚未支持逐题圈注，原图与标注已保存在本机；更新服务器后请刷新重试'
+
+/** Why a run has ended early. */
+class Stopped extends Error {
+  constructor(
+    message: string,
+    readonly status = 0,
+  ) {
+    super(message)
+  }
+}
+
+function dataOf(answer: SchoolAnswer): unknown {
+  if (!answer.success) throw new Stopped(answer.message, answer.status)
+  return answer.data
+}
+
+/** What the school is told of a paper. Its pictures come when it is sent. */
+function payloadOf({ id, classId, student, task, analysis, createdAt }: StoredPaper): Record<string, unknown> {
+  const { title, subject, questionText, referenceAnswer, rubric, maxScore, options } = task
+  const judged = analysis && {
+    feedback: analysis.feedback,
+    score: analysis.score,
+    uncertain: analysis.uncertain,
+    questionText: analysis.questionText,
+    transcription: analysis.transcription,
+    steps: analysis.steps,
+    ...(analysis.annotations?.length && { annotations: analysis.annotations }),
+  }
+  return {
+    classId,
+    studentId: student?.id,
+    localId: id,
+    task: { title, subject, questionText, referenceAnswer, rubric, maxScore, options, questionImages: [] },
+    analysis: judged,
+    capturedAt: createdAt,
+  }
+}
+
+const hasMarks = (payload: unknown) => list(fields(fields(payload).analysis).annotations).length > 0
+
+export interface SyncNeeds {
+  clock: Clock
+  archive: PaperArchive
+  request: Questions['requestDesktopAI']
+}
+
+/** Brings the class's papers to the school, each once, and what teachers say of them there back. */
+export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
+  const fresh = (): PaperGradingSyncStatus => ({ supported: null, pending: 0, lastError: '', uploading: false })
+  let status = fresh()
+  let session = ''
+  let isBusy = false
+  let isDisposed = false
+  let cancel: (() => void) | undefined
+  let pulledAt = 0
+  let pullFrom = 0
+  let failures = 0
+  let notBefore = 0
+
+  function schedule(ms = SOON_MS): void {
+    if (isDisposed) return
+    cancel ??= clock.after(ms, () => {
+      cancel = undefined
+      void run()
+    })
+  }
+
+  /** Never rejects. */
+  async function run(force = false): Promise<PaperGradingSyncStatus> {
+    if (isDisposed || isBusy) return { ...status }
+    isBusy = true
+    let opened: OpenArchive | undefined
+    try {
+      opened = await archive.open()
+      if (opened.scope.session !== session) {
+        session = opened.scope.session
+        status = fresh()
+        pulledAt = pullFrom = failures = notBefore = 0
+      }
+      await synchronise(opened, force)
+    } catch (error) {
+      if (opened && archive.isCurrent(opened.scope)) fail(error as Error)
+      // Nobody is logged in, or nothing can be read of the class.
+    } finally {
+      isBusy = false
+      status.uploading = false
+    }
+    // Another class is logged in by now, and has papers of its own.
+    if (opened && !archive.isCurrent(opened.scope)) schedule(0)
+    return { ...status }
+  }
+
+  function fail(error: Error): void {
+    failures += 1
+    const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** Math.min(failures - 1, 6))
+    notBefore = clock.now() + wait
+    status.lastError = error instanceof Stopped ? error.message.slice(0, 300) || '网络暂不可用' : '同步失败'
+    if (!(error instanceof Stopped)) console.error('[papers] not synchronised:', error)
+    schedule(wait)
+  }
+
+  async function synchronise(opened: OpenArchive, force: boolean): Promise<void> {
+    const { store, ensureCurrent } = opened
+    const sent = store.all().filter(({ archived, cloudId }) => archived && cloudId)
+    const waiting = toUpload(opened)
+    status.pending = waiting.length
+    if (!waiting.length && !sent.length) return
+    if (!force && clock.now() < notBefore) return schedule(notBefore - clock.now())
+    status.uploading = true
+
+    const papers = []
+    for (const { id } of waiting) papers.push(await withPayload(opened, id))
+    const wantsMarks = !status.annotationsSupported && papers.some(({ cloudPayload }) => hasMarks(cloudPayload))
+    if (force || !status.supported || wantsMarks) {
+      const able = fields(dataOf(await request({ path: '/paper-grading/capabilities', timeoutMs: PATIENCE_MS })))
+      ensureCurrent()
+      if (able.supported !== true) throw new Stopped('服务器尚未启用作业云同步')
+      Object.assign(status, { supported: true, annotationsSupported: able.annotations === true })
+    }
+
+    let rejection: Error | undefined
+    for (const paper of papers) {
+      try {
+        await upload(opened, paper)
+      } catch (error) {
+        if (!archive.isCurrent(opened.scope)) throw error
+        const message = (error instanceof Stopped && error.message.slice(0, 300)) || '上传失败'
+        const failed = { deliveryStatus: 'pending_upload', deliveryError: message, deliveryAttemptAt: clock.now() } as const
+        await store.change(paper.id, (now) => ({ ...now, ...failed }))
+        if (!(error instanceof Stopped && REJECTED.includes(error.status))) throw error
+        rejection = error
+      }
+    }
+    if (force || clock.now() - pulledAt >= PULL_EVERY_MS) await pull(opened)
+    if (rejection) throw rejection
+
+    failures = notBefore = 0
+    status.lastError = ''
+    status.pending = toUpload(opened).length
+    if (status.pending) schedule(NEXT_MS)
+  }
+
+  async function upload({ store, ensureCurrent }: OpenArchive, { id, photo, task, cloudPayload }: StoredPaper): Promise<void> {
+    if (hasMarks(cloudPayload) && !status.annotationsSupported) throw new Stopped(NO_MARKS, 409)
+    const questionImages = await Promise.all((task.questionPhotos ?? []).map(store.photo))
+    const body = { ...cloudPayload, task: { ...fields(cloudPayload?.task), questionImages }, image: await store.photo(photo) }
+    const answer = await request({ method: 'POST', path: '/paper-grading/submissions', body, timeoutMs: PATIENCE_MS })
+    ensureCurrent()
+    const { id: given, version } = fields(dataOf(answer))
+    const cloudId = text(given)
+    if (!/^\d+$/.test(cloudId)) throw new Stopped('服务器未确认作业编号')
+    const sent = { cloudId, cloudVersion: version, localVersion: version, deliveryStatus: 'uploaded', deliveryError: '' } as const
+    await store.change(id, (paper) => ({ ...paper, ...sent }))
+  }
+
+  /** Asks after some of the papers, the next ones each time. */
+  async function pull({ scope, store, ensureCurrent }: OpenArchive): Promise<void> {
+    const known = new Map(store.all().flatMap(({ id, archived, cloudId }) => (archived && cloudId ? [[cloudId, id]] : [])))
+    const ids = [...known.keys()].slice(pullFrom, pullFrom + MOST_ASKED)
+    if (ids.length) {
+      const query = { classId: scope.classId, ids: ids.join(',') }
+      const { items } = fields(dataOf(await request({ path: '/paper-grading/sync', query, timeoutMs: PATIENCE_MS })))
+      ensureCurrent()
+      for (const item of list(items)) {
+        const id = known.get(text(fields(item).id))
+        if (id) await store.change(id, (paper) => merged(paper, item))
+      }
+    }
+    pullFrom = pullFrom + MOST_ASKED >= known.size ? 0 : pullFrom + MOST_ASKED
+    pulledAt = clock.now()
+  }
+
+  return {
+    schedule,
+    /** Forced, it asks anew for all that it can, whatever has failed before. */
+    run,
+    status: () => ({ ...status }),
+    dispose(): void {
+      isDisposed = true
+      cancel?.()
+    },
+  }
+}
+
+/** Those that have failed come last. */
+function toUpload({ store }: OpenArchive): PaperSummary[] {
+  return store
+    .all()
+    .filter(({ id, student, archived, cloudId, isReady }) => student && archived && !cloudId && isReady && !store.busy.has(id))
+    .sort((one, other) => (one.deliveryAttemptAt ?? 0) - (other.deliveryAttemptAt ?? 0))
+    .slice(0, MOST_UPLOADS)
+}
+
+/** Built once: the school must know a paper again whose arrival it could not confirm. */
+const withPayload = ({ store }: OpenArchive, id: string) =>
+  store.change(id, (paper) => (paper.cloudPayload ? undefined : { ...paper, cloudPayload: payloadOf(paper) }))
+
+/** The paper with what the school says of it; nothing where that is known already. */
+function merged(paper: StoredPaper, item: unknown): StoredPaper | undefined {
+  const { version, review, status, analysis, publishedAt } = fields(item)
+  const next: StoredPaper = {
+    ...paper,
+    cloudVersion: version,
+    cloudReview: reviewOf(review),
+    cloudStatus: clip(status, 40),
+    cloudAnalysis: (analysis as StoredPaper['cloudAnalysis']) ?? null,
+    publishedAt: text(publishedAt) || null,
+  }
+  return isDeepStrictEqual({ ...paper }, next) ? undefined : next
+}
+
+function reviewOf(given: unknown): PaperReview | null {
+  if (given === undefined || given === null) return null
+  const { score, annotations, feedback, at } = fields(given)
+  return {
+    score: Number.isFinite(number(score)) ? number(score) : null,
+    feedback: text(feedback),
+    ...(Array.isArray(annotations) && { annotations }),
+    ...(text(at) && { at: text(at) }),
+  }
+}

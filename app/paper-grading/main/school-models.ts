@@ -1,0 +1,52 @@
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { fields, first } from '../../desktop/shared/read'
+import type { Questions } from '../../questions/main'
+import type { PaperGradingModelOption } from '../shared/channels'
+import { modelImageSupport, modelOptions, selectedModel } from '../shared/image-models'
+import type { AskModel } from './ai-grading'
+
+const SCOPE = 'classroom-grading'
+
+/** The models that the school offers for grading. */
+export async function readModels(request: Questions['requestDesktopAI']): Promise<PaperGradingModelOption[]> {
+  const { body } = orThrow(await request({ path: '/ai-assistant/models', query: { scope: SCOPE } }))
+  return modelOptions(Array.isArray(body.data) ? body.data : body.providers)
+}
+
+/** Refuses one that cannot read a photo. */
+export function requireImageModel(value: unknown): void {
+  const { model } = selectedModel(value)
+  if (modelImageSupport(model) === false) refuse(`${model} 不支持图片输入，请换用支持图片的模型。`)
+}
+
+export const createAskModel =
+  (request: Questions['requestDesktopAI']): AskModel =>
+  async ({ model, messages }) => {
+    requireImageModel(model)
+    const body = { ...selectedModel(model), messages, scope: SCOPE, stream: false }
+    const answer = await request({ method: 'POST', path: '/ai-assistant/chat', body })
+    if (!answer.success) return refuse(modelRequestError(answer))
+    const data = fields(answer.body.data)
+    const content = first(answer.body, 'content', 'text') ?? first(data, 'content')
+    return typeof content === 'string' ? { content, usage: answer.body.usage ?? data.usage } : refuse('AI没有返回批改内容')
+  }
+
+const TEXT_ONLY = /only text|仅支持文本|只支持文本|only supports? text|text.only/i
+const IMAGES = /image|图片|图像|视觉|多模态/i
+const UNSUPPORTED = /not supported|does not support|unsupported|不支持/i
+const USED_UP = /quota|rate limit|insufficient balance|额度|限流|余额不足/i
+
+/** Why a model has not answered, and what a teacher can do about it. */
+export function modelRequestError({ message, status, cause }: Extract<SchoolAnswer, { success: false }>): string {
+  if (TEXT_ONLY.test(message) || (IMAGES.test(message) && UNSUPPORTED.test(message)))
+    return '所选模型或服务线路拒绝了图片输入，请换用图片模型后重批。'
+  if (status === 401 || status === 403) return 'AI 批改服务鉴权失败，请检查登录或模型服务配置。'
+  if (status === 413) return '图片超出 AI 批改服务大小限制，请调整图片后重试。'
+  if (status === 409) return '该模型已停用或班级授权已取消，请刷新模型列表后重试。'
+  if (status === 429 || USED_UP.test(message)) return 'AI 批改服务当前限流或额度不足，请稍后重试。'
+  // Another server of the school's stands in, which does this for nobody.
+  if (cause === 'unreachable' && status === 503) return '当前线路只提供基础广播，AI 批改暂不可用。'
+  if (status >= 500) return `AI 批改服务返回错误（HTTP ${status}），可在恢复后手动重试。`
+  return cause === 'unconfirmed' ? 'AI 批改服务没有返回确认结果，可在批改记录手动重批。' : message
+}

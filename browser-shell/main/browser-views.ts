@@ -1,0 +1,83 @@
+import type * as Electron from 'electron'
+import { destroyContents, own, WebContents } from './contents'
+import { newNumber, viewChanged, views } from './desk'
+import { gone, type Offered, refuseUnknown } from './offered'
+import { afterReady } from './ready'
+import { link } from './screen-link'
+import { load } from './window-pages'
+import { whole } from './window-places'
+import type { BrowserWindow } from './windows'
+
+export interface ViewState {
+  owner: BrowserWindow | null
+  /** Within its window, without the title bar. */
+  place: Electron.Rectangle
+  grows: Electron.AutoResizeOptions
+  background: string
+}
+
+/** A page that lies over part of a window and can go to another one without being loaded anew. */
+export class BrowserView implements Offered<BrowserView, Electron.BrowserView, 'webContents'> {
+  readonly webContents: WebContents;
+  [own]: ViewState
+
+  constructor({ webPreferences = {} }: Electron.BrowserViewConstructorOptions = {}) {
+    afterReady('Cannot create BrowserView before app is ready')
+    this[own] = { owner: null, place: { x: 0, y: 0, width: 0, height: 0 }, grows: {}, background: 'transparent' }
+    const contents: WebContents = new WebContents(
+      {
+        id: newNumber(),
+        load: (address) => load(contents, address),
+        changed: () => viewChanged(guarded),
+        close() {
+          // The real one ends the program the next time that its window moves.
+          if (guarded[own].owner) throw new Error('browser-shell: remove the BrowserView from its window before its page is closed')
+          link.tell('close', contents.id, true)
+          views.delete(guarded)
+          destroyContents(contents)
+        },
+      },
+      webPreferences,
+    )
+    this.webContents = contents
+    const guarded = refuseUnknown<BrowserView>('BrowserView', this)
+    views.add(guarded)
+    viewChanged(guarded)
+    // biome-ignore lint/correctness/noConstructorReturn: whoever uses the view gets the guarded one.
+    return guarded
+  }
+
+  getBounds() {
+    return { ...this[own].place }
+  }
+  setBounds(bounds: Electron.Rectangle) {
+    const { x, y, width, height } = bounds
+    this[own].place = whole({ x, y, width, height })
+    this.webContents[own].host.changed()
+  }
+  setAutoResize(grows: Electron.AutoResizeOptions) {
+    this[own].grows = grows
+  }
+  setBackgroundColor(color: string) {
+    this[own].background = color
+    this.webContents[own].host.changed()
+  }
+}
+
+/** A window takes the view from any other one. */
+export function attach(view: BrowserView, owner: BrowserWindow | null) {
+  // As above, for one whose page is gone.
+  if (view.webContents[gone]) throw new Error('browser-shell: the page of this BrowserView is closed')
+  view[own].owner = owner
+  viewChanged(view)
+}
+
+/** The window's size has changed by so much. */
+export function growViews(owner: BrowserWindow, width: number, height: number) {
+  for (const view of views) {
+    const { owner: window, grows, place } = view[own]
+    if (window !== owner) continue
+    const grown = { width: place.width + (grows.width ? width : 0), height: place.height + (grows.height ? height : 0) }
+    view.setBounds({ ...place, width: Math.max(0, grown.width), height: Math.max(0, grown.height) })
+  }
+}
