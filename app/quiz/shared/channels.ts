@@ -214,6 +214,8 @@ declare module '../../desktop/shared/channels' {
     'wireless-quiz-presentation': (wanted: PresentationAction) => Outcome<PresentationState>
     'wireless-quiz-window': (wanted: QuizWindowAction) => QuizWindowState
 
+    /** Where the pages lie that the quiz centre frames. */
+    'get-quiz-pages': () => Record<'quiz-full' | 'desktop-quiz', string>
     'read-desktop-quiz': () => ScreenQuiz
     /** `isUncertain`: the school may have it. Only somebody who has looked may send it again. */
     'submit-desktop-quiz': (

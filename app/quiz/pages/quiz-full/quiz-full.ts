@@ -36,7 +36,7 @@ const quiz = createQuizConsole({
   classChanged() {
     dialogs.closeAll()
     bank.forget()
-    for (const pane of [active, peer]) pane.redraw()
+    for (const pane of [active, peer]) pane.forget()
   },
 })
 const { state, attempt, isCollecting } = quiz

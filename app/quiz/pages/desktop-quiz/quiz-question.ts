@@ -1,0 +1,68 @@
+import { ask } from '../../../page-kit/channels'
+import { typesetFormulas } from '../../../page-kit/question-text'
+import { keyOf } from '../../shared/question-spec'
+import type { ScreenQuestion } from '../../shared/screen-quiz'
+import { create, fillOption, fit, pictureOf, stemOf } from '../question-body'
+
+/** Draws a question with what pupils press to answer it; `choose` hears all that is chosen, in one word. */
+export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAnswer: boolean, choose: (answer: string) => void): void {
+  const { html, text, type, options } = question
+  const left = new Set(question.pictures)
+  const pictureAt = (place: string): Node | string => {
+    const known = question.pictures.find((picture) => picture.place === place)
+    if (!known) return ''
+    left.delete(known)
+    return fetched(known, area)
+  }
+  const stem = stemOf({ html, text }, pictureAt)
+  const beside = create('div', 'pictures')
+  beside.append(...[...left].map((picture) => fetched(picture, area)))
+  area.replaceChildren(stem, beside, canAnswer && type === 'fill' ? field(choose) : choices(question, canAnswer, choose))
+  if (!options.length && !canAnswer) area.lastElementChild?.remove()
+  typesetFormulas(area)
+  fit(area)
+  area.scrollTo(0, 0)
+}
+
+/** A picture that cannot be had takes no room. */
+function fetched({ place, alt }: ScreenQuestion['pictures'][number], area: HTMLElement): HTMLImageElement {
+  const image = pictureOf(alt, area)
+  ask('desktop-quiz-picture', place)
+    .catch(() => null)
+    .then((url) => {
+      if (url) image.src = url
+      else image.remove()
+    })
+  return image
+}
+
+function field(choose: (answer: string) => void): HTMLElement {
+  const input = Object.assign(document.createElement('input'), { className: 'input', placeholder: '请输入答案...', autocomplete: 'off' })
+  input.ariaLabel = '答案'
+  input.oninput = () => choose(input.value.trim())
+  return input
+}
+
+function choices({ type, options }: ScreenQuestion, canAnswer: boolean, choose: (answer: string) => void): HTMLElement {
+  const list = create('div', 'choices')
+  const buttons = options.map((option, index) => {
+    const button = document.createElement('button')
+    const key = keyOf(option, index)
+    button.dataset.key = key
+    button.ariaPressed = 'false'
+    button.disabled = !canAnswer
+    return fillOption(button, key, option)
+  })
+  const isOn = (button: HTMLElement) => button.ariaPressed === 'true'
+  for (const button of buttons) {
+    button.onclick = () => {
+      const isChosen = type === 'multiple' ? !isOn(button) : true
+      if (type !== 'multiple') for (const other of buttons) other.ariaPressed = 'false'
+      button.ariaPressed = String(isChosen)
+      const chosen = buttons.filter(isOn).map(({ dataset }) => dataset.key ?? '')
+      choose(chosen.sort().join(''))
+    }
+  }
+  list.append(...buttons)
+  return list
+}
