@@ -112,6 +112,8 @@ async function openConsole(room: Room) {
   const shell = await room.page('dashboard-shell')
   await shell.evaluate(() => desktop.tell('open-quiz-esp32'))
   const page = await room.page('quiz-full')
+  // A full screen belongs to the question alone.
+  await page.evaluate(() => desktop.ask('wireless-quiz-window', { action: 'fullscreen', enabled: false }))
   return {
     page,
     async ask<Data>(name: string, said?: unknown): Promise<Data> {

@@ -85,6 +85,12 @@ test('a start shows the window as the settings say, and always when it was asked
   assert.equal(control.visibility().visible, true, 'somebody has opened it meanwhile')
 })
 
+test('the bell leaves the window alone in which a class answers', () => {
+  const { control } = open({ stage: { now: () => [{ kind: 'quiz', origin: 'local', state: 'shown' }] } })
+  control.setWelcomeAutoVisibility({ mode: 'show' })
+  assert.equal(control.setWelcomeAutoVisibility({ mode: 'hide' }).skipped, 'in-use')
+})
+
 function open(settings: Partial<MainWindowNeeds> = {}) {
   const told: string[] = []
   const clock = createFakeClock()

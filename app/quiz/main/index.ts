@@ -44,8 +44,6 @@ export interface QuizNeeds {
 /** Changes come in showers while a class answers. */
 const TELL_AFTER_MS = 150
 const CONFIRM_MS = 5000
-/** A question that nobody has ended holds up nothing any more. */
-const FORGOTTEN_MS = 3600_000
 
 const PAGE_ACTIONS: readonly QuizAction[] = [
   ...(['start', 'restart', 'stop', 'correct', 'view', 'draft', 'new-activity'] as const),
@@ -200,9 +198,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     })
 
   stage.report(() => {
-    const startedAt = opened?.service.askedSince()
-    const isAsked = startedAt !== undefined && clock.now() - startedAt < FORGOTTEN_MS
-    return isAsked || (screenQuiz?.isSeen() && screenQuiz.isRunning()) ? [{ kind: 'quiz', origin: 'local', state: 'shown' }] : []
+    const isAnswered = opened?.service.isGoingOn() || (screenQuiz?.isSeen() && screenQuiz.isRunning())
+    return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown' }] : []
   })
 
   // A teacher's phone steers the console that was opened last.

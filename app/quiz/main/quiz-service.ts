@@ -21,6 +21,8 @@ const PAIRING_MS = 10 * 60_000
 const MAINTENANCE_MS = 5 * 60_000
 const FLASH_MS = 1800
 const MOST_PAIRED = 200
+const FORGOTTEN_MS = 3600_000
+const TALK_MS = 5 * 60_000
 const NO_CLASS = '请先登录并选择班级'
 const OTHER_CLASS = '设备属于其他目标教室'
 /** Where a receiver with that ability serves the teacher's phone. */
@@ -407,8 +409,13 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     ready: async (): Promise<void> => void (await follow()),
     scope: () => open?.scope ?? null,
     isAsking: () => !!open?.asked(),
-    /** When the question began that is being asked. */
-    askedSince: () => open?.asked()?.startedAt,
+    /** The class answers, or talks about it and waits for the next question. One that nobody has ended is forgotten. */
+    isGoingOn(): boolean {
+      const question = open?.current()
+      if (!question) return false
+      const { startedAt, endedAt = 0 } = question
+      return open?.asked() ? clock.now() - startedAt < FORGOTTEN_MS : clock.now() - endedAt < TALK_MS
+    },
 
     snapshot(): Snapshot {
       const { devices, discovered } = registry.snapshot()
