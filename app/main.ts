@@ -18,6 +18,7 @@ import { createHomework } from './homework/main'
 import { createHygiene } from './hygiene/main'
 import { createInbox } from './inbox/main'
 import { createMedia } from './media/main'
+import { createPaperGrading } from './paper-grading/main'
 import { createPoints } from './points/main'
 import { createQuestions } from './questions/main'
 import { createQuiz } from './quiz/main'
@@ -89,6 +90,7 @@ function startClient(start: ClientStart) {
   })
   const questions = createQuestions(core, { connection, wallpaper, widgets })
   createAiAssistant(core, { connection })
+  createPaperGrading(core, { connection, classData, mainWindow, questions, remoteControl })
   createQuiz(core, { start, connection, classData, mainWindow, questions, widgets })
   createClassroomMode(core, { connection, classData, media, remoteControl, wallpaper, widgets })
   createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })

@@ -1,4 +1,5 @@
 import { contextBridge, ipcRenderer } from 'electron'
+import { noteUse } from './isolated/note-use'
 
 /** What every page of the client that is not isolated gets: the message channels and nothing else of the platform. */
 contextBridge.exposeInMainWorld('desktop', {
@@ -14,20 +15,7 @@ contextBridge.exposeInMainWorld('desktop', {
   },
 })
 
-/** Sooner than anybody's window may be put away. */
-const SAID_AGAIN_MS = 5000
-let saidAt = Number.NEGATIVE_INFINITY
-for (const use of ['pointerdown', 'wheel', 'keydown'] as const) {
-  window.addEventListener(
-    use,
-    () => {
-      if (performance.now() - saidAt < SAID_AGAIN_MS) return
-      saidAt = performance.now()
-      ipcRenderer.send('page-used')
-    },
-    { capture: true, passive: true },
-  )
-}
+noteUse()
 
 // Known before anything is painted: a tool in the main window leaves out its own heading (base.css).
 if (window.parent !== window) {

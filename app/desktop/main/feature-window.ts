@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+import { BrowserWindow, type BrowserWindowConstructorOptions, type WebPreferences } from 'electron'
 import type { Clock } from './clock'
 import type { Layer, Layers } from './layers'
 
@@ -28,6 +28,17 @@ const PAPER = '#f3f6f4'
 const seeThrough = ({ backgroundColor = PAPER, ...options }: BrowserWindowConstructorOptions, isPossible: boolean) =>
   isPossible ? options : { ...options, transparent: false, backgroundColor }
 
+/** What a page of the client may do by itself, which is little. `bridge` is that of an isolated one. */
+export const pagePreferences = ({ appFolder, debug }: { appFolder: string; debug: boolean }, bridge?: string): WebPreferences => ({
+  preload: join(appFolder, 'preload', `${bridge ?? 'channels'}.js`),
+  contextIsolation: true,
+  nodeIntegration: false,
+  // The main window's tools are frames of its page and speak for themselves.
+  nodeIntegrationInSubFrames: !bridge,
+  sandbox: true,
+  devTools: debug,
+})
+
 /** Opens windows that show a page of the client. Bridges always come from the installed program. */
 export function createPageOpener({
   clock,
@@ -52,16 +63,7 @@ export function createPageOpener({
     const window = new BrowserWindow({
       ...(options.transparent ? seeThrough(options, seesThrough()) : options),
       ...(uninvited && { show: false }),
-      webPreferences: {
-        ...options.webPreferences,
-        preload: join(appFolder, 'preload', `${bridge ?? 'channels'}.js`),
-        contextIsolation: true,
-        nodeIntegration: false,
-        // The main window's tools are frames of its page and speak for themselves.
-        nodeIntegrationInSubFrames: !bridge,
-        sandbox: true,
-        devTools: debug,
-      },
+      webPreferences: { ...options.webPreferences, ...pagePreferences({ appFolder, debug }, bridge) },
     })
     layers.watch(window)
     if (layer) layers.put(window, layer)

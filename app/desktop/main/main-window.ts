@@ -98,9 +98,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     if (!isDeepStrictEqual(fitted, now)) shown.setBounds(fitted)
   }
 
-  /** Somebody works in it, or a class sits an exam or answers a quiz: it does not go from under their hands. */
+  /** Somebody works in it, or a class sits an exam, answers a quiz or hands in its papers: it does not go from under their hands. */
   const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen() || isAnswered())
-  const isAnswered = () => needs.stage.now().some(({ kind }) => kind === 'quiz')
+  const isAnswered = () => needs.stage.now().some(({ kind, state }) => kind === 'quiz' || (kind === 'papers' && state === 'shown'))
 
   /** Brings the window up because a person or a teacher's command asked for it. */
   function reveal({ lock = true, closeFloating = true } = {}): boolean {

@@ -15,6 +15,7 @@ export interface Appearance {
     | 'session'
     | 'recording'
     | 'registration'
+    | 'papers'
     | 'shutdown'
   /** People sent it, or this PC plays it by itself. */
   origin: 'live' | 'local'

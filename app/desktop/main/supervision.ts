@@ -1,3 +1,5 @@
+import { createEvents } from './events'
+
 export type ExitRequestType = 'quit_app' | 'logout_account'
 
 /** What somebody outside the classroom may decide about this PC. */
@@ -14,6 +16,7 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
     isLocked: () => false,
     requestTeacherApprovalBeforeExit: async (_type, action) => action(),
   }
+  const events = createEvents<{ locked: () => void }>('supervision')
   let asking = 0
   const requestTeacherApprovalBeforeExit: Supervisor['requestTeacherApprovalBeforeExit'] = async (type, action) => {
     asking++
@@ -24,6 +27,9 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
     }
   }
   return {
+    on: events.on,
+    /** Whoever locks the PC says so: what must not go on behind the lock ends then. */
+    tellLocked: () => events.tell('locked'),
     /** Somebody wants to leave, and the school has not answered yet. */
     isExitAsked: () => asking > 0,
     isLocked: () => supervisor.isLocked(),

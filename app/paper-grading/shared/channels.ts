@@ -105,7 +105,7 @@ export interface GradingRequests {
   scope: () => { key: string }
   context: () => PaperGradingContext
   /** Goes to where a question is chosen. */
-  source: (wanted: { source: 'daily' | 'wireless' }) => true
+  source: (wanted: { source: 'daily' | 'wireless' }) => boolean
   /** The question stands on the papers. */
   external: () => TaskView
   task: (intent: PaperGradingIntent) => TaskView
@@ -174,8 +174,11 @@ declare module '../../desktop/shared/channels' {
   interface Requests extends GradingChannels {
     /** From other pages: has papers graded by a question, or shows the archive. Refusals say why. */
     'paper-grading-open': (intent: PaperGradingIntent) => Outcome
-    /** From the main window's page: whether its place for the grading page is on view, and where it is. */
-    'paper-grading-host': (said: { action: 'activate' | 'hide' | 'bounds'; bounds: HostArea }) => PaperGradingHostState
+    /**
+     * From the main window's page: whether its place for the grading page is on view, and where it is. Null: something else
+     * has to be seen there for now.
+     */
+    'paper-grading-host': (said: { action: 'activate' | 'hide' | 'bounds'; bounds: HostArea | null }) => PaperGradingHostState
   }
 
   interface Messages {

@@ -12,6 +12,8 @@ const NO_CODE_TEXT = '当前终端没有有效解锁密码，请联系教师重�
 export interface AppLockNeeds extends Pick<Core, 'clock' | 'settings' | 'channels' | 'senders' | 'announcer' | 'openPage'> {
   screen: Pick<Screen, 'getDisplayMatching' | 'getPrimaryDisplay'>
   mainWindow: Pick<MainWindowControl, 'current' | 'on'>
+  /** The PC is locked from this moment on. */
+  locked: () => void
   /** Brings the main window up over the whole screen; false when there is none. */
   showMainWindow: () => boolean
   taskbar: TaskbarController
@@ -109,6 +111,7 @@ export function createAppLock(needs: AppLockNeeds) {
     if (!lock.active) hadFullScreen = mainWindow.current()?.isFullScreen() ?? false
     // Locked before the window comes up, so that nothing puts it away again.
     change(next)
+    needs.locked()
     const isShown = needs.showMainWindow()
     setAppLockWindowMode(true)
     showOverlay()

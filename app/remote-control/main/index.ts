@@ -69,6 +69,7 @@ export function createRemoteControl(
     ...core,
     screen,
     mainWindow,
+    locked: supervision.tellLocked,
     showMainWindow,
     taskbar,
     masterCode: environment.DESKTOP_APP_LOCK_MASTER_UNLOCK_CODE || identity.appLockMasterUnlockCode,

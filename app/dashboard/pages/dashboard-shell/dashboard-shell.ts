@@ -1,6 +1,7 @@
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
+import { startPaperGradingPlace } from '../../../paper-grading/kit/grading-place'
 import { startDailyPracticeHeader } from '../../../questions/kit/daily-practice-header'
 import { startQuizStrip } from '../../../quiz/kit/quiz-strip'
 import { V3NavigationConfig } from '../../shared/navigation-config'
@@ -35,11 +36,16 @@ const dailyPractice = startDailyPracticeHeader({
   tell: (action) => withFrames((shown) => shown.tell('daily-question-shell-action', action)),
 })
 const quizStrip = startQuizStrip({ hear: hearTools })
+const paperGrading = startPaperGradingPlace({
+  hear: hearTools,
+  tell: (state) => withFrames((shown) => shown.tell('paper-grading-host-status', state)),
+})
 const navigation = createNavigation({
   show(entry) {
     dailyPractice.show(entry.tool === 'dailyQuestion')
     quizStrip.show(entry.tool === 'quiz')
     withFrames((shown) => shown.show(entry))
+    paperGrading.show(entry.tool === 'aiGrading')
   },
   chooseSubTab: (id) => withFrames((shown) => shown.tell('v3-subtab-chosen', { id })),
 })

@@ -1,0 +1,20 @@
+import { ipcRenderer } from 'electron'
+
+/** Sooner than anybody's window may be put away. */
+const SAID_AGAIN_MS = 5000
+
+/** Says that somebody works in the page, so that its window stays. */
+export function noteUse(): void {
+  let saidAt = Number.NEGATIVE_INFINITY
+  for (const use of ['pointerdown', 'wheel', 'keydown'] as const) {
+    window.addEventListener(
+      use,
+      () => {
+        if (performance.now() - saidAt < SAID_AGAIN_MS) return
+        saidAt = performance.now()
+        ipcRenderer.send('page-used')
+      },
+      { capture: true, passive: true },
+    )
+  }
+}

@@ -1,0 +1,284 @@
+import { BrowserView, type BrowserWindow, type Rectangle } from 'electron'
+import type { Connection } from '../../connection/main/connection'
+import type { Speaker } from '../../desktop/main/channels'
+import type { Core } from '../../desktop/main/core'
+import { pagePreferences } from '../../desktop/main/feature-window'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import { fromTopFrame } from '../../desktop/main/senders'
+import type { GradingOpening, PaperGradingHostState } from '../shared/channels'
+import { areaInWindow } from '../shared/host-area'
+
+const PAGE = 'ai-grading'
+const TITLE = '展台批改与作业收集'
+const PAPER = '#f3f6f4'
+const REVIVAL_DELAY_MS = 3000
+
+export interface PresentationNeeds {
+  connection: Pick<Connection, 'classId' | 'onLogin'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'on' | 'openToolInDashboard'>
+  /** Nobody sees what is photographed any more. */
+  pause: () => Promise<unknown>
+}
+
+/**
+ * Shows the one grading page, in the main window's place for it or in a window of its own. It goes from one to the other
+ * without being loaded anew: the camera stays on, and nothing of a collection is lost.
+ */
+export function createPaperGradingPresentation(core: Core, { connection, mainWindow, pause }: PresentationNeeds) {
+  const { channels, senders, announcer, placement, supervision, quit, clock, teachingMode, isQuiting } = core
+  const isGradingPage = senders.page(PAGE)
+  let view: BrowserView | undefined
+  let popup: BrowserWindow | undefined
+  let owner: BrowserWindow | undefined
+  let mode: PaperGradingHostState['mode'] = 'hidden'
+  /** Where the main window has room for the page; null while something else has to be seen there. */
+  let area: Rectangle | null | undefined
+  let opening: GradingOpening | undefined
+  let isPreviewAllowed = false
+
+  function status(): PaperGradingHostState {
+    // What only makes room for a moment goes on.
+    const seenIn = mode === 'embedded' && area === null ? mainWindow.current() : owner
+    return {
+      supported: true,
+      mode,
+      previewAllowed: isPreviewAllowed,
+      visible: isUp(seenIn) && !supervision.isLocked(),
+      maximized: owner?.isMaximized() ?? false,
+      fullScreen: owner?.isFullScreen() ?? false,
+    }
+  }
+
+  function publish(): PaperGradingHostState {
+    const state = status()
+    announcer.pushToPages(isGradingPage, 'paper-grading-host-state', state)
+    announcer.pushToWindow(mainWindow.current(), 'paper-grading-host-status', state)
+    return state
+  }
+
+  function suspend(): void {
+    pause().catch((error) => console.warn('[papers] not paused:', error.message))
+    announcer.pushToPages(isGradingPage, 'paper-grading-host-hidden')
+  }
+
+  function ensureView(): BrowserView {
+    if (view) return view
+    const created = new BrowserView({ webPreferences: { ...pagePreferences(core, PAGE), backgroundThrottling: false } })
+    const { webContents } = created
+    view = created
+    created.setBackgroundColor(PAPER)
+    webContents.on('did-finish-load', () => {
+      publish()
+      deliver()
+    })
+    webContents.on('render-process-gone', (_event, { reason }) => {
+      console.error('[papers] the grading page has ended:', reason)
+      forget(created)
+      clock.after(REVIVAL_DELAY_MS, show)
+    })
+    webContents.loadFile(core.rendererPackFile(`${PAGE}.html`)).catch((error) => {
+      // The next opening loads it again.
+      if (!isQuiting()) console.error('[papers] the grading page did not load:', error)
+      forget(created)
+    })
+    return created
+  }
+
+  function forget(gone: BrowserView): void {
+    if (view !== gone) return
+    detach()
+    view = undefined
+    gone.webContents.close()
+  }
+
+  function detach(): void {
+    if (owner && view && !owner.isDestroyed()) owner.removeBrowserView(view)
+    owner = undefined
+  }
+
+  function attach(window: BrowserWindow, bounds: Rectangle): void {
+    const shown = ensureView()
+    if (owner !== window) {
+      detach()
+      window.addBrowserView(shown)
+      owner = window
+    }
+    shown.webContents.setZoomFactor(mode === 'embedded' ? window.webContents.getZoomFactor() : 1)
+    shown.setBounds(bounds)
+  }
+
+  /** Lays the page where it belongs now. */
+  function show(): void {
+    if (isQuiting()) return
+    const main = mainWindow.current()
+    if (mode === 'popup' && popup) attach(popup, wholeOf(popup))
+    else if (mode === 'embedded' && main && area && !supervision.isLocked()) attach(main, area)
+    else detach()
+  }
+
+  const wholeOf = (window: BrowserWindow): Rectangle => {
+    const [width = 1, height = 1] = window.getContentSize()
+    return { x: 0, y: 0, width, height }
+  }
+
+  function deliver(next?: GradingOpening): void {
+    opening = next ?? opening
+    if (!opening || !view || view.webContents.isLoadingMainFrame()) return
+    announcer.pushToPages(isGradingPage, 'paper-grading-open', opening)
+    opening = undefined
+  }
+
+  const mayPreview = (next?: GradingOpening) => !next?.reminder && next?.view !== 'archive'
+
+  function embed(next?: GradingOpening): PaperGradingHostState {
+    isPreviewAllowed = mayPreview(next)
+    ensureView()
+    mode = 'embedded'
+    show()
+    popup?.hide()
+    deliver(next)
+    return publish()
+  }
+
+  function openEmbedded(next?: GradingOpening): PaperGradingHostState {
+    mainWindow.openToolInDashboard('aiGrading')
+    return embed(next)
+  }
+
+  function openWindow(): BrowserWindow {
+    const window = core.openPage({
+      page: 'paper-grading-window',
+      options: { ...placement.fitBusinessWindowOptions({ width: 1400, height: 900, title: TITLE }), frame: false, show: false },
+    })
+    const whilePopup = (run: () => void) => () => {
+      if (mode === 'popup') run()
+    }
+    window.on('resize', whilePopup(show))
+    for (const change of ['maximize', 'unmaximize', 'enter-full-screen', 'leave-full-screen', 'show', 'hide', 'restore'] as const) {
+      window.on(change as 'show', publish)
+    }
+    window.on(
+      'minimize',
+      whilePopup(() => {
+        suspend()
+        publish()
+      }),
+    )
+    window.on('close', (event) => {
+      if (isQuiting()) return
+      event.preventDefault()
+      suspend()
+      // Without a class there is no main window to go back to.
+      if (connection.classId() === null) window.hide()
+      else openEmbedded()
+    })
+    window.once('closed', () => {
+      if (owner === window) owner = undefined
+      popup = undefined
+    })
+    placement.keepOnScreen(window)
+    return window
+  }
+
+  /** `uninvited`: nobody in the classroom has asked for it, so that slides keep the keyboard. */
+  function openPopup(next?: GradingOpening, { uninvited = false } = {}): PaperGradingHostState {
+    isPreviewAllowed = mayPreview(next)
+    popup ??= openWindow()
+    mode = 'popup'
+    show()
+    if (popup.isMinimized()) popup.restore()
+    if (uninvited && teachingMode.isOn()) popup.showInactive()
+    else {
+      popup.show()
+      popup.focus()
+      view?.webContents.focus()
+    }
+    deliver(next)
+    return publish()
+  }
+
+  function hideEmbedded(): void {
+    if (mode !== 'embedded') return
+    mode = 'hidden'
+    suspend()
+    detach()
+    publish()
+  }
+
+  function act(action: unknown, { contents, isTopFrame }: Speaker): PaperGradingHostState | { supported: false } {
+    if (!view || contents !== view.webContents || !isTopFrame) return { supported: false }
+    if (action === 'popup') return openPopup()
+    if (action === 'close') suspend()
+    if (action === 'embed' || action === 'close') return openEmbedded()
+    if (action === 'minimize') owner?.minimize()
+    if (action === 'maximize' && owner) {
+      if (owner.isFullScreen()) owner.setFullScreen(false)
+      else if (owner.isMaximized()) owner.unmaximize()
+      else owner.maximize()
+    }
+    return status()
+  }
+
+  mainWindow.on('created', (window) => {
+    const whileEmbedded = (run: () => void) => () => {
+      if (mode === 'embedded') run()
+    }
+    const away = whileEmbedded(() => {
+      suspend()
+      publish()
+    })
+    window.on('hide', away)
+    window.on('minimize', away)
+    window.on('show', whileEmbedded(publish))
+    window.on('restore', whileEmbedded(publish))
+    window.once('closed', () => {
+      if (owner === window) owner = undefined
+    })
+  })
+
+  /** Nobody may go on with it: the PC is locked, or its class is gone. */
+  function putAway(): void {
+    if (mode === 'hidden') return
+    suspend()
+    detachEmbedded()
+    popup?.hide()
+    publish()
+  }
+  function detachEmbedded(): void {
+    if (mode === 'embedded') detach()
+  }
+  supervision.on('locked', putAway)
+  connection.onLogin('left', () => {
+    putAway()
+    detach()
+    mode = 'hidden'
+    area = undefined
+  })
+
+  channels.answer(
+    'paper-grading-host',
+    fromTopFrame(mainWindow.current),
+    ({ action, bounds }) => {
+      const main = mainWindow.current()
+      const reported = bounds && main ? areaInWindow(bounds, main.getContentSize(), main.webContents.getZoomFactor()) : null
+      if (bounds === null || reported) area = reported
+      if (action === 'activate') return embed()
+      if (action === 'hide') hideEmbedded()
+      else if (mode === 'embedded') {
+        const before = owner
+        show()
+        // After a lock the page has to hear that it is seen again.
+        if (owner !== before) publish()
+      }
+      return status()
+    },
+    '不支持的作业主界面',
+  )
+  quit.stopAtQuit(() => {
+    if (view) forget(view)
+  })
+
+  return { openPopup, openEmbedded, act, isEmbedded: () => mode === 'embedded', hidePopup: () => popup?.hide() }
+}
+
+const isUp = (window: BrowserWindow | null | undefined) => !!window && window.isVisible() && !window.isMinimized()
