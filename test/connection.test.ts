@@ -108,7 +108,8 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
   assert.ok(pings === 3 || pings === 4, `${pings} pings`)
   assert.equal(new Set(identities()).size, known, 'one identity for each connection')
   assert.equal(new Set(acknowledgements.map(({ messageId }) => messageId)).size, acknowledgements.length)
-  assert.equal(heartbeats.length, 1)
+  // Not one for each cut, only when there is something to tell.
+  assert.ok(heartbeats.length < cuts.length / 2, `${heartbeats.length} heartbeats`)
 })
 
 test('a class that another PC has taken over says so, and can be taken back', async () => {

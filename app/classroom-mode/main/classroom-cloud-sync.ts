@@ -39,6 +39,7 @@ export function createClassroomCloudSync({
   let isWanted = false
   let running: Promise<void> | undefined
   let pushed: { record: ClassroomRecord; copy: SchoolCopy } | undefined
+  let told = ''
 
   const pathOf = ({ classId }: ClassroomRecord) => `/devices/classroom-startup/${encodeURIComponent(classId)}`
   const own = ({ kept }: ClassroomRecord) => {
@@ -110,8 +111,21 @@ export function createClassroomCloudSync({
         note(record, { error: FAILED })
       })
       if (records.own() !== record) isWanted = true
-      changed()
+      tell()
     }
+  }
+
+  /** Not after each cut line, when all is as it was. */
+  function tell(): void {
+    const now = JSON.stringify(snapshot())
+    if (now === told) return
+    told = now
+    changed()
+  }
+
+  function snapshot() {
+    const { revision, dirty, error } = records.own()?.kept.sync ?? { revision: '', dirty: false, error: '' }
+    return { revision: revision || null, pending: dirty, syncError: error || null }
   }
 
   /** Whoever asks while it runs has another pass. */
@@ -143,10 +157,7 @@ export function createClassroomCloudSync({
       pushed = { record, copy }
       void sync()
     },
-    snapshot() {
-      const { revision, dirty, error } = records.own()?.kept.sync ?? { revision: '', dirty: false, error: '' }
-      return { revision: revision || null, pending: dirty, syncError: error || null }
-    },
+    snapshot,
   }
 }
 

@@ -43,8 +43,8 @@ export function createBackgroundFile(path: string, content: () => string | Itera
   return {
     /** Call after a change. Says whether the disk has it or has refused it. */
     save,
-    /** Says whether the disk has all changes. What it has refused is tried once more. */
-    settle: (): Promise<boolean> => last.then(() => isWritten || save()),
+    /** Says whether the disk has all changes so far; later ones are not waited for. What it has refused is tried once more. */
+    settle: async (): Promise<boolean> => isWritten || (await last) || save(),
 
     /** At quitting: writes at once what is not written yet, and nothing after that. */
     close(): void {
