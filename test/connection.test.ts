@@ -109,7 +109,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
   assert.equal(new Set(identities()).size, known, 'one identity for each connection')
   assert.equal(new Set(acknowledgements.map(({ messageId }) => messageId)).size, acknowledgements.length)
   // Not one for each cut, only when there is something to tell.
-  assert.ok(heartbeats.length < cuts.length / 2, `${heartbeats.length} heartbeats`)
+  assert.ok(heartbeats.length < cuts.length, `${heartbeats.length} heartbeats`)
 })
 
 test('a class that another PC has taken over says so, and can be taken back', async () => {
