@@ -130,6 +130,9 @@ export function homework(ground: Ground) {
       return ok(row)
     },
 
+    'GET /api/v2/student-homework-codes': ({ classId }) =>
+      ok(pupils.of(classId).map((pupil) => ({ student_id: pupil.id, class_id: classId, is_active: 1, code_value: codeOf(pupil) }))),
+
     'GET /api/v2/homework-assignments/missing/list': ({ query }) =>
       ok({ assignment: query.get('subject') === '数学' ? { enable_points: 1, points_value: '1.00' } : null }),
     'GET /api/v2/homework-receipts/sessions/today': ({ classId, query }) =>

@@ -1,6 +1,6 @@
 import { PassThrough, Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fields, list, text } from '../../app/desktop/shared/read'
+import { type Fields, fields, list, text } from '../../app/desktop/shared/read'
 import type { Ground } from '../ground'
 import { type Reply, refuse } from '../http'
 
@@ -48,6 +48,7 @@ const wordsLine = (content: string) => eventLine({ choices: [{ delta: { content 
 
 /** Models answer through the school. This one knows a single answer, but gives it in every way that real ones do. */
 export function models({ routes, changed }: Ground) {
+  const judges = new Map<string, (asked: Fields) => Reply | Promise<Reply>>()
   let way: keyof typeof ANSWERS = 'json'
   let dictated: { line: PassThrough; ask: (question: unknown) => void } | undefined
 
@@ -106,6 +107,8 @@ export function models({ routes, changed }: Ground) {
       },
     }),
     'POST /api/v2/ai-assistant/chat': ({ body }) => {
+      const judge = judges.get(text(fields(body).scope))
+      if (judge) return judge(fields(body))
       const json = JSON.stringify(SOLUTION)
       if (!list(fields(body).messages).length || !text(fields(body).model)) return refuse(400, '没有收到问题')
       if (way === 'refuses') return refuse(429, '今天的解题次数用完了，请明天再试')
@@ -127,6 +130,8 @@ export function models({ routes, changed }: Ground) {
 
   return {
     onDesk: () => way,
+    /** Another feature answers for the model what is asked with this scope. */
+    judge: (scope: string, answer: (asked: Fields) => Reply | Promise<Reply>) => void judges.set(scope, answer),
     /** From the next question on. */
     answer(next: keyof typeof ANSWERS) {
       way = next

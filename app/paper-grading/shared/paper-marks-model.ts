@@ -67,3 +67,58 @@ function region(value: unknown): Region | undefined {
   if (x < 0 || y < 0 || x >= WHOLE || y >= WHOLE || width <= 0 || height <= 0) return undefined
   return [x, y, Math.min(width, WHOLE - x), Math.min(height, WHOLE - y)]
 }
+
+const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? '')
+
+const RING_WIDTH = 3
+const HANDLE = 14
+/** The verdict's sign keeps so far from the photo's right and lower edge. */
+const LAST_SIGN = 920
+
+/** What is drawn over the photo, for an element whose view box is `0 0 1000 1000`. Editors find their way by the data attributes. */
+export function paperMarksSvg(value: unknown): string {
+  return normalizePaperMarks(value)
+    .map(
+      (mark, index) =>
+        `<g>${drawBox(mark, index)}${drawNumber(mark)}${drawSign(mark)}${drawRings(mark, index)}${drawHandle(mark, index)}</g>`,
+    )
+    .join('')
+}
+
+const target = (drag: 'box' | 'circle' | 'resize', index: number) => `data-mark-index="${index}" data-drag="${drag}"`
+
+const drawBox = ({ box: [x, y, width, height] }: PaperMark, index: number) =>
+  `<rect x="${x}" y="${y}" width="${width}" height="${height}" rx="7" fill="#fff" fill-opacity="0.025" stroke="#fff" stroke-opacity="0.85" stroke-width="1.5" ${target('box', index)}/>`
+
+function drawNumber({ questionNo, box: [x, y] }: PaperMark): string {
+  const width = Math.min(180, Math.max(30, 18 * questionNo.length + 14))
+  return (
+    `<rect x="${x}" y="${y}" width="${width}" height="32" rx="9" fill="#25352e" fill-opacity="0.75"/>` +
+    `<text x="${x + 9}" y="${y + 24}" fill="#fff" font-family="sans-serif" font-size="24" font-weight="600">${escaped(questionNo)}</text>`
+  )
+}
+
+function drawSign({ verdict, box: [x, y, width, height] }: PaperMark): string {
+  const at = (place: number) => Math.min(LAST_SIGN, Math.max(0, place))
+  const [left, top] = [at(x + width - 76), at(y + height - 72)]
+  const colour = VERDICT_COLOURS[verdict]
+  if (verdict === 'uncertain')
+    return `<text x="${left + 25}" y="${top + 52}" fill="${colour}" font-family="sans-serif" font-size="56" pointer-events="none">?</text>`
+  const lines =
+    verdict === 'correct'
+      ? `M${left} ${top + 36}L${left + 24} ${top + 61}L${left + 78} ${top - 4}`
+      : `M${left + 10} ${top + 5}L${left + 58} ${top + 60}M${left + 10} ${top + 60}L${left + 58} ${top + 5}`
+  return `<path d="${lines}" fill="none" stroke="${colour}" stroke-width="6" stroke-linecap="round" stroke-linejoin="round" pointer-events="none"/>`
+}
+
+const drawRings = ({ circles }: PaperMark, index: number) =>
+  circles
+    .map(
+      ([x, y, width, height], ring) =>
+        `<ellipse cx="${x + width / 2}" cy="${y + height / 2}" rx="${width / 2}" ry="${height / 2}" fill="none" stroke="${VERDICT_COLOURS.incorrect}" stroke-width="${RING_WIDTH}" data-circle-index="${ring}" ${target('circle', index)}/>`,
+    )
+    .join('')
+
+const drawHandle = ({ verdict, box: [x, y, width, height] }: PaperMark, index: number) =>
+  `<rect class="paper-mark-resize" x="${x + width - HANDLE}" y="${y + height - HANDLE}" width="${HANDLE}" height="${HANDLE}" fill="${VERDICT_COLOURS[verdict]}" ${target('resize', index)}/>`

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createCaptureGate, createPageCaptureGate, fingerprint, similarFingerprint } from './capture-gates'
+
+const POINTS = 3072
+const level = (grey: number) => new Uint8Array(POINTS).fill(grey)
+/** The stand with something on some of its points. */
+const covered = (points: number, by = 20) => level(100).fill(100 + by, 0, points)
+const times = <Value>(count: number, value: Value) => Array<Value>(count).fill(value)
+
+test('a code is photographed once it lies still, and again only after it was away', () => {
+  const gate = createCaptureGate()
+  const look = (...codes: string[]) => codes.map((code) => (gate.sample(level(100), code) ? 'photo' : ''))
+  assert.deepEqual(look(...times(6, 'one')), ['', '', '', '', 'photo', ''])
+  assert.deepEqual(look(...times(4, ''), ...times(5, 'one')), times(9, ''))
+  assert.deepEqual(look(...times(5, ''), ...times(4, 'one')), [...times(8, ''), 'photo'])
+  assert.deepEqual(look(...times(4, 'two')), ['', '', '', 'photo'])
+  gate.sample(level(200), 'three')
+  assert.deepEqual([gate.sample(new Uint8Array(5), 'three'), ...look(...times(2, 'three'))], [false, '', ''])
+})
+
+test('without a code, whatever comes to lie still on the empty stand is photographed once', () => {
+  const gate = createPageCaptureGate()
+  const look = (count: number, frame: Uint8Array) => times(count, frame).map((each) => gate.sample(each).state)
+  assert.deepEqual(look(5, level(100)), [...times(4, 'calibrating'), 'empty'])
+  assert.deepEqual(gate.sample(level(180), { preview: true }), { capture: false, state: 'preview' })
+  assert.deepEqual(look(6, level(180)), [...times(3, 'stabilizing'), 'ready', ...times(2, 'remove')])
+  assert.deepEqual(look(3, level(100)), ['clearing', 'clearing', 'empty'])
+  gate.hold()
+  assert.deepEqual(look(2, level(180)), ['remove', 'remove'])
+})
+
+test('a class that is restless around the stand keeps its papers from being photographed no longer than it must', () => {
+  const gate = createPageCaptureGate({
+    ...{ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10 },
+    ...{ exposureTolerance: 4, minChange: 7, minChangedFraction: 0.025 },
+  })
+  const look = (...frames: Uint8Array[]) => frames.map((frame) => gate.sample(frame).state)
+  look(...times(5, level(100)))
+  // Brighter as a whole, and a few points that a pen covers.
+  assert.deepEqual(look(level(104), covered(76), covered(77)), ['empty', 'empty', 'stabilizing'])
+  const still = covered(POINTS, 50)
+  const trembling = covered(POINTS / 2, 61).fill(139, POINTS / 2)
+  assert.deepEqual(look(still, still, still, trembling, trembling, trembling).slice(0, 4), [
+    'moving',
+    'stabilizing',
+    'stabilizing',
+    'moving',
+  ])
+})
+
+test('a paper is known again in another light', () => {
+  const paper = Uint8Array.from({ length: POINTS }, (_, at) => (at % 7 ? 220 : 30))
+  const darker = paper.map((grey) => grey - 20)
+  const other = paper.map((grey, at) => (at < 50 ? 250 - grey : grey))
+  assert.deepEqual(
+    [darker, other, new Uint8Array(3)].map((each) => similarFingerprint(fingerprint(paper), fingerprint(each))),
+    [true, false, false],
+  )
+  assert.equal(similarFingerprint(new Uint8Array(), new Uint8Array()), false)
+})

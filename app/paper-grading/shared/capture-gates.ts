@@ -1,0 +1,158 @@
+// When a paper under the camera is to be photographed. A frame is a small copy of the picture as grey levels from 0 to 255,
+// always of the same length. Who looks hands in one frame after another.
+
+export type Frame = ArrayLike<number>
+
+/** How far a point has to be from the empty stand to count as covered. */
+const CHANGED_POINT = 18
+/** Of its points, by which a photo of the same paper may differ. */
+const SAME_PAPER = 0.015
+
+/** How much two frames differ at each point; without an earlier one of the same size it moves without limit. */
+function movement(frame: Frame, before: Frame | undefined, shift = 0): number {
+  if (!before || before.length !== frame.length) return Number.POSITIVE_INFINITY
+  let sum = 0
+  for (let at = 0; at < frame.length; at++) sum += Math.abs((frame[at] ?? 0) - (before[at] ?? 0) - shift)
+  return sum / frame.length
+}
+
+/** By how much a frame is brighter than the one before, as after a cloud or a change of the exposure. */
+function brightening(frame: Frame, before: Frame | undefined, most: number): number {
+  if (!most || before?.length !== frame.length) return 0
+  let sum = 0
+  for (let at = 0; at < frame.length; at++) sum += (frame[at] ?? 0) - (before[at] ?? 0)
+  return Math.min(most, Math.max(-most, sum / frame.length))
+}
+
+/** For papers with a code on them: each is due once its code has lain still, and again only after it was away. */
+export function createCaptureGate({ stableFrames = 4, clearFrames = 5, threshold = 3 } = {}) {
+  const initial = { before: undefined as Frame | undefined, still: 0, absent: 0, taken: '', candidate: '' }
+  let state = { ...initial }
+  return {
+    reset(): void {
+      state = { ...initial }
+    },
+    /** `code` is empty while none is seen. True when the photo is due. */
+    sample(frame: Frame, code: string): boolean {
+      const moved = movement(frame, state.before)
+      state.before = frame
+      if (!code) {
+        state.still = 0
+        state.candidate = ''
+        if (++state.absent >= clearFrames) state.taken = ''
+        return false
+      }
+      state.absent = 0
+      if (code === state.taken) return false
+      if (code !== state.candidate) Object.assign(state, { candidate: code, still: 0 })
+      state.still = moved < threshold ? state.still + 1 : 0
+      if (state.still < stableFrames) return false
+      Object.assign(state, { taken: code, still: 0 })
+      return true
+    },
+  }
+}
+
+/**
+ * - `calibrating`: the empty stand is not known yet.
+ * - `clearing`: it is empty again, but only just.
+ * - `preview`: something lies there, and nobody collects.
+ * - `remove`: the last paper still lies there.
+ * - `ready`: the photo is due now.
+ */
+export type PageGateState = 'calibrating' | 'empty' | 'clearing' | 'preview' | 'remove' | 'moving' | 'stabilizing' | 'ready'
+
+export interface PageGateOptions {
+  /** Frames without much movement that it takes to learn the stand, and for a photo. */
+  stableFrames?: number
+  /** Empty frames after which the next photo may be due. */
+  clearFrames?: number
+  /** Movement below which a frame counts as still. */
+  threshold?: number
+  /** From there on the stillness begins anew. */
+  motionResetThreshold?: number
+  /** A change of the whole picture's brightness that is no movement. */
+  exposureTolerance?: number
+  /** From the empty stand, at each point. */
+  minChange?: number
+  /** Of all points, those that something covers; 0 leaves them uncounted. */
+  minChangedFraction?: number
+}
+
+/** For papers without a code: it learns the empty stand, and then waits for whatever lies still on it. */
+export function createPageCaptureGate({
+  stableFrames = 4,
+  clearFrames = 3,
+  threshold = 3,
+  motionResetThreshold = threshold,
+  exposureTolerance = 0,
+  minChange = 12,
+  minChangedFraction = 0,
+}: PageGateOptions = {}) {
+  const initial = { empty: undefined as Frame | undefined, before: undefined as Frame | undefined, still: 0, clear: 0, isArmed: true }
+  let state = { ...initial }
+
+  function isEmpty(frame: Frame, empty: Frame): boolean {
+    if (movement(frame, empty) >= minChange) return false
+    if (!minChangedFraction) return true
+    let changed = 0
+    for (let at = 0; at < frame.length; at++) if (Math.abs((frame[at] ?? 0) - (empty[at] ?? 0)) >= CHANGED_POINT) changed++
+    return changed / frame.length < minChangedFraction
+  }
+
+  function next(frame: Frame, isPreview: boolean): PageGateState {
+    const moved = movement(frame, state.before, brightening(frame, state.before, exposureTolerance))
+    state.before = frame
+    if (!state.empty) {
+      state.still = moved < threshold ? state.still + 1 : 0
+      if (state.still < stableFrames) return 'calibrating'
+      Object.assign(state, { empty: frame, still: 0 })
+      return 'empty'
+    }
+    if (isEmpty(frame, state.empty)) {
+      state.still = 0
+      if (++state.clear >= clearFrames) state.isArmed = true
+      return state.isArmed ? 'empty' : 'clearing'
+    }
+    state.clear = 0
+    if (isPreview) return 'preview'
+    if (!state.isArmed) return 'remove'
+    if (moved >= motionResetThreshold) {
+      state.still = 0
+      return 'moving'
+    }
+    state.still = moved < threshold ? state.still + 1 : Math.max(0, state.still - 1)
+    if (state.still < stableFrames) return 'stabilizing'
+    Object.assign(state, { isArmed: false, still: 0 })
+    return 'ready'
+  }
+
+  return {
+    /** Forgets the empty stand too. */
+    reset(): void {
+      state = { ...initial }
+    },
+    /** Somebody has photographed what lies there: the next photo is due only once it was taken away. */
+    hold(): void {
+      Object.assign(state, { isArmed: false, still: 0, clear: 0 })
+    },
+    /** With `preview` the stand is learnt and watched, but nothing is due. */
+    sample(frame: Frame, { preview = false } = {}): { capture: boolean; state: PageGateState } {
+      const now = next(frame, preview)
+      return { capture: now === 'ready', state: now }
+    },
+  }
+}
+
+/** Where a frame is brighter than it is on the whole: the same for one paper, whatever the light does. */
+export function fingerprint(frame: Frame): Uint8Array {
+  const values = Array.from(frame)
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length
+  return Uint8Array.from(values, (value) => (value > mean ? 1 : 0))
+}
+
+/** Whether two fingerprints are those of one paper. */
+export function similarFingerprint(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+  if (!one?.length || one.length !== other?.length) return false
+  return one.filter((bit, at) => bit !== other[at]).length / one.length < SAME_PAPER
+}
