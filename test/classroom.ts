@@ -12,8 +12,8 @@ const browsers = new Map<string, Promise<Browser>>()
  * Closes by itself after the test that opened it, or after the file's last test when opened in `before`.
  * The tests of one file run one after another.
  */
-export async function openClassroom({ camera, microphone, keepIds, environment, ...options }: RoomOptions & Devices = {}) {
-  const devices = { camera, microphone, keepIds }
+export async function openClassroom({ camera, microphone, keepIds, seesScreen, environment, ...options }: RoomOptions & Devices = {}) {
+  const devices = { camera, microphone, keepIds, seesScreen }
   const key = JSON.stringify(devices)
   const browser = browsers.get(key) ?? openScreenBrowser(devices)
   browsers.set(key, browser)

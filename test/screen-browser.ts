@@ -29,6 +29,8 @@ export interface Devices {
   microphone?: string
   /** Every page knows the cameras by the same ids, as on a classroom PC. Only the machine's own Chromium can do that. */
   keepIds?: boolean
+  /** Pages that film the screen get what is on it, instead of a film; there is no camera then. The same Chromium again. */
+  seesScreen?: boolean
 }
 
 /** Without a film or a sound of its own, the browser shows and plays something of its own. */
@@ -45,12 +47,12 @@ const processors = takeProcessors()
 export async function openScreenBrowser(devices: Devices = {}) {
   await processors
   return chromium.launch({
-    executablePath: devices.keepIds ? findChromium() : findTestChromium(),
+    executablePath: devices.keepIds || devices.seesScreen ? findChromium() : findTestChromium(),
     args: [
       `--disable-features=${unwanted.join()}`,
       '--disable-gpu',
       '--autoplay-policy=no-user-gesture-required',
-      ...deviceOptions(devices),
+      ...(devices.seesScreen ? [] : deviceOptions(devices)),
       '--auto-accept-this-tab-capture',
     ],
     env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },

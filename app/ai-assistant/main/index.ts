@@ -10,6 +10,7 @@ import type { AiChats } from '../shared/channels'
 import { type AiDocumentAttachment, questionContent, shownMessages } from '../shared/chat'
 import { createAnswers } from './answers'
 import { createChats } from './chats'
+import { createScreenCapture } from './screen-capture'
 
 const MOST_PICTURES = 6
 /** A school reads a long document before it answers. */
@@ -17,16 +18,17 @@ const UPLOAD_TIMEOUT_MS = 180_000
 
 /** What teachers ask the school's models: the chats, the models and their answers. */
 export function createAiAssistant(core: Core, { connection }: { connection: Connection }): void {
-  const { channels, senders, clock, quit, userData } = core
+  const { channels, senders, clock, quickActions, quit, userData } = core
   const chats = createChats({ clock, folder: join(userData, 'ai-assistant') })
   const answers = createAnswers({ connection, chats })
+  const screenCapture = createScreenCapture(core)
   const page = senders.page('ai-assistant')
 
   const shown = (): AiChats => {
     const { summary, messages } = chats.current()
     return { chats: chats.all(), current: summary.id, messages: shownMessages(messages) }
   }
-  channels.answer('get-ai-chats', page, shown)
+  channels.answer('get-ai-chats', page, () => ({ ...shown(), canGrade: quickActions.all().some(({ id }) => id === 'paperGrading') }))
   channels.answer('open-ai-chat', page, (id) => {
     chats.choose(id)
     return shown()
@@ -90,6 +92,9 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
       return { document: attached }
     }),
   )
+
+  channels.answer('start-screen-capture', page, (_said, { window }) => screenCapture.capture(window))
+  connection.onLogin('left', screenCapture.cancel)
 
   quit.stopAtQuit(() => {
     answers.stop()

@@ -26,10 +26,14 @@ export type AiAnswerNews = {
   end?: { feedback?: AssistantFeedback; chats: readonly ChatSummary[] }
 }
 
+export type ScreenCaptureAction = 'preview' | 'ask-ai'
+/** A part of the screen, as PNG. `ask-ai`: it is to be asked about at once. */
+export type ScreenCaptureResult = { picture: Uint8Array; action: ScreenCaptureAction }
+
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** Of the chat that is open, with the list of all. */
-    'get-ai-chats': () => AiChats
+    'get-ai-chats': () => AiChats & { canGrade: boolean }
     'open-ai-chat': (id: string) => AiChats
     'new-ai-chat': () => AiChats
     'delete-ai-chat': (id: string) => AiChats
@@ -40,6 +44,8 @@ declare module '../../desktop/shared/channels' {
     /** Answers once the question is kept; what the model says follows as `ai-answer`. */
     'ask-ai': (question: AiQuestion) => Outcome<{ chats: readonly ChatSummary[] }>
 
+    /** Null when nothing was chosen. */
+    'start-screen-capture': () => ScreenCaptureResult | null
     'get-ai-models': () => Outcome<{ groups: readonly ModelGroup[] }>
     'upload-ai-document': (document: {
       name: string
@@ -50,6 +56,10 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
+    /** The screen's picture stands, and people can cut out of it. */
+    'capture-ready': () => void
+    'capture-complete': (result: ScreenCaptureResult) => void
+    'capture-cancel': () => void
     /** Nobody waits for answers any more. */
     'leave-ai-assistant': () => void
   }

@@ -11,9 +11,11 @@ import type { AiDocumentAttachment } from '../../shared/chat'
 import { connectionFeedback } from '../../shared/feedback'
 import { prepareFormulas } from './answer-view'
 import { type AttachedPicture, createAttachments } from './attachments'
+import { createCameraScan } from './camera-scan'
 import { createChatList } from './chat-list'
 import { type AwaitedAnswer, type Conversation, createConversation } from './conversation'
 import { createModelChoice } from './model-choice'
+import { createVoiceInput, getVoiceLangLabel } from './voice-input'
 
 const EARLIER_CHATS = 'ai_chat_sessions'
 const EARLIER_CURRENT = 'ai_current_session_id'
@@ -180,6 +182,29 @@ element('ask').onsubmit = (event) => {
 
 // ---- What else a question can be made of ----
 
+const camera = createCameraScan(attachments.setAttachmentPreview)
+const voice = createVoiceInput({
+  changed: drawTools,
+  send(transcript) {
+    write(transcript)
+    void sendMessage()
+  },
+})
+let canGrade = false
+
+/** Somebody cuts a question out of what the screen shows, while this window is away. */
+async function captureScreen(): Promise<void> {
+  try {
+    const result = await ask('start-screen-capture')
+    if (!result) return
+    attachments.setAttachmentPreview(new Blob([result.picture], { type: 'image/png' }))
+    if (result.action === 'ask-ai') await sendMessage({ continueAfterVisionSwitch: true })
+  } catch (error) {
+    console.error('[ai-assistant] no screen:', error)
+    await showMessage('截屏被中止或发生错误')
+  }
+}
+
 function drawTools(): void {
   const model = models.active()
   const documents = readsDocuments(model)
@@ -198,7 +223,16 @@ function drawTools(): void {
       title=${documents ? '上传文档让AI解读 (PDF, Word, Excel, TXT)' : `当前模型 (${model}) 不支持直接上传文档附件。请切换至如 Kimi, GLM-4 或 GPT 等模型`}>
       ${icon('paper')}文档<input type="file" accept=".pdf,.doc,.docx,.xls,.xlsx,.txt,.csv" hidden ?disabled=${!documents}
         @change=${files(([file]) => attachments.upload(file))}>
-    </label>`
+    </label>
+    <button type="button" class="button quiet" title="展台扫题模式" @click=${camera.open}>${icon('camera')}展台扫题</button>
+    ${
+      canGrade
+        ? html`<button type="button" class="button quiet" title="AI视频展台批量批改作业" @click=${() => tell('open-ai-grading')}>${icon('attendance')}批量批改</button>`
+        : null
+    }
+    <button type="button" class="button quiet" title="隐藏本界面进行屏幕选题" @click=${captureScreen}>${icon('fullscreen')}屏幕选题</button>
+    <button type="button" class=${voice.isOpen() ? 'button soft' : 'button quiet'} title=${`语音问AI (${getVoiceLangLabel()})`}
+      @click=${voice.start}>${icon('microphone')}语音问AI</button>`
   render(tools, element('tools'))
 }
 
@@ -207,5 +241,10 @@ drawTools()
 hearShell('dashboard-tool-activated', () => void models.load())
 window.addEventListener('pagehide', () => tell('leave-ai-assistant'))
 void takeOverEarlierChats()
-  .then(() => change(ask('get-ai-chats')))
+  .then(async () => {
+    const chats = ask('get-ai-chats')
+    await change(chats)
+    canGrade = (await chats).canGrade
+    drawTools()
+  })
   .then(prepareFormulas)
