@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
+import { chooseInTray } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool, readUnregistered } from './main-window'
 
@@ -57,19 +58,21 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   await page.getByText('共 2 条记录').waitFor()
 })
 
-test('a list is registered to its end though its page has gone, and the screen names whom the school refuses', async () => {
+test('a list is registered to its end though its page has gone and somebody quits, and the screen names whom the school refuses', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
   const page = await openClassTool(room, '考勤记录')
   await page.locator('.pupil').first().waitFor()
   const names = (await page.locator('.pupil b').allTextContents()).slice(0, 20)
-  school.delay('attendance/record', 300)
+  school.delay('attendance/record', 2000)
   school.fail('attendance/record', { status: 409, body: { success: false, message: '班主任已登记' }, about: names[7] })
   await register(page, names, '缺席')
   await school.waitFor(() => school.received.requests.some(({ path }) => path.endsWith('attendance/record')), 'the first record')
+  await chooseInTray(room.client.process, '退出程序')
   await openClassTool(room, '违纪登记')
   await readUnregistered(room, `考勤，已登记19人 原因 班主任已登记 未登记 ${names[7]}`)
+  await room.client.ended
   const absent = school.attendance.onDesk(school.classId).filter(({ state }) => state === 'absent')
   assert.deepEqual(absent.map(({ name }) => name).sort(), names.filter((_, index) => index !== 7).sort())
 })

@@ -12,20 +12,25 @@ import { createUnregisteredWindow } from './unregistered-window'
  */
 export function createRegistrations(core: Core, { connection }: { connection: Pick<Connection, 'onLogin' | 'register'> }) {
   const notice = createUnregisteredWindow(core)
-  let running = 0
-  core.stage.report(() => (running || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
+  const running = new Set<Promise<unknown>>()
+  core.stage.report(() => (running.size || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
+  // Whoever quits meanwhile would not hear of the rest.
+  core.quit.restoreAtQuit(() => (running.size ? Promise.allSettled(running).then(notice.whenRead) : undefined))
   // Names are not for the next class.
   connection.onLogin('left', notice.clear)
 
   /** `what` names it on the screen: `考勤`. */
-  async function registerAll(
+  function registerAll(...list: Parameters<typeof registerAndTell>): ReturnType<typeof registerAndTell> {
+    const registering = registerAndTell(...list).finally(() => running.delete(registering))
+    running.add(registering)
+    return registering
+  }
+
+  async function registerAndTell(
     pupils: readonly ListedPupil[],
     { what, register, progress = () => {} }: { what: string; register: Register; progress?: (done: number) => void },
   ) {
-    running += 1
-    const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, register, progress).finally(() => {
-      running -= 1
-    })
+    const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, register, progress)
     if (hasClassLeft) {
       const words = `班级已退出登录，还有${left.length}人未登记，请重新登录后核对`
       notice.tell({ what, stored, reason: words, refused: [], unconfirmed: [] })

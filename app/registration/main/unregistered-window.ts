@@ -7,6 +7,8 @@ import { createTopmost } from '../../desktop/main/topmost'
 import type { Unregistered } from '../shared/channels'
 
 const LOOK_EVERY_MS = 1000
+/** Nobody may be there any more. */
+const LONGEST_LAST_LOOK_MS = 60_000
 
 /** Names on the screen whom a press could not register, whatever has become of the page that it came from. */
 export function createUnregisteredWindow({
@@ -50,6 +52,14 @@ export function createUnregisteredWindow({
 
   return {
     isOpen: () => lists.length > 0,
+    /** At quitting: when somebody has put the names away, or has had the time to. */
+    whenRead: () =>
+      new Promise<void>((resolve) => {
+        const window = noticeWindow.current()
+        if (!window || !lists.length) return resolve()
+        window.once('closed', resolve)
+        clock.after(LONGEST_LAST_LOOK_MS, resolve)
+      }),
     tell(list: Unregistered) {
       lists = [...lists, list]
       const window = noticeWindow.current()

@@ -1,4 +1,4 @@
-import { ask, tell } from '../../../page-kit/channels'
+import { ask } from '../../../page-kit/channels'
 
 /** The page of the camera's roll call is there only while its tab is: whoever leaves it gives the camera back. */
 export function createCameraTab(frame: HTMLIFrameElement) {
@@ -12,6 +12,5 @@ export function createCameraTab(frame: HTMLIFrameElement) {
       (address) => isShown === show && frame.contentWindow?.location.replace(show ? `${address}?embedded=1` : 'about:blank'),
       (error) => console.error('[attendance]', error),
     )
-    if (!show) tell('v2-camera-release')
   }
 }

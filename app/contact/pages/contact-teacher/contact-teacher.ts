@@ -61,7 +61,8 @@ async function sendText() {
   const answer = await failSoftly(ask('submit-student-message', { content, operatorCode: code }))
   if (was !== classId) return
   end()
-  if (answer.success) write('')
+  // The next message may have been begun meanwhile.
+  if (answer.success && message.trim() === content) write('')
   say(answer.success ? '文字消息发送成功' : answer.message || '文字消息发送失败，请重试。', answer.success ? 'success' : 'error')
 }
 
