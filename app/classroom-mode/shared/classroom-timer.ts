@@ -19,7 +19,8 @@ export type ClassroomTimerAction =
   | { action: 'pause' | 'resume' | 'restart' | 'settings' | 'close' }
 
 const USUAL_MS = 5 * 60_000
-const LONGEST_SECONDS = 86_400
+const LONGEST_HOURS = 24
+const LONGEST_SECONDS = LONGEST_HOURS * 3600
 
 /** Counts down by a clock that nobody can set. Nothing ticks: whoever looks is told. */
 export function createTimer(now: () => number) {
@@ -54,13 +55,13 @@ export function createTimer(now: () => number) {
       const { action, seconds } = fields(given)
       snapshot()
       if (action === 'start') {
-        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure('请输入1秒至24小时的时长')
+        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure(`请输入1秒至${LONGEST_HOURS}小时的时长`)
         totalMs = seconds * 1000
         run(totalMs)
       } else if (action === 'add') {
-        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure('请输入1秒至24小时的追加时长')
+        if (!isWhole(seconds, 1, LONGEST_SECONDS)) return failure(`请输入1秒至${LONGEST_HOURS}小时的追加时长`)
         if (status === 'ready') return failure('请先开始倒计时')
-        if (totalMs + seconds * 1000 > LONGEST_SECONDS * 1000) return failure('累计倒计时时长不能超过24小时')
+        if (totalMs + seconds * 1000 > LONGEST_SECONDS * 1000) return failure(`累计倒计时时长不能超过${LONGEST_HOURS}小时`)
         totalMs += seconds * 1000
         if (status === 'paused') remainingMs += seconds * 1000
         else run(remainingMs + seconds * 1000)

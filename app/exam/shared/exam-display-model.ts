@@ -135,7 +135,7 @@ export const config = (raw: unknown) => attempt(() => readConfig(raw))
 function readConfig(raw: unknown): ExamConfig {
   const value = fields(raw)
   const duration = typeof value.duration === 'number' ? value.duration : number(given(value.duration))
-  must(Number.isInteger(duration) && duration >= 1 && duration <= LONGEST_MINUTES, '考试时长请填写 1 至 480 的整数分钟')
+  must(Number.isInteger(duration) && duration >= 1 && duration <= LONGEST_MINUTES, `考试时长请填写 1 至 ${LONGEST_MINUTES} 的整数分钟`)
   const subject = cut(value.subject, 30)
   const name = cut(value.name, 60)
   must(!!subject && !!name, '请填写考试科目和考试名称')
@@ -210,12 +210,15 @@ export function snapshot({ startAt, endAt, endedAt, reminders }: ExamSession, no
   return { status: 'running', remaining, progress: (now - startAt) / (endAt - startAt), warning: reminders ? warning : '' }
 }
 
+/** What one press gives those who write. */
+export const EXTENSION_MINUTES = 5
+
 /** The same exam with more time. */
-export const extend = (session: ExamSession, minutes = 5) =>
+export const extend = (session: ExamSession, minutes = EXTENSION_MINUTES) =>
   attempt((): ExamSession => {
     must(session.endedAt === null, '当前考试已结束')
     const duration = (session.endAt - session.startAt) / MINUTE_MS + minutes
-    must(Number.isInteger(minutes) && minutes >= 1 && duration <= LONGEST_MINUTES, '延时后总时长不能超过480分钟')
+    must(Number.isInteger(minutes) && minutes >= 1 && duration <= LONGEST_MINUTES, `延时后总时长不能超过${LONGEST_MINUTES}分钟`)
     return { ...session, endAt: session.endAt + minutes * MINUTE_MS, duration }
   })
 

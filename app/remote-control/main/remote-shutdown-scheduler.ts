@@ -9,9 +9,10 @@ import { type Fields, fields, list, text } from '../../desktop/shared/read'
 import { type RemoteShutdownPlan, SHUTDOWN_COUNTDOWN_SECONDS } from '../shared/shutdown'
 
 const DAY_MS = 86_400_000
-export const MAX_DELAY = 30 * DAY_MS
+const MOST_DAYS = 30
+export const MAX_DELAY = MOST_DAYS * DAY_MS
 /** A class has this long before the countdown begins; and a plan that is later than that was slept through. */
-const LEAD_MS = 120_000
+const LEAD_MS = SHUTDOWN_COUNTDOWN_SECONDS * 1000
 /** Looks at the clock at least this often, so that a plan follows it when it is set or the PC has slept. */
 const LONGEST_WAIT_MS = 60_000
 
@@ -78,7 +79,7 @@ export function createRemoteShutdownScheduler({ clock, directory, getScope, onDu
       const scope = getScope()
       if (!scope) return { success: false, message: '请先登录班级' }
       if (at === undefined || !(at >= now + LEAD_MS && at <= now + MAX_DELAY)) {
-        return { success: false, message: '预约时间须为2分钟至30天后的时间' }
+        return { success: false, message: `预约时间须为${LEAD_MS / 60_000}分钟至${MOST_DAYS}天后的时间` }
       }
       const weekly = Array.isArray(repeatDays) && { repeatDays: [...new Set(repeatDays as number[])], time: text(time) }
       const next: RemoteShutdownPlan = { id: randomUUID(), shutdownAt: at, scope, createdAt: now, ...weekly }

@@ -7,6 +7,15 @@ import { colour, opacity } from './surface-palette'
 
 export type PageMode = 'auto' | 'single'
 
+type Range = { usual: number; least: number; most: number }
+
+/** How long a broadcast stands among the notices. */
+export const RETENTION_MINUTES = { usual: 60, least: 1, most: 7 * 24 * 60 } satisfies Range
+/** How long a page of notices or names stands before the next one comes. */
+export const PAGE_SECONDS = { usual: 180, least: 10, most: 300 } satisfies Range
+/** How many pupils a ranking shows. */
+export const RANKING_LIMIT = { least: 1, most: 100 }
+
 /** How the class wants its wallpaper. */
 export type DynamicDesktopSettings = {
   /** `system` leaves the PC's own wallpaper behind the modules. */
@@ -75,11 +84,11 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
     noticeLimit: number(stored.noticeLimit) === 3 ? 3 : 5,
     ...noticeRetention(stored),
     noticePageMode: word(stored.noticePageMode, 'auto', 'custom'),
-    noticePageSeconds: whole(stored.noticePageSeconds, 180, 10, 300),
+    noticePageSeconds: whole(stored.noticePageSeconds, PAGE_SECONDS),
     missingHomeworkPageMode: word(stored.missingHomeworkPageMode, 'auto', 'custom'),
-    missingHomeworkPageSeconds: whole(stored.missingHomeworkPageSeconds, 180, 10, 300),
-    rankingLimit: whole(stored.rankingLimit, 5, 1, 100),
-    schoolRankingLimit: whole(stored.schoolRankingLimit, 10, 1, 100),
+    missingHomeworkPageSeconds: whole(stored.missingHomeworkPageSeconds, PAGE_SECONDS),
+    rankingLimit: whole(stored.rankingLimit, { ...RANKING_LIMIT, usual: 5 }),
+    schoolRankingLimit: whole(stored.schoolRankingLimit, { ...RANKING_LIMIT, usual: 10 }),
     // Before this version the large view was nobody's choice.
     seatViewMode: stored.seatViewModeVersion === 1 && stored.seatViewMode === 'class' ? 'class' : 'teacher',
     seatViewModeVersion: 1,
@@ -96,7 +105,7 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
 /** Of all settings these alone, which are asked for with each notice. */
 export const noticeRetention = (stored: Fields): Pick<DynamicDesktopSettings, 'noticeRetentionMode' | 'noticeRetentionMinutes'> => ({
   noticeRetentionMode: word(stored.noticeRetentionMode, 'default', 'custom'),
-  noticeRetentionMinutes: whole(stored.noticeRetentionMinutes, 60, 1, 10_080),
+  noticeRetentionMinutes: whole(stored.noticeRetentionMinutes, RETENTION_MINUTES),
 })
 
 /** Whether a module turns its pages or fits everything on one. */
@@ -131,6 +140,6 @@ function iconGutter({ layoutVersion, iconGutter: stored }: Fields): number {
   return Number.isFinite(percent) ? between(percent, 0, 60) : 40
 }
 
-function whole(stored: unknown, fallback: number, lowest: number, highest: number): number {
-  return between(Math.trunc(number(stored) || fallback), lowest, highest)
+function whole(stored: unknown, { usual, least, most }: Range): number {
+  return between(Math.trunc(number(stored) || usual), least, most)
 }

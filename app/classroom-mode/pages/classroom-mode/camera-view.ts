@@ -79,7 +79,7 @@ export function createCameraView({
     } catch (error) {
       if (of !== epoch) return
       console.warn('[classroom] not counted:', error)
-      status = '分析暂不可用，30 秒后重试'
+      status = `分析暂不可用，${RETRY_MS / 1000} 秒后重试`
       next = RETRY_MS
     }
     changed()

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { type Camera, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
+import { EXTENSION_MINUTES } from '../../shared/exam-display-model'
 import { isActive } from './exam-camera'
 import { followPointer, type Place, placeWithin } from './floating-camera'
 import { type ScreenView, screenView } from './screen-view'
@@ -90,7 +91,7 @@ export function createBigScreen({ camera, back, toggleFullScreen, extend, end }:
           ${
             view.isPreview
               ? nothing
-              : html`<button class="button soft" ?disabled=${hasEnded} @click=${extend}>${icon('plus')}延时5分钟</button>
+              : html`<button class="button soft" ?disabled=${hasEnded} @click=${extend}>${icon('plus')}延时${EXTENSION_MINUTES}分钟</button>
                 <button class="button soft danger" ?disabled=${hasEnded} @click=${end}>${icon('stop')}结束考试</button>`
           }
         </div>`

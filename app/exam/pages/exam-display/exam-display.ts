@@ -8,6 +8,7 @@ import {
   clockWithSeconds,
   config,
   create,
+  EXTENSION_MINUTES,
   type ExamConfig,
   type ExamSession,
   extend,
@@ -233,7 +234,7 @@ const bigScreen = createBigScreen({
   back,
   toggleFullScreen: () => (document.fullscreenElement ? leaveFullScreen() : fillScreen()),
   extend: () =>
-    changeHeld('延长考试', '本场考试延长5分钟，结束时间也会顺延。确认延时？', (session) => {
+    changeHeld('延长考试', `本场考试延长${EXTENSION_MINUTES}分钟，结束时间也会顺延。确认延时？`, (session) => {
       const longer = accepted(extend(session))
       if (!longer) back()
       return longer

@@ -1,8 +1,11 @@
 import { html } from 'lit-html'
 import { choice, numberEntry } from '../../../settings/kit/settings-fields'
 import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../shared/desktop-modules'
-import { type PageMode, pageMode } from '../../shared/desktop-settings'
+import { PAGE_SECONDS, type PageMode, pageMode, RANKING_LIMIT, RETENTION_MINUTES } from '../../shared/desktop-settings'
 import type { WallpaperForm } from './values'
+
+const range = ({ least, most }: { least: number; most: number }) => `${least}～${most}`
+const perPage = `系统默认（每页${PAGE_SECONDS.usual / 60}分钟）`
 
 /** What may be set instead of the client's own time, and what is said of a number that cannot be. */
 export const durations = [
@@ -10,29 +13,26 @@ export const durations = [
     mode: 'noticeRetentionMode',
     value: 'noticeRetentionMinutes',
     label: '自定义保留时长（分钟）',
-    least: 1,
-    most: 10_080,
-    message: '通知保留时长请输入1～10080的整数（分钟）。',
+    ...RETENTION_MINUTES,
+    message: `通知保留时长请输入${range(RETENTION_MINUTES)}的整数（分钟）。`,
   },
   {
     mode: 'noticePageMode',
     value: 'noticePageSeconds',
     label: '自定义每页停留时长（秒）',
-    least: 10,
-    most: 300,
-    message: '每页停留时长请输入10～300的整数（秒）。',
+    ...PAGE_SECONDS,
+    message: `每页停留时长请输入${range(PAGE_SECONDS)}的整数（秒）。`,
   },
   {
     mode: 'missingHomeworkPageMode',
     value: 'missingHomeworkPageSeconds',
     label: '自定义名单每页停留时长（秒）',
-    least: 10,
-    most: 300,
-    message: '名单每页停留时长请输入10～300的整数（秒）。',
+    ...PAGE_SECONDS,
+    message: `名单每页停留时长请输入${range(PAGE_SECONDS)}的整数（秒）。`,
   },
 ] as const
 
-const limit = { least: 1, most: 100, presets: [5, 10, 20, 30, 50, 100], unit: '人' }
+const limit = { ...RANKING_LIMIT, presets: [5, 10, 20, 30, 50, 100], unit: '人' }
 
 export const drawPaging = (form: WallpaperForm) => html`
   ${drawPageModes(form)}
@@ -45,20 +45,20 @@ export const drawPaging = (form: WallpaperForm) => html`
   })}
   ${choice(form, 'noticeRetentionMode', {
     label: '壁纸广播通知保留时长',
-    help: '从通知到达时开始计时；历史通知按发送时间计算。可设1～10080分钟（7天），发送方截止时间更早时优先生效。到期仅从壁纸移除，广播记录保留。',
-    options: { default: '系统默认（1小时）', custom: '用户自定义' },
+    help: `从通知到达时开始计时；历史通知按发送时间计算。可设${range(RETENTION_MINUTES)}分钟（${RETENTION_MINUTES.most / 1440}天），发送方截止时间更早时优先生效。到期仅从壁纸移除，广播记录保留。`,
+    options: { default: `系统默认（${RETENTION_MINUTES.usual / 60}小时）`, custom: '用户自定义' },
   })}
   ${drawDuration(form, 'noticeRetentionMode')}
   ${choice(form, 'noticePageMode', {
     label: '通知与待办每页停留时长',
-    help: '有多页时自动翻页，可设10～300秒。此设置不改变通知保留时长；班级待办仍按完成状态和截止时间显示。',
-    options: { auto: '系统默认（每页3分钟）', custom: '用户自定义' },
+    help: `有多页时自动翻页，可设${range(PAGE_SECONDS)}秒。此设置不改变通知保留时长；班级待办仍按完成状态和截止时间显示。`,
+    options: { auto: perPage, custom: '用户自定义' },
   })}
   ${drawDuration(form, 'noticePageMode')}
   ${choice(form, 'missingHomeworkPageMode', {
     label: '未交作业名单每页停留时长',
-    help: '先在“显示模块”启用“未交作业学生”。仅展示当天已登记且尚未补交的名单，过期后自动转入本地历史查询；补交或撤销后移除。未登记不推断为未交。多页默认每3分钟切换，可自定义10～300秒。',
-    options: { auto: '系统默认（每页3分钟）', custom: '用户自定义' },
+    help: `先在“显示模块”启用“未交作业学生”。仅展示当天已登记且尚未补交的名单，过期后自动转入本地历史查询；补交或撤销后移除。未登记不推断为未交。多页默认每${PAGE_SECONDS.usual / 60}分钟切换，可自定义${range(PAGE_SECONDS)}秒。`,
+    options: { auto: perPage, custom: '用户自定义' },
   })}
   ${drawDuration(form, 'missingHomeworkPageMode')}
   ${numberEntry(form, 'rankingLimit', { label: '班级积分榜展示人数', ...limit })}
