@@ -219,7 +219,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
     answer: school ? createHttp({ secureAgent: new Agent() }) : (request) => answer(request),
   })
   const { clock, server, authSession, readAuthData, requests } = fake
-  const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
+  const frames = createFrameDispatcher({ readAuthData, server })
   const events = createEvents<GatewayEvents>('gateway')
   const sent: GatewayFrame[] = []
   let line: GatewaySendResult = { success: true }
@@ -293,7 +293,6 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
           getDesktopRegistrationConnectionState: () => ({ message: '' }),
         },
         sendDeviceHeartbeat() {},
-        onClassAlreadyOnline() {},
         handleGatewayPayload: frames.handleGatewayPayload,
         clientVersion: '2.1.1',
         osArch: 'x64',

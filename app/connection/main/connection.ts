@@ -47,7 +47,7 @@ export interface Connection {
   /** Forced when the school must know at once what has changed here. */
   sendDesktopDeviceHeartbeat: Heartbeat['sendDesktopDeviceHeartbeat']
   /** Adds what a feature tells the school with each heartbeat, under this name. */
-  reportWithHeartbeat(name: string, report: () => unknown): void
+  reportWithHeartbeat: Heartbeat['reportWithHeartbeat']
   // What features join instead of being called.
   onLogin: CurrentLogin['on']
   onGateway: Gateway['on']

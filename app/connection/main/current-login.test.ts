@@ -36,9 +36,9 @@ function openDesktop(context: TestContext, { show = false } = {}) {
     },
     takeLoginChoices: () => ({ wallpaper: null, courseDisplay: false }),
     closeLoginWindow: () => log.push('login window closed'),
-    startGateway: ({ classId }) => log.push(`gateway ${classId}`),
-    stopGateway: () => log.push('gateway stopped'),
   })
+  login.on('connect', ({ classId }) => log.push(`gateway ${classId}`))
+  login.on('disconnect', () => log.push('gateway stopped'))
   for (const moment of ['left', 'entered', 'restored', 'loggedOut'] satisfies (keyof LoginEvents)[])
     login.on(moment, () => log.push(moment))
   return {

@@ -15,6 +15,9 @@ export type LoginEvents = {
   entered: (auth: AuthData, choices: LoginChoices) => void
   /** Taken up again at a start. */
   restored: (auth: AuthData) => void
+  /** The class is at work from now on, and needs its live connection; it goes before the class has gone. */
+  connect: (auth: AuthData) => void
+  disconnect: () => void
   /** Nobody is logged in any more. */
   loggedOut: (logout: { fromCourseCard: boolean }) => void
 }
@@ -38,8 +41,6 @@ export function createCurrentLogin({
   mainWindow,
   takeLoginChoices,
   closeLoginWindow,
-  startGateway,
-  stopGateway,
 }: {
   clock: Clock
   announcer: Announcer
@@ -49,8 +50,6 @@ export function createCurrentLogin({
   mainWindow: LoginMainWindow
   takeLoginChoices: () => LoginChoices
   closeLoginWindow: () => void
-  startGateway: (auth: AuthData) => unknown
-  stopGateway: () => void
 }) {
   const events = createEvents<LoginEvents>('login')
   let classId: string | number | null = null
@@ -83,7 +82,7 @@ export function createCurrentLogin({
       classId = auth.classId ?? null
       events.tell('entered', auth, takeLoginChoices())
       answer?.()
-      startGateway(auth)
+      events.tell('connect', auth)
       mainWindow.createMainWindow()
       settleMainWindow()
       // Only now: with no window left, the client would quit.
@@ -95,7 +94,7 @@ export function createCurrentLogin({
     openMainWindowWithAuth(auth = readAuthData()): boolean {
       if (!auth) return false
       classId = auth.classId ?? null
-      startGateway(auth)
+      events.tell('connect', auth)
       const show = mainWindow.shouldShowWelcomeOnStartupSync()
       mainWindow.createMainWindow({ showExisting: show })
       events.tell('restored', auth)
@@ -111,7 +110,7 @@ export function createCurrentLogin({
       authSession.invalidate()
       notifyPaperGradingChange('auth')
       events.tell('loggedOut', logout)
-      stopGateway()
+      events.tell('disconnect')
       classId = null
     },
   }

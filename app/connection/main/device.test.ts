@@ -34,9 +34,9 @@ function createDevice(context: TestContext, auth: AuthData, answer: (request: Ht
     ...needs,
     registration,
     classId: () => connection.readAuthData()?.classId,
-    reports: () => ({ remoteShutdown: { plan: null } }),
-    onAlreadyOnline: (message) => onlineElsewhere.push(message),
   })
+  heartbeat.reportWithHeartbeat('remoteShutdown', () => ({ plan: null }))
+  heartbeat.on('alreadyOnline', (message) => onlineElsewhere.push(message))
   return { ...connection, ...deviceIdentity, ...registration, ...heartbeat, requests, onlineElsewhere }
 }
 

@@ -33,7 +33,8 @@ test('a frame goes to one kind of work, the earlier of two that fit', () => {
 test('a frame for another login or server has no effect; any other is a sign of life', async (context) => {
   const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
   const heard: unknown[] = []
-  const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => heard.push('alive') })
+  const frames = createFrameDispatcher({ readAuthData, server })
+  frames.hearAll(() => heard.push('alive'))
   frames.handle('pong', () => heard.push('pong'))
   const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
   for (const other of [{ classId: 8 }, { sessionToken: 'older' }, { serverUrl: 'http://elsewhere.test:80' }]) {
@@ -47,7 +48,7 @@ test('a frame for another login or server has no effect; any other is a sign of 
 test('a feature that fails does not keep a frame from the others', async (context) => {
   const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
   const heard: string[] = []
-  const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
+  const frames = createFrameDispatcher({ readAuthData, server })
   frames.handle('identity:accepted', () => assert.fail('坏了'))
   frames.handle('identity:accepted', () => heard.push('missed broadcasts'))
   const identity = { ...AUTH, serverUrl: server.getDesktopServerBaseUrl() }
@@ -60,7 +61,7 @@ test('a burst of frames arrives whole and in order while everything else goes on
   context.after(() => school.close())
   await once(school, 'listening')
   const { readAuthData, server } = createFakeConnection(context, { auth: AUTH })
-  const frames = createFrameDispatcher({ readAuthData, server, noteInbound() {} })
+  const frames = createFrameDispatcher({ readAuthData, server })
   const seen: unknown[] = []
   let [atOnce, mostAtOnce] = [0, 0]
   frames.handle('class.data.updated', ({ number }) => {

@@ -8,6 +8,8 @@ import type { SchoolServer } from './server-config'
 export type FrameHandler = (frame: Fields, identity: GatewayIdentity) => unknown
 
 export interface FrameDispatcher {
+  /** Whatever comes for this login says that its connection is alive. */
+  hearAll(hear: () => void): void
   /** Several features may handle a kind; they get its frames in the order in which they asked for them. */
   handle(kind: FrameKind, handler: FrameHandler): void
   /** Ends when the frame is dealt with; fails when a handler does. */
@@ -18,14 +20,12 @@ export interface FrameDispatcher {
 export function createFrameDispatcher({
   readAuthData,
   server,
-  noteInbound,
 }: {
   readAuthData: () => AuthData | null
   server: Pick<SchoolServer, 'getDesktopServerBaseUrl'>
-  /** The connection is alive, whatever came. */
-  noteInbound: () => void
 }): FrameDispatcher {
   const handlers = new Map<FrameKind, FrameHandler[]>()
+  const listeners: (() => void)[] = []
 
   /** The login or the server may have changed since the connection was made. */
   const isOurs = (identity: GatewayIdentity) => {
@@ -38,12 +38,13 @@ export function createFrameDispatcher({
   }
 
   return {
+    hearAll: (hear) => void listeners.push(hear),
     handle(kind, handler) {
       handlers.set(kind, [...(handlers.get(kind) ?? []), handler])
     },
     async handleGatewayPayload(frame, identity) {
       if (!isFields(frame) || !isOurs(identity)) return
-      noteInbound()
+      for (const hear of listeners) hear()
       const kind = frameKind(frame)
       if (!kind) return
       const interested = handlers.get(kind)

@@ -6,7 +6,7 @@ import type { AuthData } from '../shared/auth'
 import type { GatewayFrame, PublishedGatewayStatus } from '../shared/gateway'
 import type { DeviceRegistrationResult } from './device-registration'
 import { createFrameDispatcher } from './frame-dispatcher'
-import { createGateway, type Gateway, type GatewayNeeds } from './gateway'
+import { createGateway, type GatewayNeeds } from './gateway'
 import type { GatewaySocketEvents } from './gateway-socket'
 import { createGatewayWatch } from './gateway-watch'
 
@@ -63,8 +63,8 @@ function openGateway(
     }
   }
 
-  const frames = createFrameDispatcher({ readAuthData, server, noteInbound: () => gateway.noteInbound() })
-  const gateway: Gateway = createGateway({
+  const frames = createFrameDispatcher({ readAuthData, server })
+  const gateway = createGateway({
     clock,
     random: () => random,
     openSocket(_url, events) {
@@ -83,11 +83,12 @@ function openGateway(
       getDesktopRegistrationConnectionState: () => ({ message: '' }),
     },
     sendDeviceHeartbeat: () => void (calls.heartbeats += 1),
-    onClassAlreadyOnline: (message) => void calls.onlineElsewhere.push(message),
     handleGatewayPayload: frames.handleGatewayPayload,
     clientVersion: '2.1.1',
     osArch: 'x64',
   })
+  frames.hearAll(gateway.noteInbound)
+  gateway.on('alreadyOnline', (message) => void calls.onlineElsewhere.push(message))
   frames.handle('identity:accepted', gateway.noteIdentityAccepted)
   frames.handle('pong', gateway.notePong)
   gateway.on('status', (status) => statuses.push(status))

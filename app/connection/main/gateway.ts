@@ -31,6 +31,8 @@ export type GatewayEvents = {
   /** Whoever waits for an answer gets none; `message` says so to the user. */
   lost: (message: string) => void
   status: (status: PublishedGatewayStatus) => void
+  /** The class is online on another PC. */
+  alreadyOnline: (message: string) => void
 }
 
 export interface GatewayNeeds {
@@ -50,7 +52,6 @@ export interface GatewayNeeds {
   >
   /** Goes out when one is due. */
   sendDeviceHeartbeat: () => void
-  onClassAlreadyOnline: (message: string) => void
   handleGatewayPayload: (frame: unknown, identity: GatewayIdentity) => Promise<void>
   clientVersion: string
   osArch: string
@@ -150,7 +151,7 @@ export function createGateway(needs: GatewayNeeds) {
     events.tell('opened', own.auth)
     const device = await registration.ensureDesktopDeviceRegistration(own.auth)
     if (!isCurrent(own) || device.discarded) return
-    if (!device.success && isDesktopClassAlreadyOnlineResult(device)) return needs.onClassAlreadyOnline(device.message)
+    if (!device.success && isDesktopClassAlreadyOnlineResult(device)) return events.tell('alreadyOnline', device.message)
 
     const deviceUid = firstText(device, 'deviceUid') || text(own.auth.deviceUid)
     const deviceId = firstText(device, 'deviceId') || text(own.auth.deviceId)

@@ -1,4 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
+import { createEvents } from '../../desktop/main/events'
 import { fields, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { bearer, failureText, notRefused, payloadOf } from '../shared/envelope'
@@ -24,15 +25,18 @@ export interface HeartbeatNeeds {
   registration: Pick<DeviceRegistration, 'ensureDesktopDeviceRegistration' | 'invalidateRejectedDesktopDeviceRegistration'>
   systemInfo: Pick<SystemInfo, 'getDesktopClientSystemInfo'>
   platform: NodeJS.Platform
-  /** What the features report with each beat. */
-  reports: () => object
+}
+
+export type HeartbeatEvents = {
   /** The class is online on another PC. */
-  onAlreadyOnline: (message: string) => void
+  alreadyOnline: (message: string) => void
 }
 
 /** Tells the school that the PC is there and what its remote control is set to. */
 export function createHeartbeat(needs: HeartbeatNeeds) {
   const { clock, http, server, authSession, readAuthData } = needs
+  const events = createEvents<HeartbeatEvents>('device')
+  const reports = new Map<string, () => unknown>()
   let lastDesktopHeartbeatAt = 0
   let desktopHeartbeatPolicyOrigin = ''
   let inFlight: { scope: AuthScope; beat: Promise<boolean> } | null = null
@@ -95,7 +99,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
       await needs.registration.ensureDesktopDeviceRegistration(readAuthData())
     }
     const isOnlineElsewhere = status === 409 || isDesktopClassAlreadyOnlineCode(fields(body).code)
-    if (isOnlineElsewhere && authSession.isCurrent(scope)) needs.onAlreadyOnline(firstText(body, 'message'))
+    if (isOnlineElsewhere && authSession.isCurrent(scope)) events.tell('alreadyOnline', firstText(body, 'message'))
   }
 
   function describe(auth: AuthData, force: boolean) {
@@ -110,7 +114,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
       metadata: {
         app: 'desktop-broadcast',
         heartbeatAt: new Date(clock.now()).toISOString(),
-        ...needs.reports(),
+        ...Object.fromEntries([...reports].map(([name, report]) => [name, report()])),
         remoteShutdownChanged: force,
         className: text(auth.className),
         platform: needs.platform,
@@ -120,6 +124,9 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
   }
 
   return {
+    on: events.on,
+    /** Adds what a feature tells the school with each beat, under this name. */
+    reportWithHeartbeat: (name: string, report: () => unknown) => void reports.set(name, report),
     /** True when the school knows: a beat was accepted or none was due. Never rejects. */
     sendDesktopDeviceHeartbeat: (authData: AuthData | null = readAuthData(), { force = false } = {}): Promise<boolean> =>
       beatWhenDue(authData, force).catch((error) => {

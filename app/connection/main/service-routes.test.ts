@@ -26,7 +26,6 @@ function openRoutes({ healthy = false, health = {} }: { healthy?: boolean; healt
   const routes = createRouteManager({
     endpoints,
     now: clock.now,
-    canSwitch: () => !state.healthy,
     async probe({ id }, path) {
       probes.push(id + path.replace('/health', ''))
       const answer = health[id + path] ?? (path.endsWith('continuity') ? health[id] : undefined) ?? away()
@@ -34,7 +33,8 @@ function openRoutes({ healthy = false, health = {} }: { healthy?: boolean; healt
       return { status: 200, body: {}, ...answer }
     },
   })
-  const reach = createServiceTransport({ routes, isRealtimeHealthy: () => state.healthy, wait: async () => {} })
+  routes.join({ isRealtimeHealthy: () => state.healthy, followRoute() {} })
+  const reach = createServiceTransport({ routes, wait: async () => {} })
   const ask = (path: string, request: Partial<HttpRequest> = {}) =>
     reach({ ...request, url: PRIMARY.apiOrigin + path }, (url, timeoutMs) => http({ ...request, url, timeoutMs }))
   return {

@@ -27,10 +27,16 @@ export interface RouteManagerNeeds {
   endpoints: readonly ServiceEndpoint[]
   /** Asks a server for this path. It may fail. */
   probe: (endpoint: ServiceEndpoint, path: string) => Promise<{ status: number; body: unknown }>
-  /** False while the server in use is known to be well: it is then not left. */
-  canSwitch?: () => boolean
   onChange?: (change: ServiceRouteChange) => void
   now: () => number
+}
+
+/** The live connection to the server in use. */
+export interface LiveLine {
+  /** While this is so, the server is well whatever becomes of a request, and is not left. */
+  isRealtimeHealthy(): boolean
+  /** The school is at another server now. */
+  followRoute(): void
 }
 
 export type RouteManager = ReturnType<typeof createRouteManager>
@@ -39,7 +45,7 @@ export type RouteManager = ReturnType<typeof createRouteManager>
  * Keeps the client at one of the school's servers. It leaves one that has failed for the next that proves to have taken
  * over, and returns to the main one once that has taken over again. With no failures nobody is asked.
  */
-export function createRouteManager({ endpoints, probe, canSwitch = () => true, onChange, now }: RouteManagerNeeds) {
+export function createRouteManager({ endpoints, probe, onChange, now }: RouteManagerNeeds) {
   const rows = endpoints
     .filter(({ enabled }) => enabled)
     .map((endpoint) => ({ endpoint, host: splitUrl(endpoint.apiOrigin)?.host, failures: 0, until: 0 }))
@@ -49,6 +55,8 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
   let active = primary
   let epoch = 0
   let revision = 0
+  let line: LiveLine | undefined
+  const isLineHealthy = () => line?.isRealtimeHealthy() ?? false
 
   const rowOf = (url: string) => {
     const address = splitUrl(url)
@@ -91,7 +99,7 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
       }
       // Back from a standby only once the main server has taken over from it: both would serve the class otherwise.
       if (row === primary && active !== primary && !(proof.enabled && proof.epoch > epoch)) continue
-      if (row !== active && !canSwitch()) return active.endpoint
+      if (row !== active && isLineHealthy()) return active.endpoint
       select(row, proof)
       return row.endpoint
     }
@@ -107,9 +115,14 @@ export function createRouteManager({ endpoints, probe, canSwitch = () => true, o
     revision++
     const { endpoint: current } = row
     onChange?.({ previous: previous.endpoint, current, revision, epoch, basic: current.profile === 'basic' })
+    // Whoever waits for the choice goes first.
+    if (line) setImmediate(line.followRoute)
   }
 
   return {
+    /** Call once, when there is a live connection to keep. */
+    join: (joining: LiveLine) => void (line = joining),
+    isLineHealthy,
     current: () => active.endpoint,
     endpointFor: (url: string): ServiceEndpoint | null => rowOf(url)?.endpoint ?? null,
     manages: (url: string) => !!rowOf(url),

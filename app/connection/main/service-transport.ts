@@ -49,19 +49,11 @@ export type ReachSchool = <Reply extends Answer>(
  * Lets requests find the school whatever server it is at. What only reads goes on to the next server when one fails; what
  * changes something is never sent twice.
  */
-export function createServiceTransport({
-  routes,
-  isRealtimeHealthy,
-  wait,
-}: {
-  routes: RouteManager
+export function createServiceTransport({ routes, wait }: { routes: RouteManager; wait: (ms: number) => Promise<void> }): ReachSchool {
   /** A request that fails while the live connection is well says nothing against the server. */
-  isRealtimeHealthy: () => boolean
-  wait: (ms: number) => Promise<void>
-}): ReachSchool {
   async function hasFailed(): Promise<boolean> {
-    if (isRealtimeHealthy()) await wait(WORD_OF_DEATH_MS)
-    return !isRealtimeHealthy()
+    if (routes.isLineHealthy()) await wait(WORD_OF_DEATH_MS)
+    return !routes.isLineHealthy()
   }
 
   return async ({ method = 'GET', url, timeoutMs }, send) => {

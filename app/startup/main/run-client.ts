@@ -22,7 +22,7 @@ export function runClient(
     // A fallback start at logon must not disturb a running classroom.
     if (commandLine.includes(UNATTENDED)) return
     console.log('[startup] started again: showing what is there')
-    if (!mainWindow.showMainWindowAndHideFloating()) connection.showLoginWindow()
+    if (!mainWindow.showMainWindowAndHideFloating()) connection.login.showLoginWindow()
   })
   app.on('window-all-closed', () => {
     connection.stop()
@@ -39,16 +39,16 @@ export function runClient(
       authSession: connection.authSession,
       readAuthData: connection.readAuthData,
       refreshSchool: connection.refreshCachedAuthSchoolForSelectedClass,
-      openLoginWindow: connection.createLoginWindow,
+      openLoginWindow: connection.login.createLoginWindow,
       openMainWindowWithAuth: connection.login.openMainWindowWithAuth,
-      verifyCredential: connection.verifyToken,
+      verifyCredential: connection.login.verifyToken,
       random: Math.random,
     })
     // macOS keeps a program without windows, and its icon brings it back.
     app.on('activate', () => {
       if (BrowserWindow.getAllWindows().length) return
       if (savedCredential(connection.readAuthData())) connection.login.openMainWindowWithAuth()
-      else connection.createLoginWindow()
+      else connection.login.createLoginWindow()
     })
   }
 

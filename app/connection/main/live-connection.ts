@@ -1,0 +1,135 @@
+import { lookup } from 'node:dns/promises'
+import { readFileSync } from 'node:fs'
+import os from 'node:os'
+import { dialog, powerMonitor, powerSaveBlocker } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { ClientStart } from '../../desktop/main/process'
+import { text } from '../../desktop/shared/read'
+import { createConnectionDiagnostics } from './connection-diagnostics'
+import { createConnectionRepair, createRepairReset } from './connection-repair'
+import { createDeviceIdentity } from './device-identity'
+import { createDeviceRegistration } from './device-registration'
+import { createDuplicateLogin } from './duplicate-login'
+import { createFrameDispatcher } from './frame-dispatcher'
+import { createGateway } from './gateway'
+import { gatewayChannels } from './gateway-channels'
+import { createGatewayWatch } from './gateway-watch'
+import { createHeartbeat } from './heartbeat'
+import type { Login } from './login'
+import { createManualReconnect } from './manual-reconnect'
+import type { SchoolAccess } from './school-access'
+import { createSchoolRefresh } from './school-refresh'
+import { createSystemInfo } from './system-info'
+
+/** The PC as one of the school's devices: by what it is known there, and the line on which both hear each other. */
+export function createLiveConnection(
+  core: Core,
+  { start, school, login }: { start: Pick<ClientStart, 'environment'>; school: SchoolAccess; login: Login },
+) {
+  const { clock, settings, announcer, platform, version } = core
+  const { server, routes, authSession, readAuthData, openSocket } = school
+  const { classId } = login
+
+  const readText = (path: string) => readFileSync(path, 'utf8')
+  const systemInfo = createSystemInfo({ platform, os, version, settings, environment: start.environment, readText })
+  const deviceIdentity = createDeviceIdentity({ ...school, version })
+  const registration = createDeviceRegistration({ ...school, deviceIdentity, systemInfo })
+  const heartbeat = createHeartbeat({ ...school, classId, deviceIdentity, registration, systemInfo })
+  const sendDeviceHeartbeat = () => void heartbeat.sendDesktopDeviceHeartbeat()
+  const frames = createFrameDispatcher(school)
+  const gateway = createGateway({
+    ...school,
+    classId,
+    registration,
+    sendDeviceHeartbeat,
+    handleGatewayPayload: frames.handleGatewayPayload,
+    clientVersion: version,
+    osArch: process.arch,
+  })
+  routes.join(gateway)
+  login.on('connect', gateway.startRealtimeGatewayConnection)
+  login.on('disconnect', gateway.stopRealtimeGatewayConnection)
+  login.on('left', heartbeat.resetDesktopHeartbeat)
+
+  const { handleDesktopClassAlreadyOnline } = createDuplicateLogin({
+    clock,
+    authSession,
+    leaveGateway() {
+      gateway.publishRealtimeGatewayStatus('duplicate-login')
+      gateway.stopRealtimeGatewayConnection()
+    },
+    showMessageBox: (options) => dialog.showMessageBox(options),
+    performLogoutAccount: login.performLogoutAccount,
+  })
+  heartbeat.on('alreadyOnline', handleDesktopClassAlreadyOnline)
+  gateway.on('alreadyOnline', handleDesktopClassAlreadyOnline)
+  frames.handle('class.already.online', ({ message }) => handleDesktopClassAlreadyOnline(text(message)))
+  frames.hearAll(gateway.noteInbound)
+  frames.handle('identity:accepted', gateway.noteIdentityAccepted)
+  frames.handle('pong', gateway.notePong)
+  frames.handle('desktop.update.queued', ({ version, maxConcurrentDownloads, retryAfterSeconds }) =>
+    console.info('[update] queued by the server:', { version, maxConcurrentDownloads, retryAfterSeconds }),
+  )
+
+  const manualReconnect = createManualReconnect({
+    clock,
+    start() {
+      routes.endRests()
+      return gateway.restart()
+    },
+    publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),
+  })
+  gateway.on('status', manualReconnect.observe)
+  gateway.on('status', (status) => announcer.notifyRendererWindows('realtime-gateway-status', status))
+
+  const getStatus = gateway.getRealtimeGatewayStatus
+  const diagnostics = createConnectionDiagnostics({
+    clock,
+    endpoints: server.endpoints,
+    getStatus,
+    lookup,
+    http: school.anyHttp,
+    openSocket,
+  })
+  const schoolRefresh = createSchoolRefresh(school)
+  const repair = createConnectionRepair({
+    clock,
+    getStatus,
+    isCurrent: authSession.isCurrent,
+    reconnect: manualReconnect.request,
+    reset: createRepairReset({
+      ...school,
+      ...schoolRefresh,
+      registration,
+      stopGateway: gateway.stopRealtimeGatewayConnection,
+      forgetWaits() {
+        heartbeat.resetDesktopHeartbeat()
+        manualReconnect.reset()
+        diagnostics.invalidate()
+      },
+    }),
+  })
+  gatewayChannels({ ...core, gateway, manualReconnect, diagnostics, repair })
+
+  const watch = createGatewayWatch({ clock, gateway, powerMonitor, powerSaveBlocker, sendDeviceHeartbeat })
+  return {
+    ...schoolRefresh,
+    describeDevice() {
+      const { authData, deviceUid } = deviceIdentity.prepareStableDesktopDeviceIdentity(readAuthData() ?? {})
+      return { deviceId: text(authData.deviceId), deviceUid, ...systemInfo.getDesktopClientSystemInfo() }
+    },
+    sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
+    sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
+    reportWithHeartbeat: heartbeat.reportWithHeartbeat,
+    onGateway: gateway.on,
+    onFrame: frames.handle,
+    /** Once the platform is ready. */
+    start: watch.start,
+    /** Harmless when repeated. */
+    stop() {
+      gateway.stopRealtimeGatewayConnection()
+      watch.stop()
+      manualReconnect.dispose()
+    },
+  }
+}

@@ -1,0 +1,37 @@
+import { app, screen } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { MainWindowControl } from '../../desktop/main/main-window'
+import type { ClientStart } from '../../desktop/main/process'
+import { normalWindowBounds } from '../../desktop/main/window-bounds'
+import { createCurrentLogin } from './current-login'
+import { prepareHttp } from './http'
+import { createLoginFlows } from './login-flows'
+import { createLoginWindow, loginChannels } from './login-window'
+import { createLogout, logoutChannels } from './logout'
+import { ownClassChannels } from './own-class'
+import type { SchoolAccess } from './school-access'
+
+/** How a class comes in, who it is, and how it leaves. */
+export function createLogin(
+  core: Core,
+  { start, school, mainWindow }: { start: Pick<ClientStart, 'switches'>; school: SchoolAccess; mainWindow: MainWindowControl },
+) {
+  const loginWindow = createLoginWindow({
+    ...core,
+    bounds: () => normalWindowBounds(screen.getPrimaryDisplay().workArea, 'login'),
+    hidden: start.switches.packageCheck,
+    quit: () => app.quit(),
+    hasMainWindow: () => mainWindow.current() !== null,
+    onLoaded: prepareHttp,
+  })
+  const login = createCurrentLogin({ ...core, ...school, ...loginWindow, mainWindow })
+  const flows = createLoginFlows({ ...school, ...login, ...loginWindow })
+  const logout = createLogout({ ...school, ...mainWindow, ...loginWindow, ...login })
+
+  loginChannels({ ...core, loginWindow, flows })
+  logoutChannels({ ...core, logout })
+  ownClassChannels({ ...core, ...school, login })
+  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken }
+}
+
+export type Login = ReturnType<typeof createLogin>
