@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import { fields, text } from '../app/desktop/shared/read'
 import { patienceMs } from '../school/patience'
@@ -44,6 +45,9 @@ export function createUsbBoard(room: Room, { deviceId = 'TVR-BOARD-1', serialNum
       // Its name first, which nobody must read as an answer of the board.
       const command = 'tty; stty raw -echo; exec sleep 100000'
       terminal = spawn('script', ['--quiet', '--flush', '--command', command, '/dev/null'], { stdio: ['pipe', 'pipe', 'ignore'] })
+      // A test that fails leaves it plugged in, and ends all the same.
+      terminal.unref()
+      for (const end of [terminal.stdin, terminal.stdout] as Socket[]) end.unref()
       const lines = createInterface({ input: terminal.stdout as NodeJS.ReadableStream })
       const [name] = await once(lines, 'line', { signal: AbortSignal.timeout(patienceMs) })
       port = String(name).trim()

@@ -19,8 +19,8 @@ addTab({
         <button class="button" ?disabled=${!devices.some(({ session }) => session)} @click=${() => school.answerDevices.answerAll()}>全班作答</button>
       </div>
       <p class="faint">先在教室的“无线作答”里开启接收，再到“设备管理”里连接它们。${last}</p>
-      <div class="tabs">
-        ${KEYS.map((key) => html`<button class="button" ?disabled=${!device?.session} @click=${() => device && school.answerDevices.press(device.id, key)}>${key}</button>`)}
+      <div class="row">
+        ${KEYS.map((key) => html`<button class="button soft" ?disabled=${!device?.session} @click=${() => device && school.answerDevices.press(device.id, key)}>${key}</button>`)}
       </div>
       <div class="tabs">
         ${devices.map((one) => {

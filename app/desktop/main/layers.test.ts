@@ -30,6 +30,14 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   tool.emit('focus')
   assert.deepEqual(order, ['banner', 'message', 'tool', 'phone'])
 
+  // What stands over slides is raised again and again, and never above what people send.
+  const quiz = open('quiz')
+  layers.put(quiz, 'quiz')
+  quiz.moveTop()
+  assert.deepEqual(order, ['tool', 'quiz', 'banner', 'message', 'phone'])
+  quiz.emit('closed')
+  order = order.filter((name) => name !== 'quiz')
+
   layers.put(open('countdown'), 'shutdown')
   const lock = open('lock')
   layers.put(lock, 'lock')

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 
 /** What stands above all other windows, each above those before it. */
-const LAYERS = ['lock', 'message', 'call', 'shutdown'] as const
+const LAYERS = ['quiz', 'lock', 'message', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Byte, Encoder } from '@nuintun/qrcode'
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, shell, type WebFrameMain } from 'electron'
@@ -10,6 +9,7 @@ import type { Core } from '../../desktop/main/core'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import { framesOf } from '../../desktop/main/pushes'
 import type { Requests } from '../../desktop/shared/channels'
 import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number, rows, text } from '../../desktop/shared/read'
@@ -159,9 +159,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   const banks = createQuestionBanks({ connection, questions, images, scopeKey })
 
   const consoleWindow = createConsoleWindow(core)
-  // Each kind of quiz is offered once its pages are there.
-  const has = (page: string) => existsSync(core.rendererPackFile(`${page}.html`))
-  const screenQuiz = has('quiz-tabs') ? createScreenQuiz(core, { connection, questions }) : undefined
+  const screenQuiz = createScreenQuiz(core, { connection, questions })
   const presentation = createQuizPresentation(core, {
     snapshot,
     execute: executeQuiz,
@@ -182,39 +180,36 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     shown: (isShown) => widgets.floatingWindows.suppress('quiz', isShown),
   })
 
-  if (has('wireless-quiz-presentation'))
-    quickActions.offer({
-      id: 'wirelessQuiz',
-      label: '课堂答题',
-      icon: 'chart',
-      async run() {
-        await presentation.toggle()
-        return undefined
-      },
-      state() {
-        const { visible } = presentation.snapshot()
-        return { isOn: visible, title: `${visible ? '收起' : '打开'}课堂答题；右下角“答题设置”管理题目和设备` }
-      },
-    })
+  quickActions.offer({
+    id: 'wirelessQuiz',
+    label: '课堂答题',
+    icon: 'chart',
+    async run() {
+      await presentation.toggle()
+      return undefined
+    },
+    state() {
+      const { visible } = presentation.snapshot()
+      return { isOn: visible, title: `${visible ? '收起' : '打开'}课堂答题；右下角“答题设置”管理题目和设备` }
+    },
+  })
 
   stage.report(() => {
-    const isAnswered = opened?.service.isGoingOn() || (screenQuiz?.isSeen() && screenQuiz.isRunning())
+    const isAnswered = opened?.service.isGoingOn() || (screenQuiz.isSeen() && screenQuiz.isRunning())
     return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown' }] : []
   })
 
   // A teacher's phone steers the console that was opened last.
 
-  const consoles = new Map<string, WebFrameMain>()
+  const consoles = new Map<string, Speaker & { frame: WebFrameMain }>()
   const orders = new Map<string, { frame: string; end: (error?: Error) => void }>()
   const nameOf = ({ processId, routingId }: WebFrameMain) => `${processId}:${routingId}`
 
-  function lastConsole(): WebFrameMain {
-    for (const [name, frame] of [...consoles].reverse()) {
-      try {
-        if (isConsole({ url: frame.url } as Speaker)) return frame
-      } catch {
-        // It is gone.
-      }
+  function lastConsole() {
+    for (const [name, speaker] of [...consoles].reverse()) {
+      const live = framesOf(speaker.contents).find((frame) => nameOf(frame) === name)
+      // Another page may have taken its place.
+      if (live && isConsole({ ...speaker, url: live.url })) return speaker
       consoles.delete(name)
     }
     return refuse('请在电脑上打开无线答题页面')
@@ -222,7 +217,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
 
   async function execute(action: TeacherAction, requestId: string, key: string): Promise<{ message: string }> {
     if (action === 'presentation.next' || action === 'presentation.previous') return step(action, { platform, runCommand })
-    const frame = lastConsole()
+    const { frame, reply } = lastConsole()
     if (action === 'quiz.fullscreen') {
       // Only somebody's own hand may fill the screen: the teacher's, at the phone.
       await frame.executeJavaScript('WirelessQuizToggleFullscreen()', true)
@@ -237,7 +232,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
         else resolve()
       }
       orders.set(requestId, { frame: nameOf(frame), end })
-      frame.send('wireless-quiz-teacher-command', { action, requestId, scopeKey: key })
+      reply('wireless-quiz-teacher-command', { action, requestId, scopeKey: key })
     })
     return { message: '电脑已执行' }
   }
@@ -250,7 +245,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   ): void {
     const reply = async (said: unknown, speaker: Speaker): Promise<QuizChannelReply<DataOf<Name>>> => {
       const { frame } = speaker
-      if (frame && isConsole(speaker) && !consoles.has(nameOf(frame))) consoles.set(nameOf(frame), frame)
+      if (frame && isConsole(speaker) && !consoles.has(nameOf(frame))) consoles.set(nameOf(frame), { ...speaker, frame })
       try {
         return { success: true, data: await run(said, speaker) }
       } catch (error) {
@@ -279,7 +274,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       controllerToken: grant.token,
       expiresAt,
     }
-    const qr = new Encoder({ level: 'M' }).encode(new Byte(JSON.stringify(connection))).toDataURL(8)
+    // Its many letters make it dense enough.
+    const qr = new Encoder({ level: 'L' }).encode(new Byte(JSON.stringify(connection))).toDataURL(8)
     return { connection, qr, expiresAt }
   })
   answer('wireless-quiz-remote-result', (said, { frame }) => {

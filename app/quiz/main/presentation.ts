@@ -106,6 +106,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     const window = openPage({
       page: 'wireless-quiz-presentation',
       bridge: 'wireless-quiz-presentation',
+      layer: 'quiz',
       query: { kind },
       options: {
         ...FLOATING_WINDOW,

@@ -78,17 +78,12 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     failed(error) {
       console.error('[quiz] the receiver has failed:', error)
       receiverError = error.message
-      notify()
+      changed()
     },
   })
 
   function registryChanged(): void {
     open?.mirror()
-    notify()
-  }
-
-  function notify(): void {
-    signature = signatureNow()
     changed()
   }
 
@@ -117,7 +112,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       await leaving?.close().catch((error) => console.error('[quiz] the last class was not closed:', error))
       if (!scope || wanted !== key) return null
       const records = await openClassRecords(folder, key)
-      const quiz = createClassQuiz({ clock, scope, records, registry, changed: notify })
+      const quiz = createClassQuiz({ clock, scope, records, registry, changed })
       // The client ended while it was asked.
       await quiz.end('restart')
       if (wanted !== key) {
@@ -126,11 +121,11 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       }
       open = quiz
       quiz.mirror()
-      notify()
+      changed()
       return quiz
     })()
     following.catch((error) => console.error('[quiz] the class cannot be read:', error))
-    notify()
+    changed()
     return following
   }
 
@@ -145,11 +140,11 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       await receiver.open()
     } catch (error) {
       receiverError = (error as Error).message
-      notify()
+      changed()
       throw error
     }
     stopTicking = every(clock, 1000, tick)
-    notify()
+    changed()
   })
 
   const stop = oneAtATime(async (): Promise<void> => {
@@ -160,7 +155,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     await receiver.close()
     receiverError = null
     for (const device of open?.devices() ?? []) device.lastSeen = 0
-    notify()
+    changed()
   })
 
   // Each waits for the other, if that came first.
@@ -180,7 +175,9 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
   function tick(): void {
     void follow().catch(() => {})
     open?.asked()
-    if (registry.expire() || signatureNow() !== signature) notify()
+    const before = signature
+    signature = signatureNow()
+    if (registry.expire() || signature !== before) changed()
   }
 
   /** What has to be forgotten with a device's connection. */
@@ -243,7 +240,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     if (!device || device.enabled === false || !isKnown) return refuseWith(401, '设备未配对或已停用')
     const wasOnline = quiz.isOnline(device)
     device.lastSeen = clock.now()
-    if (!wasOnline) notify()
+    if (!wasOnline) changed()
     return { quiz, device }
   }
 
@@ -252,7 +249,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     const key = clean(said.key, 8)
     if (key) {
       Object.assign(device, { lastKey: key, lastKeyAt: clock.now() })
-      notify()
+      changed()
     }
     return { serverId, classKey: quiz.scope.key, name: device.name, session: sessionOf(quiz) }
   }
@@ -273,7 +270,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     const kind = clean(said.kind, 24) || 'ESP'
     const nobody = { id, name: '', person: '', studentId: '', createdAt: clock.now(), protocol: 1 as const }
     quiz.addDevice({ ...nobody, ...known, kind, tokenHash: digest(token), enabled: true, lastSeen: clock.now() })
-    notify()
+    changed()
     await quiz.save()
     const { key, className } = quiz.scope
     return { token, deviceId: id, serverId, classKey: key, className, session: sessionOf(quiz) }
@@ -315,7 +312,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     const { device, token } = registry.bind(id, { reserved, preferred: quiz.device(id)?.name })
     const own = quiz.device(id)
     if (own) own.enabled = true
-    notify()
+    changed()
     await quiz.save()
     return { device, ...(device.transport === 'usb' && { token }) }
   }
@@ -343,12 +340,12 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       const device = registry.get(idOf(input))
       if (!device?.enabled || !device.capabilities.includes('teacher')) return refuseWith(400, '请选择支持教师遥控的接收器')
       const grant = teachers.issue(device.id)
-      notify()
+      changed()
       return { ...grant, host: device.address, ...PHONE_PORTS }
     },
     'teacher-revoke'(_quiz: ClassQuiz, input: unknown): void {
       teachers.revoke(idOf(input))
-      notify()
+      changed()
     },
     /** Lets somebody into the device's own page for five minutes. */
     maintenance(_quiz: ClassQuiz, input: unknown) {
@@ -365,7 +362,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       letGo(id)
       const device = quiz.device(id)
       if (device) Object.assign(device, { enabled: false, lastSeen: 0 })
-      notify()
+      changed()
       await quiz.save()
     },
     'hardware-disconnect': (_quiz: ClassQuiz, input: unknown) => pause(idOf(input), true),
@@ -377,7 +374,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       if (isHardware) registry.remove(id)
       letGo(id)
       quiz.removeDevice(id)
-      notify()
+      changed()
       await quiz.save()
     },
   }
