@@ -38,6 +38,8 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
   const room = await openRoom(['--show-main-window'])
   const { school } = room
   await school.connected()
+  // What comes up first lies below.
+  await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   const page = await openRollCall(room)
   const file = { name: '教室.jpg', mimeType: 'image/jpeg', buffer: await takePicture(room) }
   const recorded = () => school.attendance.onDesk(school.classId).filter(({ operatorCode }) => operatorCode?.startsWith('desktop'))
