@@ -6,7 +6,7 @@ import { createFakeClock } from '../../../test/fake-clock'
 import { createTestFolder } from '../../../test/test-folder'
 import type { QuestionWish, QuizClassScope } from '../shared/quiz'
 import { digest } from './device-registry'
-import { createWirelessQuizService } from './quiz-service'
+import { createWirelessQuizService, type QuizService } from './quiz-service'
 
 const CLASS: QuizClassScope = { key: 'a'.repeat(24), classId: '7', schoolId: '1', className: '三年级二班' }
 const OTHER: QuizClassScope = { ...CLASS, key: 'b'.repeat(24), classId: '8' }
@@ -197,6 +197,9 @@ test('only the phone that a receiver was shown may steer, and each order runs on
 
 /** The service of one PC, with devices that speak as if they were on its network. */
 function open(context: TestContext, scope: () => QuizClassScope | null = () => CLASS) {
+  const services: QuizService[] = []
+  // Before their folder goes.
+  context.after(() => Promise.all(services.map(({ suspend }) => suspend())))
   const folder = join(createTestFolder(context), 'wireless-quiz')
   const clock = createFakeClock(1_000_000)
   const orders: string[] = []
@@ -211,7 +214,7 @@ function open(context: TestContext, scope: () => QuizClassScope | null = () => C
         return { message: '好' }
       },
     })
-    context.after(started.suspend)
+    services.push(started)
     return started
   }
   const service = start()

@@ -94,6 +94,8 @@ test('only addresses of a classroom count as one', () => {
 })
 
 async function open(context: TestContext) {
+  // Before its folder goes.
+  context.after(() => service.suspend())
   const probe = createSocket('udp4')
   await new Promise<void>((resolve) => probe.bind(0, resolve))
   const discoveryPort = probe.address().port
@@ -108,7 +110,6 @@ async function open(context: TestContext) {
     port: 0,
     discoveryPort,
   })
-  context.after(service.suspend)
   await service.start()
   const url = `http://127.0.0.1:${service.snapshot().port}`
   return {

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import { createTestFolder } from '../../../test/test-folder'
-import type { Fields } from '../../desktop/shared/read'
+import { type Fields, fields } from '../../desktop/shared/read'
 import type { UsbPortDescriptor } from '../shared/devices'
 import type { QuizClassScope } from '../shared/quiz'
-import { isBoardPort } from './device-actions'
+import { createDeviceActions, isBoardPort } from './device-actions'
 import { createWirelessQuizService } from './quiz-service'
 import type { LineEvents, SerialPorts } from './serial-ports'
 import { createUsbReceivers } from './usb-receivers'
@@ -99,6 +99,36 @@ test('only the very board that hangs at the port is taken over', async (context)
   assert.deepEqual(usb.snapshot(), [])
 })
 
+test('a board of another PC is taken over by its cable, once it is clear which port that is', async (context) => {
+  const { service, usb, clock, plugIn } = open(context)
+  const snapshot = () => ({ ...service.snapshot(), usb: usb.snapshot(), canGrade: false })
+  const act = createDeviceActions({ clock, service, usb, snapshot, turnOn: async () => {}, openOutside: async () => {} })
+  await service.deviceRequest('announce', { deviceId: ID, claimHash: '0'.repeat(64), serverId: 'another' }, { transport: 'wifi' })
+  await assert.rejects(act({ action: 'bind', id: ID }), { status: 409 })
+  const [board] = [plugIn('COM3'), plugIn('COM4')]
+  assert.deepEqual(fields(await act({ action: 'force-connect', id: ID })).forceConnectPorts, [
+    { path: 'COM3', manufacturer: 'QinHeng' },
+    { path: 'COM4', manufacturer: 'QinHeng' },
+  ])
+  const taken = act({ action: 'force-connect', id: ID, path: 'COM3' })
+  await clock.advance(0)
+  await board?.say({ type: 'status', ip: '192.168.1.40' })
+  await clock.advance(100)
+  // First the disk has to know of it.
+  while (board?.told.at(-1)?.cmd !== 'bind') await new Promise((resolve) => setTimeout(resolve, 5))
+  const { requestId, token } = board?.told.at(-1) ?? {}
+  await board?.say({ type: 'result', requestId, success: true })
+  const { hardware } = (await taken) as ReturnType<typeof snapshot>
+  assert.deepEqual(
+    hardware.devices.map(({ id, bound, address }) => [id, bound, address]),
+    [[ID, true, '192.168.1.40']],
+  )
+  // From now on it may speak on the network.
+  const reply = await service.deviceRequest('heartbeat', { deviceId: ID, token }, { transport: 'wifi', address: '192.168.1.40' })
+  assert.equal(fields(reply).name, '01')
+  await assert.rejects(act({ action: 'batch', operation: 'pause' }), { message: '批量操作无效' })
+})
+
 test('development boards are known by their chips', () => {
   const ports: [string, string, boolean][] = [
     ['1A86', '', true],
@@ -113,10 +143,11 @@ test('development boards are known by their chips', () => {
 
 /** A PC whose serial ports are played. */
 function open(context: TestContext) {
+  // Before its folder goes.
+  context.after(() => service.suspend())
   const folder = createTestFolder(context)
   const clock = createFakeClock(1_000_000)
   const service = createWirelessQuizService({ clock, folder, scope: () => CLASS, changed() {}, execute: async () => ({ message: '' }) })
-  context.after(service.suspend)
   const boards = new Map<string, { descriptor: UsbPortDescriptor; told: Fields[]; events?: LineEvents }>()
   const ports: SerialPorts = {
     list: async () => [...boards.values()].map(({ descriptor }) => descriptor),
