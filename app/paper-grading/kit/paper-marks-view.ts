@@ -1,0 +1,141 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { unsafeSVG } from 'lit-html/directives/unsafe-svg.js'
+import { addBox, addRing, changeMark, dragMark, type MarkDrag } from '../shared/paper-marks-edit'
+import {
+  LONGEST_QUESTION_NO,
+  MOST_CIRCLES,
+  MOST_MARKS,
+  normalizePaperMarks,
+  type PaperMark,
+  paperMarksSvg,
+  type Verdict,
+  WHOLE,
+} from '../shared/paper-marks-model'
+
+// A graded paper with what is said of each question, and the ways to correct that. Goes with paper-marks.css.
+
+const GROUP = 4
+const VERDICTS: Readonly<Record<Verdict, string>> = { correct: '正确', incorrect: '错误', uncertain: '待确认' }
+
+type Change = (marks: PaperMark[]) => void
+
+/** The photo with its marks. With `change` they can be dragged; it hears of each drag once that has ended. */
+export function markedPaper({ image, marks, change }: { image: string; marks: readonly PaperMark[]; change?: Change }): TemplateResult {
+  return html`<div class=${change ? 'paper-marks-frame is-editable' : 'paper-marks-frame'}>
+    <img src=${image} alt="学生作答原图" draggable="false" />
+    <svg class="paper-marks-layer" viewBox="0 0 ${WHOLE} ${WHOLE}" preserveAspectRatio="none" role="img" aria-label="逐题批改标注"
+      @pointerdown=${(event: PointerEvent) => change && beginDrag(event, marks, change)}>${unsafeSVG(paperMarksSvg(marks))}</svg>
+  </div>`
+}
+
+function beginDrag(event: PointerEvent, before: readonly PaperMark[], change: Change): void {
+  const layer = event.currentTarget as SVGSVGElement
+  const { markIndex, circleIndex, drag: kind } = (event.target as SVGElement).dataset
+  if (event.button !== 0 || !kind) return
+  const drag = { kind, mark: Number(markIndex), circle: Number(circleIndex) } as MarkDrag
+  const { width, height } = layer.getBoundingClientRect()
+  let marks = [...before]
+  // The layer's own content is drawn by lit: while it is dragged, a copy lies in its place.
+  const shown = layer.cloneNode(false) as SVGSVGElement
+  const draw = () => {
+    shown.innerHTML = paperMarksSvg(marks)
+  }
+  draw()
+  layer.style.visibility = 'hidden'
+  layer.after(shown)
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    marks = dragMark(before, drag, ((clientX - event.clientX) / width) * WHOLE, ((clientY - event.clientY) / height) * WHOLE)
+    draw()
+  }
+  const end = ({ type }: PointerEvent) => {
+    window.removeEventListener('pointermove', move)
+    for (const name of ['pointerup', 'pointercancel'] as const) window.removeEventListener(name, end)
+    shown.remove()
+    layer.style.visibility = ''
+    if (type === 'pointerup') change(normalizePaperMarks(marks))
+  }
+  window.addEventListener('pointermove', move)
+  for (const name of ['pointerup', 'pointercancel'] as const) window.addEventListener(name, end)
+}
+
+/** The marks as a list, four at a time. */
+export function marksEditor({
+  marks,
+  group,
+  turn,
+  change,
+}: {
+  marks: readonly PaperMark[]
+  /** From 0. */
+  group: number
+  turn: (group: number) => void
+  change: Change
+}): TemplateResult {
+  const last = Math.max(0, Math.ceil(marks.length / GROUP) - 1)
+  const shown = Math.min(group, last)
+  const emit = (next: readonly PaperMark[]) => change(normalizePaperMarks(next))
+  return html`<section class="paper-marks-editor">
+    <h3>逐题圈注 · 老师复核</h3>
+    <p class="faint">${marks.length ? '拖动题框和圈注可调整位置；拖动右下角可调整题框大小。' : '尚无逐题位置。可先用图片模型批改，也可手工补充题框。'}</p>
+    ${marks.slice(shown * GROUP, (shown + 1) * GROUP).map((mark, place) => {
+      const at = shown * GROUP + place
+      return html`<div class="paper-mark">
+        <input class="input" aria-label="第${at + 1}个标注题号" maxlength=${LONGEST_QUESTION_NO} .value=${live(mark.questionNo)}
+          @change=${({ target }: Event) => emit(changeMark(marks, at, { questionNo: (target as HTMLInputElement).value }))} />
+        <div class="tabs">
+          ${Object.entries(VERDICTS).map(
+            ([verdict, label]) =>
+              html`<button aria-pressed=${verdict === mark.verdict} @click=${() => emit(changeMark(marks, at, { verdict: verdict as Verdict }))}>${label}</button>`,
+          )}
+        </div>
+        <button class="button quiet" ?disabled=${mark.circles.length >= MOST_CIRCLES} @click=${() => emit(addRing(marks, at))}>加圈注</button>
+        <button class="button quiet" @click=${() => emit(marks.filter((each) => each !== mark))}>删除</button>
+        ${mark.feedback ? html`<p class="faint">${mark.feedback}</p>` : nothing}
+      </div>`
+    })}
+    <div class="bar">
+      <button class="button soft" ?disabled=${marks.length >= MOST_MARKS}
+        @click=${() => {
+          turn(Math.floor(marks.length / GROUP))
+          emit(addBox(marks))
+        }}>补充题框</button>
+      ${
+        last > 0
+          ? html`<button class="button quiet" ?disabled=${shown === 0} @click=${() => turn(shown - 1)}>上一组</button>
+              <span class="numbers">${shown + 1} / ${last + 1}</span>
+              <button class="button quiet" ?disabled=${shown === last} @click=${() => turn(shown + 1)}>下一组</button>`
+          : nothing
+      }
+    </div>
+  </section>`
+}
+
+const open = new Set<HTMLDialogElement>()
+
+/** The paper as large as the window has room for. */
+export function zoomPaper(image: string, marks: readonly PaperMark[]): void {
+  const dialog = document.createElement('dialog')
+  dialog.className = 'paper-zoom'
+  dialog.ariaLabel = '批改圈注大图'
+  render(
+    html`<button class="button" autofocus @click=${() => dialog.close()}>关闭大图</button>
+      <div class="scroll">${markedPaper({ image, marks })}</div>`,
+    dialog,
+  )
+  dialog.onclick = ({ target }) => {
+    if (target === dialog) dialog.close()
+  }
+  dialog.onclose = () => {
+    open.delete(dialog)
+    dialog.remove()
+  }
+  document.body.append(dialog)
+  open.add(dialog)
+  dialog.showModal()
+}
+
+/** What they show is no longer the page's business. */
+export function closeZooms(): void {
+  for (const dialog of [...open]) dialog.close()
+}

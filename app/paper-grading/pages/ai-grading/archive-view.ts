@@ -1,0 +1,237 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { chinaDateTime } from '../../../desktop/shared/china-time'
+import { refuse } from '../../../desktop/shared/outcome'
+import { icon } from '../../../page-kit/icons'
+import { closeZooms, markedPaper, marksEditor, zoomPaper } from '../../kit/paper-marks-view'
+import { normalizePaperMarks, type PaperMark } from '../../shared/paper-marks-model'
+import { type ArchivePage, type PaperDetail, type PaperRow, recordName, statusLabel } from '../../shared/papers'
+import { call, currentScope } from './bridge'
+import { openSettings } from './capture-view'
+import { chosenModel } from './collection'
+import { roster } from './roster'
+import { draw, notice, page, safe } from './state'
+
+// What the class has kept: a list, one paper of it, and how many each pupil has.
+
+const archive = {
+  filter: { studentId: '', subject: '', date: '' },
+  list: undefined as ArchivePage | undefined,
+  rows: [] as PaperRow[],
+  isReading: false,
+  hasFailed: false,
+  shown: undefined as PaperDetail | undefined,
+  /** As the teacher has them now; not kept before the review is. */
+  marks: [] as PaperMark[],
+  group: 0,
+}
+/** What comes for an earlier question is dropped. */
+let listTicket = 0
+let detailTicket = 0
+
+export function clearDetail(): void {
+  closeZooms()
+  detailTicket += 1
+  archive.shown = undefined
+}
+
+export function clearArchive(): void {
+  clearDetail()
+  listTicket += 1
+  Object.assign(archive, { filter: { studentId: '', subject: '', date: '' }, list: undefined, rows: [] })
+}
+
+export async function loadArchive({ append = false, studentId = archive.filter.studentId } = {}): Promise<void> {
+  const ticket = ++listTicket
+  const scope = currentScope()
+  const before = archive.shown?.id
+  archive.filter = { ...archive.filter, studentId }
+  if (!append) {
+    archive.rows = []
+    clearDetail()
+  }
+  Object.assign(archive, { isReading: true, hasFailed: false })
+  draw()
+  try {
+    const list = await call('records', { ...archive.filter, offset: archive.rows.length })
+    if (ticket !== listTicket || scope !== currentScope() || list.classId !== page.context?.classId) return
+    archive.list = list
+    archive.rows = [...archive.rows, ...list.rows]
+    const [first] = archive.rows
+    const next = archive.rows.find(({ id }) => id === before) ?? first
+    if (!append && next) safe(() => showDetail(next.id))
+  } catch (error) {
+    archive.hasFailed = true
+    throw error
+  } finally {
+    if (ticket === listTicket) archive.isReading = false
+    draw()
+  }
+}
+
+async function showDetail(id: string): Promise<void> {
+  const ticket = ++detailTicket
+  const scope = currentScope()
+  const paper = await call('detail', { id })
+  if (ticket !== detailTicket || scope !== currentScope() || page.panel !== 'archive') return
+  archive.shown = paper
+  archive.marks = normalizePaperMarks(paper.review?.annotations ?? paper.analysis?.annotations)
+  archive.group = 0
+  draw()
+}
+
+async function refresh(): Promise<void> {
+  const { lastError } = await call('cloud-sync')
+  if (lastError) notice(`本地档案已保留，云同步暂未完成：${lastError}`, 'error')
+  await loadArchive()
+}
+
+async function gradeAgain(): Promise<void> {
+  const { id } = archive.shown ?? refuse('请先选择记录')
+  const model = chosenModel()
+  if (!model) return openSettings()
+  notice('正在重新批改，请稍候…', 'success')
+  await call('grade', { id, model })
+  await loadArchive()
+}
+
+async function review(event: SubmitEvent): Promise<void> {
+  const { id } = archive.shown ?? refuse('请先选择记录')
+  const form = new FormData(event.target as HTMLFormElement)
+  await call('review', { id, score: String(form.get('score')), feedback: String(form.get('feedback')), annotations: archive.marks })
+  notice('已保存老师确认的分数和批注。', 'success')
+  await loadArchive()
+}
+
+const filterBy = (filter: Partial<typeof archive.filter>) => {
+  archive.filter = { ...archive.filter, ...filter }
+  safe(loadArchive)
+}
+
+function paperList(): TemplateResult {
+  const { rows, list, isReading, hasFailed, shown, filter } = archive
+  const nobody = filter.studentId ? '该学生暂无符合条件的已保存记录' : '暂无符合条件的已保存记录'
+  return html`<section class="card archive-list">
+    <header>
+      <span class="grow faint one-line">${list ? `已保存 ${list.total} 份记录 · 本机档案` : '正在读取本机档案…'}</span>
+      <button class="button quiet icon-only" title="刷新" aria-label="刷新" @click=${() => safe(refresh)}>${icon('refresh')}</button>
+    </header>
+    <div class="list scroll">
+      ${rows.map(
+        (row) => html`<button aria-current=${row.id === shown?.id || nothing} @click=${() => safe(() => showDetail(row.id))}>
+          <span class="grow"><b class="one-line">${recordName(row)}</b><small class="one-line faint">${row.title}</small></span>
+          <span class=${['pending_review', 'failed', 'interrupted'].includes(row.status) ? 'pill warn' : 'pill faint'}>${statusLabel(row.status)}</span>
+        </button>`,
+      )}
+      ${rows.length || isReading ? nothing : html`<p class="empty">${hasFailed ? '没有读出来，请刷新重试' : nobody}</p>`}
+      ${list && rows.length && rows.length < list.total ? html`<button class="more" ?disabled=${isReading} @click=${() => safe(() => loadArchive({ append: true }))}>加载更多</button>` : nothing}
+    </div>
+  </section>`
+}
+
+function stateLine({ student, status, cloudId, deliveryError, reviewSource, publishedAt }: PaperDetail): string {
+  const delivery = !student ? '本机保存' : cloudId ? '已同步给老师' : deliveryError ? '待重试上传' : '待上传'
+  return [statusLabel(status), delivery, reviewSource === 'local' && '含本机批注', publishedAt && '已发布给家长']
+    .filter(Boolean)
+    .join(' · ')
+}
+
+function callsLine({ revisions, task, aiAttempts = [] }: PaperDetail): string {
+  const { usage } = aiAttempts[aiAttempts.length - 1] ?? {}
+  const count = (name: string) => usage?.[name] ?? '—'
+  const cost = usage
+    ? ` · 服务端报告输入 ${count('prompt_tokens')} / 输出 ${count('completion_tokens')} tokens（费用以模型账单为准）`
+    : ' · 用量未返回，不推算费用'
+  return `AI批改版本 ${revisions.length} · 满分 ${task.maxScore}${aiAttempts.length ? ` · 本机调用 ${aiAttempts.length} 次${cost}` : ''}`
+}
+
+const part = (title: string, words: string) => html`<section><h3>${title}</h3><p class="text">${words}</p></section>`
+
+function detail(): TemplateResult {
+  const paper = archive.shown
+  if (!paper)
+    return html`<section class="card paper-detail"><p class="empty">${icon('paper')}<b>选择学生，查看已保存的作业原图与批改记录</b></p></section>`
+  const { student, identitySource, task, analysis, review: given, image, error, createdAt, mode } = paper
+  const who = !student ? '按份编号 · 未关联学生' : identitySource === 'qr' ? '二维码匹配' : '老师确认身份'
+  const identity = analysis?.recognizedIdentity
+  const seen = (value?: string) => value || '未识别'
+  const change = (marks: PaperMark[]) => {
+    archive.marks = marks
+    draw()
+  }
+  const { marks, group } = archive
+  return html`<section class="card paper-detail">
+    <header>
+      <div class="grow">
+        <h2 class="one-line">${recordName(paper)} · ${task.title}</h2>
+        <p class="faint one-line">${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}</p>
+      </div>
+      <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
+      ${mode === 'teacher' ? nothing : html`<button class="button soft" @click=${() => safe(gradeAgain)}>重新AI批改</button>`}
+    </header>
+    <div class="scroll sheet">
+      ${markedPaper({ image, marks, change })}
+        ${part('AI初评', error || analysis?.feedback || '等待老师人工批改')}
+        ${marksEditor({
+          marks,
+          group,
+          change,
+          turn(next) {
+            archive.group = next
+            draw()
+          },
+        })}
+        ${part('学生作答', analysis?.transcription || '暂无识别文本')}
+        ${part('题目与参考答案', `${task.questionText}\n参考答案：${task.referenceAnswer || 'AI独立解答'}\n评分标准：${task.rubric}`)}
+        ${part('识别信息', identity ? `姓名：${seen(identity.name)} · 学校：${seen(identity.school)} · 座号：${seen(identity.seatNumber)}` : '未进行AI识别')}
+        <p class="faint">${callsLine(paper)}</p>
+    </div>
+    <form class="review" @submit=${(event: SubmitEvent) => {
+      event.preventDefault()
+      safe(() => review(event))
+    }}>
+      <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${task.maxScore} step="any" .value=${live(String(given?.score ?? analysis?.score ?? ''))} /></label>
+      <label class="grow">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(given?.feedback ?? analysis?.feedback ?? '')} /></label>
+      <button class="button">${student ? '确认并保存学生档案' : '确认并保存批改记录'}</button>
+    </form>
+  </section>`
+}
+
+function pupils(): TemplateResult {
+  const { list, filter } = archive
+  const listed = page.context?.students ?? []
+  const all = [...listed, ...(list?.students ?? []).filter(({ id }) => !listed.some((student) => student.id === id))]
+  const chosen = all.find(({ id }) => id === filter.studentId)
+  return html`<section class="card archive-pupils">
+    <header>
+      <button class=${chosen ? 'button quiet' : 'button soft'} aria-pressed=${!chosen} @click=${() => filterBy({ studentId: '' })}>本班全部学生</button>
+      <span class="grow faint one-line">${chosen?.name ?? '按姓名查看档案'}</span>
+    </header>
+    ${roster(
+      all.map(({ id, name, seatNumber }) => {
+        const count = list?.studentCounts[id] ?? 0
+        return {
+          name,
+          note: count ? `${count} 份` : '',
+          look: `${count ? 'done' : ''} ${id === filter.studentId ? 'next' : ''}`,
+          title: `${name}${seatNumber ? ` · ${seatNumber}号` : ''} · 当前筛选已保存${count}份`,
+          spoken: `${name}，已保存${count}份`,
+          isPressed: id === filter.studentId,
+          press: () => filterBy({ studentId: id }),
+        }
+      }),
+      3,
+      '学生档案',
+    )}
+  </section>`
+}
+
+export const archiveView = () => html`<main class="archive">${paperList()}${detail()}${pupils()}</main>`
+
+export const archiveFilters = () => html`
+  <select class="input" aria-label="科目" @change=${({ target }: Event) => filterBy({ subject: (target as HTMLSelectElement).value })}>
+    <option value="" .selected=${live(!archive.filter.subject)}>全部科目</option>
+    ${archive.list?.subjects.map(({ value, label }) => html`<option value=${value} .selected=${live(value === archive.filter.subject)}>${label}</option>`)}
+  </select>
+  <input class="input" type="date" aria-label="日期" .value=${live(archive.filter.date)} @change=${({ target }: Event) => filterBy({ date: (target as HTMLInputElement).value })} />
+  <button class="button quiet" ?disabled=${!archive.filter.date} @click=${() => filterBy({ date: '' })}>全部日期</button>`

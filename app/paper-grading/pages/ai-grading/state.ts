@@ -1,0 +1,134 @@
+import { textForPeople } from '../../../desktop/shared/outcome'
+import { fields, text, word } from '../../../desktop/shared/read'
+import type { CameraState } from '../../../media/kit/camera'
+import type { GradingPanel, PaperGradingHostState, PaperGradingModelOption } from '../../shared/channels'
+import type { CollectionMethod, PaperCollectionProgress } from '../../shared/collection'
+import type { GradingMode, PaperGradingContext, PaperGradingStudent, PaperRecord } from '../../shared/papers'
+
+export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
+
+/** All that the page shows. Whoever changes it calls `draw`. */
+export const page = {
+  context: null as PaperGradingContext | null,
+  progress: null as PaperCollectionProgress | null,
+  panel: 'capture' as GradingPanel,
+  mode: 'ai' as GradingMode,
+  method: 'paper' as CollectionMethod,
+  startStudentId: '',
+  models: [] as PaperGradingModelOption[],
+  model: '',
+  modelsState: 'loading' as 'loading' | 'ready' | 'failed',
+
+  host: undefined as PaperGradingHostState | undefined,
+  /** The camera may be opened though nobody has asked for it. */
+  mayPreview: false,
+  isReminded: false,
+  camera: undefined as CameraState | undefined,
+
+  /** Somebody starts, ends or moves on; only one of these at a time. */
+  isActing: false,
+  /** A photo is on its way to the disk. */
+  isSending: false,
+  scan: { title: '准备开始收取', hint: '选择模式后点击启动' },
+  notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
+  filter: 'all' as RosterFilter,
+  result: null as PaperRecord | null,
+
+  /** Whose the paper is that lies there, as far as anybody knows. */
+  identity: { qrData: '', student: null as PaperGradingStudent | null, studentId: '', isConfirmed: false },
+}
+
+let redraw = () => {}
+let isWaiting = false
+export function drawWith(run: () => void): void {
+  redraw = run
+}
+
+/** Once for all that changes at this moment. */
+export function draw(): void {
+  if (isWaiting) return
+  isWaiting = true
+  queueMicrotask(() => {
+    isWaiting = false
+    redraw()
+  })
+}
+
+const NOTICE_MS = { error: 6000, success: 2500 }
+let noticeTimer: ReturnType<typeof setTimeout> | undefined
+
+export function notice(message: string, tone: 'error' | 'success'): void {
+  clearTimeout(noticeTimer)
+  page.notice = { message, tone }
+  noticeTimer = setTimeout(() => {
+    page.notice = undefined
+    draw()
+  }, NOTICE_MS[tone])
+  draw()
+}
+
+/** Does what somebody has asked for, and says why where it cannot be done. */
+export function safe(action: () => unknown): void {
+  Promise.resolve()
+    .then(action)
+    .catch((error) => {
+      const words = textForPeople(error)
+      if (!words) console.error('[papers]', error)
+      notice(words || '操作没有完成，请重试', 'error')
+    })
+}
+
+export const session = () => page.progress?.session ?? null
+export const isCapturing = () => session()?.status === 'capturing'
+/** A collection that is not over. */
+export const isOpen = () => !['finished', undefined].includes(session()?.status)
+export const isShown = () => !document.hidden && (!page.host || (page.host.mode !== 'hidden' && page.host.visible))
+
+/** As the collection has it, while there is one. */
+export const modeNow = () => (isOpen() ? (session()?.mode ?? page.mode) : page.mode)
+export const methodNow = () => (isOpen() ? (page.progress?.collection?.method ?? 'qr') : page.method)
+
+// What the class has chosen last.
+
+const keyOf = (what: string) => `${what}:${page.context?.schoolId ?? ''}:${page.context?.classId ?? ''}`
+
+function read(what: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(keyOf(what)) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+function write(what: string, value: unknown): void {
+  try {
+    localStorage.setItem(keyOf(what), JSON.stringify(value))
+  } catch {
+    // It only saves a press next time.
+  }
+}
+
+export const rememberChoices = (camera: string) => write('paper-collection', { mode: page.mode, continuousMethod: page.method, camera })
+
+/** Returns the camera. */
+export function recallChoices(): string {
+  const stored = fields(read('paper-collection'))
+  page.mode = word(stored.mode, 'ai', 'teacher')
+  page.method = word(stored.continuousMethod, 'paper', 'qr', 'seat')
+  return text(stored.camera)
+}
+
+export const rememberModel = () => write('paper-grading-model', page.model)
+
+export const modelValue = ({ value, id }: PaperGradingModelOption) => value ?? id
+
+/** The model of last time, else the only one that surely reads photos. */
+export function recallModel(): void {
+  const remembered = text(read('paper-grading-model'))
+  const images = page.models.filter(({ imageSupported }) => imageSupported)
+  const found =
+    page.models.find((model) => modelValue(model) === remembered) ??
+    page.models.find(({ id, source }) => id === remembered && source === 'platform') ??
+    (images.length === 1 ? images[0] : undefined)
+  page.model = found ? modelValue(found) : ''
+}

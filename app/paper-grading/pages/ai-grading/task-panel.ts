@@ -1,0 +1,81 @@
+import { html, type TemplateResult } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
+import { icon } from '../../../page-kit/icons'
+import { typesetFormulas } from '../../../page-kit/question-text'
+import { type PaperRecord, recordName, type TaskOption } from '../../shared/papers'
+import { page, session } from './state'
+
+interface ShownQuestion {
+  title: string
+  source: string
+  about: string
+  text: string
+  options: readonly TaskOption[]
+  images: readonly string[]
+}
+
+const WAITING: ShownQuestion = {
+  title: '等待识别题目',
+  source: '现场拍题',
+  about: '识别完成后会显示对应的作业',
+  text: '将完整题目与学生作答放入镜头，AI识别后在这里展示题目。',
+  options: [],
+  images: [],
+}
+
+/** The question on the papers themselves, as a model has read it from the last one. */
+function recognized(paper: PaperRecord | null): ShownQuestion | undefined {
+  const isOurs = paper?.sessionId === session()?.id && paper?.task.id === page.context?.task?.id
+  if (!paper?.analysis?.questionText || !isOurs) return undefined
+  const { questionText, questionOptions } = paper.analysis
+  const about = paper.status === 'pending_review' ? '识别内容待核对' : ''
+  return { title: `现场题目 · ${recordName(paper)}`, source: '最近识别', about, text: questionText, options: questionOptions, images: [] }
+}
+
+function shownQuestion(): ShownQuestion {
+  const task = page.context?.task
+  if (!task || task.source === 'external') return recognized(page.result) ?? WAITING
+  const { title, origin, subject, questionText, options, questionImages } = task
+  return { title, source: origin || '系统题目', about: subject, text: questionText, options, images: questionImages }
+}
+
+/** The typesetter draws between the area's nodes, so that this area is not lit's. */
+const written = (text: string, options: readonly TaskOption[]) => {
+  const content = [text, ...options.map(({ key, text: words }) => `${key}. ${words}`)].join('\n')
+  return (area?: Element) => {
+    if (!area || area.getAttribute('data-text') === content) return
+    area.setAttribute('data-text', content)
+    area.textContent = content
+    typesetFormulas(area)
+  }
+}
+
+export function taskPanel(): TemplateResult {
+  const question = shownQuestion()
+  const { title, source, about, text, options, images } = question
+  const isReal = question !== WAITING
+  return html`<section class="card task">
+    <header>
+      <h2>${title}</h2>
+      <button class="button quiet icon-only" aria-label="放大题目" title="放大题目" ?disabled=${!isReal} @click=${() => enlarge(question)}>${icon('fullscreen')}</button>
+    </header>
+    <p class="faint">${[source, about].filter(Boolean).join(' · ')}</p>
+    <div class="scroll">
+      <p class="text" ${ref(written(text, options))}></p>
+      ${images.map((image) => html`<img src=${image} alt="题目配图" />`)}
+    </div>
+  </section>`
+}
+
+function enlarge({ title, text, options, images }: ShownQuestion): void {
+  const dialog = Object.assign(document.createElement('dialog'), { className: 'large-question' })
+  const heading = Object.assign(document.createElement('h2'), { textContent: title })
+  const area = Object.assign(document.createElement('p'), { className: 'text' })
+  written(text, options)(area)
+  const close = Object.assign(document.createElement('button'), { className: 'button', textContent: '返回展台' })
+  close.onclick = () => dialog.close()
+  dialog.onclose = () => dialog.remove()
+  dialog.append(heading, area, ...images.map((src) => Object.assign(new Image(), { src, alt: '题目配图' })), close)
+  document.body.append(dialog)
+  dialog.showModal()
+}
