@@ -62,7 +62,8 @@ export function createQuestionBanks({ connection, questions, images, scopeKey }:
   return {
     async catalog(given: unknown): Promise<BankPage> {
       scopeKey()
-      const query = fields(given) as unknown as QuizBankQuery
+      const asked = fields(given) as unknown as QuizBankQuery
+      const query = { ...asked, cursor: asked.cursor || undefined }
       if (query.library === 'mine') return library.localList({ ...query, library: 'mine' })
       if (query.library === 'school') return library.list({ ...query, library: 'school' })
       if (query.library === 'received') return received.list(query)

@@ -58,6 +58,8 @@ export function createLayout({ changed, shellReturned }: LayoutNeeds) {
   ask('wireless-quiz-window', { action: 'read' }).then(
     (state) => {
       own = state
+      // A window that opens so has nothing on view yet that could fill it.
+      areControlsOpen = wasFull = state.fullscreen
       changed()
     },
     (error) => console.warn('[quiz] no window:', error),

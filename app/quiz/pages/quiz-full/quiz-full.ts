@@ -21,7 +21,7 @@ import { createQuestionCache } from './question-cache'
 import { createQuestionPane } from './question-pane'
 import { createQuizConsole } from './quiz-console'
 import { call } from './quiz-requests'
-import { answerColumns, statisticsBar } from './statistics'
+import { answerColumns, counts, statisticsBar } from './statistics'
 import { createTeacherCommands } from './teacher-commands'
 
 /** What the main window was last told, so that it hears of changes alone. */
@@ -98,7 +98,7 @@ function drawStage(figures: Figures): void {
   const isAsked = slot.source === 'number' && state.snapshot?.current
   render(
     isAsked
-      ? html`<h1>第 ${slot.number} 题</h1>${layout.areControlsHidden() ? nothing : answerColumns(figures)}`
+      ? html`<h1>第 ${slot.number} 题</h1>${layout.areControlsHidden() ? counts(figures) : nothing}${answerColumns(figures)}`
       : html`<div class="empty">${icon('question')}<b>${emptyStage()}</b></div>`,
     numberArea,
   )

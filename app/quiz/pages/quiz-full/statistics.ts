@@ -5,16 +5,20 @@ import { answersOf, type DistributionRow, type Figures } from '../../shared/dist
 
 const nameOf = ({ isMost, correct }: DistributionRow) => `${isMost ? 'most' : ''} ${correct ? 'correct' : ''}`
 
+/** How many have answered, and how many are right. */
+export const counts = ({ total, expected, unanswered, unit, correct }: Figures): TemplateResult => html`
+  <p class="counts">
+    <span class="spoken">实时统计</span>
+    <b>${total}</b><span> / ${expected} ${unit}</span>
+    <span>未答 ${unanswered} ${unit}</span>
+    <span ?hidden=${!correct}>${correct}</span>
+  </p>`
+
 /** Above the question, wherever nobody else shows it. */
 export const statisticsBar = (figures: Figures): TemplateResult => {
-  const { total, expected, unanswered, unit, correct, mode, distribution } = figures
+  const { unit, correct, mode, distribution } = figures
   return html`
-    <p class="counts">
-      <span class="spoken">实时统计</span>
-      <b id="answered">${total}</b><span id="expected"> / ${expected} ${unit}</span>
-      <span id="unanswered">未答 ${unanswered} ${unit}</span>
-      <span id="correct-summary" ?hidden=${!correct}>${correct}</span>
-    </p>
+    ${counts(figures)}
     <ul id="option-bars" class=${mode === 'number' ? 'numbers-given' : nothing} ?data-marked=${!!correct}>
       ${distribution.map(
         (row) => html`
