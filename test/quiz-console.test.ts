@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { answerFileDialog } from '../browser-shell/control'
+import { PICTURES } from '../school/question-set'
+import { openClassroom } from './classroom'
+import { openClassTool } from './main-window'
+import { READY, type Room } from './room'
+
+const press = (page: Frame, name: string | RegExp) => page.locator(READY).getByRole('button', { name, exact: true }).first().click()
+
+test('a teacher connects devices and asks from paper, by photo and from every library; each console shows how the class answers', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const { answerDevices } = room.school
+  const quiz = await openClassTool(room, '无线作答', '课堂应用')
+  const shell = await room.page('dashboard-shell')
+  await answerDevices.switchOn(3)
+  await press(quiz, '开启接收')
+  await quiz.getByText('接收服务已开启').waitFor()
+  await answerDevices.report()
+  await press(quiz, /^设备管理/)
+  for (let left = 3; left > 0; left--) {
+    await quiz.getByText(`待连接 ${left}`).waitFor()
+    await press(quiz, '连接')
+  }
+  await quiz.getByText('待连接 0').waitFor()
+  await answerDevices.report()
+  await quiz.getByText('已连接 3').waitFor()
+  await press(quiz, '关闭')
+
+  /** Everybody answers the question on view, and it is over. */
+  async function ask(answers = '122'): Promise<void> {
+    await press(quiz, '开始收答')
+    await quiz.getByText('正在收答').waitFor()
+    await answerDevices.report()
+    await Promise.all(answerDevices.all().map((device, index) => device.press(answers[index] ?? '')))
+    await shell.getByText('未答 0 人').waitFor()
+    await press(quiz, '结束收答')
+    await quiz.getByText('收答结束').waitFor()
+  }
+
+  await ask()
+  assert.deepEqual(await quiz.locator('.columns li').allInnerTexts(), ['1人\nA', '2人\nB', '0人\nC', '0人\nD'])
+  await press(quiz, '设置答案')
+  await quiz.getByRole('radio', { name: 'B' }).check()
+  await press(quiz, '保存答案')
+  await shell.getByText('正确 2 人 · 67%').waitFor()
+
+  const picture = join(room.userData, '题目.png')
+  writeFileSync(picture, PICTURES.garden ?? '')
+  await answerFileDialog(room.client.process, [picture])
+  await press(quiz, '下一题')
+  await quiz.getByText('已切换到新题号').waitFor()
+  await press(quiz, '上传题目')
+  await quiz.getByAltText('题目.png').waitFor()
+  await ask()
+
+  await press(quiz, '下一题')
+  await press(quiz, '拍照出题')
+  await press(quiz, '拍摄并使用')
+  await quiz.getByAltText('拍照题目').waitFor()
+  await ask()
+
+  for (const [library, question] of [
+    ['系统题库', '涂色部分占这张纸的几分之几'],
+    ['学校题库', '第 2 张纸'],
+    ['教师题库', '第 3 张纸'],
+  ] as const) {
+    await press(quiz, '下一题')
+    await press(quiz, library)
+    if (library === '教师题库') await press(quiz, '同步到本机')
+    await quiz.getByRole('button', { name: question }).click()
+    await quiz.locator('#active-question').getByText(question).waitFor()
+    await quiz.getByAltText('题目配图').waitFor()
+    await ask()
+  }
+
+  await shownElsewhere(room)
+
+  await press(quiz, '课堂记录')
+  await press(quiz, '查看')
+  await quiz.getByText('第6题').waitFor()
+  assert.match(await quiz.locator('#history-detail li').first().innerText(), /第1题\s*已答 3\/3\s*标准答案：B/)
+  await press(quiz, '关闭')
+  for (let step = 0; step < 4; step++) {
+    await press(quiz, '上一题')
+    await quiz
+      .getByText(`第 ${5 - step} 题`)
+      .first()
+      .waitFor()
+  }
+  await quiz.locator('#active-question img').waitFor()
+  await shell.getByText('3 / 3 人').waitFor()
+})
+
+/** The same figures stand in the console's own window, and in the quiz centre. */
+async function shownElsewhere(room: Room): Promise<void> {
+  const shell = await room.page('dashboard-shell')
+  await shell.evaluate(() => desktop.tell('open-quiz-esp32'))
+  const own = await room.page('quiz-full')
+  await own.getByText('/ 3 人').waitFor()
+  await own.locator('#active-question').getByText('第 3 张纸').waitFor()
+  await press(own, '× 关闭')
+  await room.gone('quiz-full')
+
+  room.school.screenQuiz.start([0])
+  const centre = await room.page('quiz-tabs')
+  await centre.locator(READY).getByRole('tab', { name: '无线作答' }).click()
+  await centre.frameLocator('#quiz-full').getByText('/ 3 人').waitFor()
+  await press(centre, '关闭')
+  await room.gone('quiz-tabs')
+}
