@@ -231,16 +231,18 @@ async function connectBoard(quiz: Console, board: ReturnType<typeof createUsbBoa
 
 /** What a phone reads off the screen. */
 async function scan(code: ReturnType<Console['page']['getByAltText']>): Promise<TeacherRemoteConnection> {
-  const { data, width, height } = await code.evaluate(async (image) => {
+  // Light and dark alone: a test waits long for a million colours.
+  const { squares, width, height } = await code.evaluate(async (image) => {
     const picture = image as HTMLImageElement
     await picture.decode()
-    const canvas = Object.assign(document.createElement('canvas'), { width: picture.naturalWidth, height: picture.naturalHeight })
-    const context = canvas.getContext('2d')
+    const { naturalWidth: width, naturalHeight: height } = picture
+    const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')
     context?.drawImage(picture, 0, 0)
-    const { data, width, height } = context?.getImageData(0, 0, canvas.width, canvas.height) ?? { data: [], width: 0, height: 0 }
-    return { data: [...data], width, height }
+    const data = context?.getImageData(0, 0, width, height).data ?? []
+    return { squares: Array.from({ length: width * height }, (_, at) => ((data[at * 4] ?? 0) > 127 ? '1' : '0')).join(''), width, height }
   })
-  return JSON.parse(readQr({ data: new Uint8ClampedArray(data), width, height, colorSpace: 'srgb' }, patienceMs) ?? '')
+  const data = new Uint8ClampedArray([...squares].flatMap((square) => Array(4).fill(square === '1' ? 255 : 0)))
+  return JSON.parse(readQr({ data, width, height, colorSpace: 'srgb' }, patienceMs) ?? '')
 }
 
 /** One of the windows above the slides. */

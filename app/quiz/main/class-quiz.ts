@@ -223,6 +223,14 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     end,
     mirror,
     isOurs,
+    refuseOthers: (device: { targetClassKey: string }): void => void (isOurs(device) || refuseWith(403, '设备属于其他目标教室')),
+    /** The question as devices see it. */
+    session() {
+      const question = asked()
+      if (!question) return null
+      const { id, status, number, mode, keys, deadline, policy } = question
+      return { id, status, number, mode, keys, deadline, policy }
+    },
     isOnline,
     answer,
     device: (id: string): QuizClassDevice | undefined => devices[id],
@@ -278,7 +286,9 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     },
     async view(id: string | null): Promise<void> {
       refuseWhileAsking()
-      await records.view(id)
+      const found = id === null ? null : await records.find(id)
+      refuseWhileAsking()
+      records.view(found)
       changed()
       await records.save()
     },

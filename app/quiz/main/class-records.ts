@@ -32,6 +32,8 @@ export interface QuizClassDevice {
 
 export type ActivitySummary = Omit<QuizActivity, 'questions'> & { questions: number }
 
+type Found = { activity: QuizActivity; question: QuizQuestion }
+
 /** What happens to a question, one line each in its activity's file. */
 type Entry =
   | { activity: Omit<QuizActivity, 'questions'> }
@@ -58,7 +60,7 @@ export async function openClassRecords(folder: string, key: string) {
   const devices = readDevices(stored.devices)
   let summaries = isEarlier ? await moveActivities(stored, pathOf) : list(stored.activities).flatMap(readSummary)
   /** The question that is on view. */
-  let current: { activity: QuizActivity; question: QuizQuestion } | null = null
+  let current: Found | null = null
 
   const counted = (): ActivitySummary[] =>
     summaries.map((summary) => (summary.id === latest?.id ? { ...summary, questions: latest.questions.length } : summary))
@@ -108,20 +110,17 @@ export async function openClassRecords(folder: string, key: string) {
     /** Writes who uses which device, and what is on view. */
     save: async (): Promise<void> => void (await saveIndex()),
 
-    /** Brings a question on view again, or none. */
-    async view(id: string | null): Promise<void> {
-      // The newest first: it is mostly one of them.
-      const activities = id === null ? [] : [...summaries].reverse()
-      let found: typeof current = null
-      for (const summary of activities) {
+    async find(id: string): Promise<Found> {
+      // Mostly it is one of the newest.
+      for (const summary of [...summaries].reverse()) {
         const activity = await read(summary.id)
         const question = activity?.questions.find((one) => one.id === id)
-        if (activity && question) {
-          found = { activity, question }
-          break
-        }
+        if (activity && question) return { activity, question }
       }
-      if (id !== null && !found) refuseWith(404, '题目记录不存在')
+      return refuseWith(404, '题目记录不存在')
+    },
+    /** Brings a question on view again, or none. */
+    view(found: Found | null): void {
       current = found
     },
 
@@ -173,7 +172,7 @@ export async function openClassRecords(folder: string, key: string) {
 
   const seen = fields(stored.current)
   const onView = text(seen.id)
-  if (onView) await records.view(onView).catch(() => console.warn('[quiz] what was on view is gone'))
+  if (onView) await records.find(onView).then(records.view, () => console.warn('[quiz] what was on view is gone'))
   if (isEarlier) await records.save()
   return records
 }
@@ -181,8 +180,9 @@ export async function openClassRecords(folder: string, key: string) {
 export type ClassRecords = Awaited<ReturnType<typeof openClassRecords>>
 
 async function readIndex(path: string): Promise<Fields> {
+  const content = await readFile(path)
   try {
-    const stored = await parseInTurns(await readFile(path))
+    const stored = await parseInTurns(content)
     const { devices, activities } = fields(stored)
     if ((isFields(devices) || Array.isArray(devices)) && Array.isArray(activities)) return fields(stored)
   } catch (error) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { Byte, Encoder } from '@nuintun/qrcode'
-import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, shell, type WebFrameMain } from 'electron'
+import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, shell } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { readPupils } from '../../class-data/shared/pupils'
 import type { Connection } from '../../connection/main/connection'
@@ -9,7 +9,6 @@ import type { Core } from '../../desktop/main/core'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
-import { framesOf } from '../../desktop/main/pushes'
 import type { Requests } from '../../desktop/shared/channels'
 import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number, rows, text } from '../../desktop/shared/read'
@@ -28,8 +27,7 @@ import { createConsoleWindow } from './quiz-windows'
 import { localAddress } from './receiver'
 import { createScreenQuiz } from './screen-quiz'
 import { createSerialPorts, installedSerialport } from './serial-ports'
-import { step } from './slide-step'
-import type { TeacherAction } from './teacher-control'
+import { createTeacherRemote } from './teacher-remote'
 import { createUsbReceivers } from './usb-receivers'
 
 export interface QuizNeeds {
@@ -43,7 +41,6 @@ export interface QuizNeeds {
 
 /** Changes come in showers while a class answers. */
 const TELL_AFTER_MS = 150
-const CONFIRM_MS = 5000
 
 const PAGE_ACTIONS: readonly QuizAction[] = [
   ...(['start', 'restart', 'stop', 'correct', 'view', 'draft', 'new-activity'] as const),
@@ -55,12 +52,13 @@ type DataOf<Name extends QuizRequest> = Extract<ReturnType<Requests[Name]>, { su
 
 /** Quizzes: with answer devices, whose receiver this PC is, and at the screen. */
 export function createQuiz(core: Core, { start, connection, classData, mainWindow, questions, widgets }: QuizNeeds): void {
-  const { clock, channels, senders, announcer, stage, quit, quickActions, platform, runCommand, pictures } = core
+  const { clock, channels, senders, announcer, stage, quit, quickActions, pictures } = core
   const { environment, identity } = start
   const folder = join(core.userData, 'wireless-quiz')
   const preferencePath = join(folder, 'receiver-preference.json')
   const classCode = createClassCodes({ ...core, connection })
   const isConsole = senders.page('quiz-full')
+  const remote = createTeacherRemote(core, isConsole)
   const port = (name: string) => (environment[name] ? Number(environment[name]) : undefined)
   const canGrade = () => quickActions.all().some(({ id }) => id === 'paperGrading')
 
@@ -72,7 +70,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       folder,
       scope: () => scope,
       changed,
-      execute,
+      execute: remote.execute,
       port: port('WIRELESS_QUIZ_PORT'),
       discoveryPort: port('WIRELESS_QUIZ_DISCOVERY_PORT'),
     })
@@ -88,9 +86,6 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   }
 
   let scope = classCode()
-  const followLogin = () => {
-    scope = classCode()
-  }
 
   function now(): QuizSnapshot {
     const { service, usb } = parts()
@@ -199,44 +194,6 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown' }] : []
   })
 
-  // A teacher's phone steers the console that was opened last.
-
-  const consoles = new Map<string, Speaker & { frame: WebFrameMain }>()
-  const orders = new Map<string, { frame: string; end: (error?: Error) => void }>()
-  const nameOf = ({ processId, routingId }: WebFrameMain) => `${processId}:${routingId}`
-
-  function lastConsole() {
-    for (const [name, speaker] of [...consoles].reverse()) {
-      const live = framesOf(speaker.contents).find((frame) => nameOf(frame) === name)
-      // Another page may have taken its place.
-      if (live && isConsole({ ...speaker, url: live.url })) return speaker
-      consoles.delete(name)
-    }
-    return refuse('请在电脑上打开无线答题页面')
-  }
-
-  async function execute(action: TeacherAction, requestId: string, key: string): Promise<{ message: string }> {
-    if (action === 'presentation.next' || action === 'presentation.previous') return step(action, { platform, runCommand })
-    const { frame, reply } = lastConsole()
-    if (action === 'quiz.fullscreen') {
-      // Only somebody's own hand may fill the screen: the teacher's, at the phone.
-      await frame.executeJavaScript('WirelessQuizToggleFullscreen()', true)
-      return { message: '电脑已执行' }
-    }
-    await new Promise<void>((resolve, reject) => {
-      const cancel = clock.after(CONFIRM_MS, () => end(new Refusal('电脑页面未确认执行，请检查客户端')))
-      const end = (error?: Error) => {
-        cancel()
-        orders.delete(requestId)
-        if (error) reject(error)
-        else resolve()
-      }
-      orders.set(requestId, { frame: nameOf(frame), end })
-      reply('wireless-quiz-teacher-command', { action, requestId, scopeKey: key })
-    })
-    return { message: '电脑已执行' }
-  }
-
   /** Answers one of the quiz's requests, in words for people whatever goes wrong. */
   function answer<Name extends QuizRequest>(
     name: Name,
@@ -244,8 +201,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     from: Sender = isConsole,
   ): void {
     const reply = async (said: unknown, speaker: Speaker): Promise<QuizChannelReply<DataOf<Name>>> => {
-      const { frame } = speaker
-      if (frame && isConsole(speaker) && !consoles.has(nameOf(frame))) consoles.set(nameOf(frame), { ...speaker, frame })
+      remote.note(speaker)
       try {
         return { success: true, data: await run(said, speaker) }
       } catch (error) {
@@ -278,11 +234,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     const qr = new Encoder({ level: 'L' }).encode(new Byte(JSON.stringify(connection))).toDataURL(8)
     return { connection, qr, expiresAt }
   })
-  answer('wireless-quiz-remote-result', (said, { frame }) => {
-    const { requestId, success, message } = fields(said)
-    const order = orders.get(text(requestId))
-    if (!order || !frame || order.frame !== nameOf(frame)) return refuse('教师指令确认无效')
-    order.end(success === true ? undefined : new Refusal(text(message).slice(0, 200) || '执行失败'))
+  answer('wireless-quiz-remote-result', (said, speaker) => {
+    remote.confirm(said, speaker)
     return true as const
   })
   answer(
@@ -356,7 +309,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
 
   /** The class is there: its receiver goes on as it was left. */
   function resume(): void {
-    followLogin()
+    scope = classCode()
     if (!opened && !isWanted()) return
     try {
       const { service } = parts()
