@@ -41,7 +41,7 @@ export async function questions(browser: Browser): Promise<Row[]> {
     { name: 'A question until it is painted over the whole screen', client: median(few ?? []), ...least },
     { name: '… one of a set of 2 MB', client: median(many ?? []), ...least },
     { name: 'The next question with ten new formulas, on a PC six times slower', ...turns, unit: 'ms', against: 'its text on a bare page' },
-    { name: 'Longest pause while the set of 2 MB is turned', ...held, unit: 'ms', against: 'a quiet second' },
+    { name: 'Longest pause while the set of 2 MB is turned', ...held, unit: 'ms', against: 'the time between' },
   ]
 }
 
@@ -122,14 +122,14 @@ async function holds(room: Room): Promise<{ client: number; floor: number }> {
   await page.getByText('1。').first().waitFor()
   await wait(2000)
   await longestBlock(process)
-  await wait(1000)
-  const floor = await longestBlock(process)
-  const blocks: number[] = []
-  while (blocks.length < TURNS) {
-    await pressUntilPainted(page, `${blocks.length + 2}。`)
+  const [turned, quiet]: [number[], number[]] = [[], []]
+  while (turned.length < TURNS) {
+    await pressUntilPainted(page, `${turned.length + 2}。`)
     // It is written down, too.
     await wait(500)
-    blocks.push(await longestBlock(process))
+    turned.push(await longestBlock(process))
+    await wait(500)
+    quiet.push(await longestBlock(process))
   }
-  return { client: Math.max(...blocks), floor }
+  return { client: Math.max(...turned), floor: Math.max(...quiet) }
 }

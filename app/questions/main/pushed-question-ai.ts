@@ -100,7 +100,12 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   async function launch(asked: unknown, speaker: Speaker): Promise<void> {
     const { action } = fields(asked)
-    if (isBusy) refuse('正在解题，请稍候')
+    if (isBusy) {
+      // It may lie behind the window that fills the screen.
+      window.current()?.show()
+      window.current()?.focus()
+      refuse('正在解题，请稍候')
+    }
     if (action !== 'solve' && action !== 'grade') refuse('题目操作无效')
     const before = authSession.capture()
     const found = await resolve(asked, speaker)

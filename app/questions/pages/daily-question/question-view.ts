@@ -25,14 +25,11 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
   beside.append(...pictures.map((place, index) => picture(area, place, `题目配图${index + 1}`, view)))
   area.replaceChildren(stem, beside, answers(area, question, view))
   typesetFormulas(area)
-  for (const image of area.querySelectorAll('img')) image.addEventListener('load', () => fit(area))
-  fit(area)
+  for (const image of area.querySelectorAll('img')) image.addEventListener('load', () => fitQuestion(area))
+  fitQuestion(area)
   area.scrollTo(0, 0)
   area.querySelector('input')?.focus()
 }
-
-/** In a frame of the main window there is less room than on the whole screen. */
-export const fit = (area: HTMLElement) => fitQuestion(area, 24)
 
 export function copy(html: string): DocumentFragment {
   return safeHtml(html, {
@@ -45,7 +42,7 @@ function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
     scaleWithScreen(image)
-    fit(area)
+    fitQuestion(area)
   }
   void fetchPicture(place).then((url) => {
     if (url) image.src = url
