@@ -10,20 +10,34 @@ type Look = Pick<
   'theme' | 'backgroundMode' | 'backgroundColor' | 'backgroundOpacity' | 'textColorMode' | 'textColor'
 >
 
-/** Gives a desktop of the class `wallpaper-look` its theme, and the cards on it their colours. */
-export function showLook(desktop: HTMLElement, settings: Look): void {
+/** What stands behind the cards, taken together. */
+const BEHIND: Readonly<Record<Look['theme'], string>> = {
+  system: '#123960',
+  windows10: '#306691',
+  bloom: '#80b1e9',
+  windows8: '#a8c791',
+  windows7: '#4b98c8',
+  blackboard: '#203d36',
+}
+/** With less of a surface, words stand on the picture itself, which is light in one place and dark in another. */
+const LEAST_SURFACE = 50
+
+/** Gives a desktop of the class `wallpaper-look` its theme, and the cards on it their colours. `picture` is the colour of the PC's own wallpaper. */
+export function showLook(desktop: HTMLElement, settings: Look, picture?: string): void {
   const { theme, backgroundMode, backgroundColor, backgroundOpacity, textColorMode, textColor } = settings
-  const chosen = backgroundMode === 'custom' ? surfacePalette(backgroundColor, backgroundOpacity) : undefined
+  const behind = (theme === 'system' && picture) || BEHIND[theme]
+  const chosen = backgroundMode === 'custom' ? surfacePalette(backgroundColor, backgroundOpacity, behind) : undefined
+  const isFaint = chosen !== undefined && backgroundOpacity < LEAST_SURFACE
   const ink = textColorMode === 'custom' ? textColor : undefined
   desktop.dataset.theme = theme
   desktop.dataset.surface = backgroundMode
-  desktop.toggleAttribute('data-light-surface', chosen?.light === true)
-  desktop.toggleAttribute('data-dark-ink', ink !== undefined && !surfacePalette(ink).light)
+  desktop.toggleAttribute('data-faint', isFaint)
+  desktop.toggleAttribute('data-dark-ink', ink === undefined ? chosen?.light === true : !surfacePalette(ink).light)
 
   const colours = {
     '--surface': chosen?.surface,
     '--surface-text': ink ?? chosen?.text,
-    '--surface-muted': ink ?? chosen?.muted,
+    '--surface-muted': ink ?? (isFaint ? chosen.text : chosen?.muted),
     '--surface-accent': ink ?? chosen?.accent,
     '--surface-safety': ink ?? chosen?.safety,
     '--surface-rule': chosen?.rule,

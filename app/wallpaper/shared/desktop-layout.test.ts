@@ -146,6 +146,8 @@ test('text on a coloured surface is legible', () => {
     ['rgba(255, 255, 255, 0.9)', 'rgba(255, 255, 255, 0)'],
   )
   assert.deepEqual([surfacePalette('#ffff00').text, surfacePalette('#123960', '').text], ['#142536', '#edf4ff'])
+  // Hardly any white over a dark picture.
+  assert.deepEqual([surfacePalette('#ffffff', 20, '#203d36').light, surfacePalette('#ffffff', 90, '#203d36').light], [false, true])
 })
 
 test('nothing that a server may send breaks the view', () => {

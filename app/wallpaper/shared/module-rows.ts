@@ -1,3 +1,4 @@
+import { shortened } from '../../broadcast/shared/shortened'
 import { courseState } from '../../class-data/shared/courses'
 import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
@@ -35,16 +36,20 @@ export type Row = {
   students?: AttendanceGroup['students']
 }
 
+/** What a class can read while it stands there. All of it is in the inbox. */
+const MOST_CHARACTERS = 500
+const readable = (text: string) => shortened(text, MOST_CHARACTERS)
+
 /** What each card lists of the class's day. The lessons go with the clock: `courseRows`. */
 export function moduleRows(snapshot: DynamicDesktopSnapshot): Record<Exclude<ListId, 'courses'>, Row[]> {
   const { data, preferences, moduleStates } = snapshot
   return {
     questions: questionRows(data.questions),
-    homework: (data.homework ?? []).map(({ subject, content, note }) => ({ title: subject, content, note })),
+    homework: (data.homework ?? []).map(({ subject, content, note }) => ({ title: subject, content: readable(content), note })),
     notices: selectNotices(data.notices ?? [], preferences.noticeLimit).map((notice) =>
       notice.kind === 'todo' || notice.source === '班级待办'
-        ? { kind: 'todo', content: joined(notice.title, notice.content) }
-        : { ...notice, kind: 'notice' },
+        ? { kind: 'todo', content: readable(joined(notice.title, notice.content)) }
+        : { ...notice, content: readable(notice.content), kind: 'notice' },
     ),
     missingHomework: (data.missingHomework ?? []).map(({ subject, date, students }) => {
       const names = students.map(({ name }) => name)
@@ -67,15 +72,18 @@ export function moduleRows(snapshot: DynamicDesktopSnapshot): Record<Exclude<Lis
     })),
     groups: (data.groups ?? []).map(({ name, leader, members }) => ({
       title: name,
-      content: `${leader && `组长：${leader}\n`}成员：${members}`,
+      content: readable(`${leader && `组长：${leader}\n`}成员：${members}`),
     })),
     duty: dutyRows(data),
     leaves: attendanceGroups(data.leaves, data.absences, moduleStates?.leaves === 'unavailable'),
-    praise: (data.praise ?? []).map(({ name, content }) => ({ content: joined(name, content) })),
+    praise: (data.praise ?? []).map(({ name, content }) => ({ content: readable(joined(name, content)) })),
     birthdays: (data.birthdays ?? []).map(({ name }) => ({ title: name, content: '生日快乐！' })),
     cadres: (data.cadres ?? []).map(({ role, name }) => ({ title: role, content: name })),
-    quote: data.quote ? [{ content: data.quote }] : [],
-    teacherMessage: (data.teacherMessage ?? []).map(({ title, source, content }) => ({ source: joined(title, source), content })),
+    quote: data.quote ? [{ content: readable(data.quote) }] : [],
+    teacherMessage: (data.teacherMessage ?? []).map(({ title, source, content }) => ({
+      source: joined(title, source),
+      content: readable(content),
+    })),
   }
 }
 

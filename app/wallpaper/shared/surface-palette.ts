@@ -14,11 +14,19 @@ export type SurfacePalette = {
 const ON_LIGHT = { text: '#142536', muted: '#3e5369', accent: '#185a86', safety: '#137648', rule: 'rgba(20, 37, 54, .2)' }
 const ON_DARK = { text: '#edf4ff', muted: '#b7cce2', accent: '#bce5ff', safety: '#66e6a1', rule: 'rgba(166, 203, 237, .22)' }
 
-export function surfacePalette(background: unknown, alpha: unknown = 90): SurfacePalette {
-  const value = Number.parseInt(colour(background).slice(1), 16)
-  const [red, green, blue] = [value >> 16, (value >> 8) & 255, value & 255]
+/** What shines through the surface, `behind`, counts as much as can be seen of it. */
+export function surfacePalette(background: unknown, alpha: unknown = 90, behind: unknown = background): SurfacePalette {
+  const own = channelsOf(background)
+  const share = opacity(alpha) / 100
+  const under = channelsOf(behind)
+  const [red = 0, green = 0, blue = 0] = own.map((part, index) => share * part + (1 - share) * (under[index] ?? part))
   const light = 0.2126 * red + 0.7152 * green + 0.0722 * blue >= 155
-  return { surface: `rgba(${red}, ${green}, ${blue}, ${opacity(alpha) / 100})`, light, ...(light ? ON_LIGHT : ON_DARK) }
+  return { surface: `rgba(${own.join(', ')}, ${share})`, light, ...(light ? ON_LIGHT : ON_DARK) }
+}
+
+function channelsOf(value: unknown): number[] {
+  const all = Number.parseInt(colour(value).slice(1), 16)
+  return [all >> 16, (all >> 8) & 255, all & 255]
 }
 
 /** `#rrggbb`, in lower case. */

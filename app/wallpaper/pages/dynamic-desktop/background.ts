@@ -5,10 +5,17 @@ const SIZES: Readonly<Record<number, string>> = { 0: 'auto', 1: 'auto', 2: '100%
 /** What could not be read is asked for again; the main process does not ask Windows more often. */
 const RETRY_MS = 65_000
 
+/** Enough to tell light from dark. */
+const SAMPLES = 16
+
 let request = 0
 
 /** Themes have their own pictures in the style sheet; `system` shows the one that Windows itself has there. */
-export async function showBackground(theme: DynamicDesktopSettings['theme'], read?: () => Promise<DesktopBackground>): Promise<void> {
+export async function showBackground(
+  theme: DynamicDesktopSettings['theme'],
+  read: (() => Promise<DesktopBackground>) | undefined,
+  seen: (colour: string) => void,
+): Promise<void> {
   const ticket = ++request
   const { style } = document.body
   if (theme !== 'system' || !read) {
@@ -19,7 +26,7 @@ export async function showBackground(theme: DynamicDesktopSettings['theme'], rea
   const background = await read().catch(() => undefined)
   if (ticket !== request) return
   if (background?.color === undefined) {
-    setTimeout(() => ticket === request && void showBackground(theme, read), RETRY_MS)
+    setTimeout(() => ticket === request && void showBackground(theme, read, seen), RETRY_MS)
     return
   }
   const { image, color, position = 4 } = background
@@ -28,4 +35,20 @@ export async function showBackground(theme: DynamicDesktopSettings['theme'], rea
   style.backgroundPosition = 'center'
   style.backgroundColor = color
   style.backgroundImage = image ? `url("${image}")` : ''
+  const mean = image ? await meanOf(image).catch(() => color) : color
+  if (ticket === request) seen(mean)
+}
+
+/** The colour of a whole picture, `#rrggbb`. */
+async function meanOf(address: string): Promise<string> {
+  const picture = new Image()
+  picture.src = address
+  await picture.decode()
+  const canvas = Object.assign(document.createElement('canvas'), { width: SAMPLES, height: SAMPLES })
+  const context = canvas.getContext('2d') as CanvasRenderingContext2D
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(picture, 0, 0, SAMPLES, SAMPLES)
+  const { data } = context.getImageData(0, 0, SAMPLES, SAMPLES)
+  const mean = [0, 1, 2].map((channel) => data.reduce((sum, part, index) => sum + (index % 4 === channel ? part : 0), 0) / SAMPLES ** 2)
+  return `#${mean.map((part) => Math.round(part).toString(16).padStart(2, '0')).join('')}`
 }

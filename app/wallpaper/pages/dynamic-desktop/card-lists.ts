@@ -93,7 +93,7 @@ export function createCardLists() {
     const body = bodyOf(id)
     const views = page.map(({ row }) => viewOf(row, id))
     reshape(cardOf(id), body, room)
-    const isGrid = whole !== undefined && id === 'courses'
+    const isGrid = whole?.isGrid === true
     body.toggleAttribute('data-grid', isGrid)
     if (whole && !isGrid) list.view ??= Object.assign(document.createElement('div'), { className: 'whole' })
     const place = whole && !isGrid && list.view ? list.view : body

@@ -1,7 +1,7 @@
 import { courseGridLayout } from '../../shared/course-grid'
 import type { ListId, Row } from '../../shared/module-rows'
 import { inCopy, type Shape } from './card-copy'
-import { largestThatFits, overflows, setHeight } from './measure'
+import { largestThatFits, overflows, setHeight, unit } from './measure'
 import { showRow, viewOf } from './row-view'
 import { isCustom, shown } from './shown'
 
@@ -206,40 +206,52 @@ function chunkNames(row: Row, group: HTMLElement, height: number): Row[] {
   return chunks
 }
 
-/** How the whole list stands in a card at once, in columns and smaller type where that helps. None if even that is not enough. */
-export const arrangeWhole = (id: ListId, content: Content, room: Room): { columns: number; size: number } | undefined =>
-  remember(content, 'whole', room, room.height, () =>
-    inCopy(id, room, [], (body) => {
-      Object.assign(body.style, { flex: 'none', height: `${room.height}px` })
-      return (id === 'courses' ? fitCells : fitColumns)(id, body, copiesOf(id, content.whole))
-    }),
-  )
+/** How a list stands there at once. The lessons may stand in cells, whose type is `size` pixels large; else it counts as a part of the usual one. */
+export interface Whole {
+  columns: number
+  size: number
+  isGrid: boolean
+}
 
-function fitColumns(id: ListId, body: HTMLElement, rows: readonly HTMLElement[]) {
+/** Smaller lessons cannot be read from the class's seats: they rather take several pages. */
+const LEAST_LESSON = 16
+
+/** How the whole list stands in a card at once, in columns and smaller type where that helps. None if even that is not enough. */
+export const arrangeWhole = (id: ListId, content: Content, room: Room): Whole | undefined =>
+  remember(content, 'whole', room, room.height, () => {
+    const fit = (how: typeof fitCells) =>
+      inCopy(id, room, [], (body) => {
+        Object.assign(body.style, { flex: 'none', height: `${room.height}px` })
+        return how(id, body, copiesOf(id, content.whole))
+      })
+    return (id === 'courses' && fit(fitCells)) || fit(fitColumns)
+  })
+
+function fitColumns(id: ListId, body: HTMLElement, rows: readonly HTMLElement[]): Whole | undefined {
   const [narrowest, most] = TEXTS.includes(id) ? [260, 2] : NAMES.includes(id) ? [188, 6] : [142, 6]
   const view = Object.assign(document.createElement('div'), { className: 'whole' })
   view.append(...rows)
   body.append(view)
-  for (const size of [1, 0.9, 0.8, 0.7, 0.6]) {
+  for (const size of id === 'courses' ? [1, 0.9, 0.8] : [1, 0.9, 0.8, 0.7, 0.6]) {
     const widest = Math.max(1, Math.min(most, rows.length, Math.floor(body.clientWidth / (narrowest * size))))
     for (let columns = 1; columns <= widest; columns++) {
       view.style.cssText = `zoom: ${size}; --columns: ${columns}`
-      if (!overflows(body) && rows.every(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth + 1)) return { columns, size }
+      if (!overflows(body) && rows.every(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth + 1))
+        return { columns, size, isGrid: false }
     }
   }
   return undefined
 }
 
-function fitCells(id: ListId, body: HTMLElement, cells: readonly HTMLElement[]) {
+function fitCells(id: ListId, body: HTMLElement, cells: readonly HTMLElement[]): Whole | undefined {
   const { columns, fontSize } = courseGridLayout(body.clientWidth, body.clientHeight, cells.length)
   const { fontScalePercent, customLayout } = shown.settings
   const own = isCustom() ? (customLayout.items[id]?.fontScalePercent ?? 100) : 100
   body.dataset.grid = ''
   body.append(...cells)
-  for (let size = Math.max(1, Math.round((fontSize * fontScalePercent * own) / 10_000)); size > 0; size--) {
+  for (let size = Math.round((fontSize * fontScalePercent * own) / 10_000); size >= LEAST_LESSON * unit(); size--) {
     body.style.cssText += `; --columns: ${columns}; --cell: ${size}px`
-    if (!cells.some(overflows)) return { columns, size }
-    if (size <= 8) break
+    if (!cells.some(overflows)) return { columns, size, isGrid: true }
   }
   return undefined
 }

@@ -41,6 +41,8 @@ let hasStopped = false
 /** Of the snapshot that was drawn last. */
 let signature = ''
 let backgroundOf = ''
+/** Of the PC's own picture, once it is known. */
+let pictureColour: string | undefined
 let minute = 0
 let day = ''
 let preparing = 0
@@ -154,14 +156,17 @@ function applyPreferences(snapshot: DynamicDesktopSnapshot): void {
   const background = `${settings.theme}:${snapshot.backgroundRevision}`
   if (background === backgroundOf) return
   backgroundOf = background
-  void showBackground(settings.theme, bridge?.background)
+  void showBackground(settings.theme, bridge?.background, (colour) => {
+    pictureColour = colour
+    showLook(document.body, shown.settings, colour)
+  })
 }
 
 function applyLook(): void {
   const { settings } = shown
   const { dataset, style } = document.documentElement
   dataset.stage = settings.schoolStage
-  showLook(document.body, settings)
+  showLook(document.body, settings, pictureColour)
   document.body.classList.toggle('own-ink', settings.textColorMode === 'custom')
   style.setProperty('--font-scale', `${settings.fontScalePercent / 100}`)
   style.setProperty('--icon-gutter', `${settings.iconGutter}vw`)

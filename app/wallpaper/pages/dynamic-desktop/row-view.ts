@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
-import { nameWidth } from '../../../page-kit/name-width'
+import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
@@ -48,7 +48,7 @@ const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
   schoolRanking: ranking,
   courses: ({ title, content, state }) => html`
     <div class="row" data-state=${state || nothing}><span class="title">${title}</span>
-      <b class="content" style="--length: ${[...content].length}">${content}</b></div>`,
+      <b class="content" style="--length: ${nameWidth(content).toFixed(2)}">${subject(content)}</b></div>`,
   notices: ({ kind, title, publisher, time, timeLabel, content, note }) => {
     const from = kind === 'todo' ? '班级待办' : ['班级通知', '学校通知'].includes(title ?? '') ? publisher || title : title
     const clock = html`<time title=${timeLabel ?? nothing} aria-label=${timeLabel ? `${timeLabel} ${time}` : nothing}>${time}</time>`
@@ -76,6 +76,10 @@ function plain({ title, content, note, source, image }: Row, module: ListId): Te
       ${optional('title', title)}<span class="content">${content}</span>${optional('note', note)}${optional('source', source)}
     </div>`
 }
+
+/** A long one that needs two lines breaks in its middle. */
+const subject = (name: string) =>
+  /^[\u4e00-\u9fff]+$/.test(name) ? nameLines(name).map((part, index) => (index ? html`<wbr>${part}` : part)) : name
 
 /** A long name breaks at its joint. */
 const named = (names: string) => names.split(/(?<=·)/).map((part, index) => (index ? html`<wbr>${part}` : part))

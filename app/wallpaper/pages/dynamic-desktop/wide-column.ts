@@ -116,9 +116,9 @@ export function arrangeColumn(lists: CardLists, space: Space, turns: Turns, size
     const { height: wanted, frame, rows } = natural(id)
     const reserve = questionReserve(room) + (hasSmallCards() || visible.questions ? (COMPACT.height + 38) * unit : 0)
     const limit = Math.min(heightLimit(id, space), id === 'notices' ? room : 0.38 * room)
-    // The first entry is always whole.
+    // The first entry is whole, unless it would push all others out: then it takes several pages.
     const least = content[id] ? frame + (rows[0] ?? 0) + 1 : wanted
-    return Math.max(Math.min(least, room), Math.min(limit, room - reserve))
+    return Math.max(Math.min(least, Math.max(room - reserve, 0.38 * room)), Math.min(limit, room - reserve))
   }
 
   if (visible.teacherMessage) add('teacherMessage', heightLimit('teacherMessage', space))
