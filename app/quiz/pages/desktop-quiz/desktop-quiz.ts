@@ -69,6 +69,7 @@ function show(next: number): void {
     void selectOnDisplay(shown.id)
   }
   draw()
+  document.querySelector<HTMLInputElement>('#area input, .code input')?.focus()
 }
 
 function forgetEntry(): void {
@@ -158,6 +159,7 @@ function waiting() {
     <span class="sign">${icon('timer')}</span>
     <h1>${isOver ? '答题已结束' : '等待教师发起答题'}</h1>
     <p>${isOver ? '等待下一次推送或开始' : '请保持窗口打开，答题开始后将自动显示题目'}</p>
+    <small>班级ID：${quiz?.classId || '-'}</small>
     <button class="button soft" @click=${() => location.reload()}>刷新题目</button>`
 }
 

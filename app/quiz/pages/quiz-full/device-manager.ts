@@ -35,7 +35,8 @@ export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizCons
   let found: { text: string; status: DeviceStatus | '' } = { text: '', status: '' }
   /** A board that belongs to another PC, while somebody says on which cable it hangs. */
   let claimed: { id: string; ports: readonly Port[]; path: string } | undefined
-  let isFormOurs = false
+  /** The class in which the form was opened from here. */
+  let formOf: string | undefined
 
   const openPairing = createPairingDialog(needs)
   const openRename = createRenameDialog(needs)
@@ -51,9 +52,8 @@ export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizCons
       await call('guide')
     },
     closed() {
-      if (!isFormOurs) return
-      isFormOurs = false
-      dialog.open()
+      if (formOf && formOf === state.snapshot?.scope?.key) dialog.reopen()
+      formOf = undefined
     },
   })
 
@@ -144,7 +144,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizCons
         action(
           '编辑 / 绑定',
           () => {
-            isFormOurs = true
+            formOf = state.snapshot?.scope?.key
             dialog.close()
             openForm(assignment)
           },
@@ -229,6 +229,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizCons
       <p>连接设备所在串口后会显示在上方列表。断开设备会释放串口；返回官网烧录前请先断开USB。</p>
       <div class="bar">
         <select class="input grow" aria-label="串口" @change=${({ target }: Event) => (port = (target as HTMLSelectElement).value)}>
+          ${ports.length ? nothing : html`<option value="">没有发现串口</option>`}
           ${ports.map((each) => html`<option value=${each.path} .selected=${each.path === port}>${describePort(each)}</option>`)}
         </select>
         <button class="button soft" @click=${() =>

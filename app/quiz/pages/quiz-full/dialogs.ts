@@ -5,6 +5,8 @@ import type { QuizConsole } from './quiz-console'
 
 export interface QuizDialog {
   open(): void
+  /** Comes back after another one, with what that has said. */
+  reopen(): void
   close(): void
   isOpen(): boolean
   element: HTMLDialogElement
@@ -35,15 +37,19 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
       )
     }
     element.addEventListener('close', closed)
+    function reopen(): void {
+      if (element.open) return
+      draw()
+      element.showModal()
+      takeNoPress()
+    }
     const dialog: QuizDialog = {
       element,
       open() {
-        if (element.open) return
-        say('')
-        draw()
-        element.showModal()
-        takeNoPress()
+        if (!element.open) say('')
+        reopen()
       },
+      reopen,
       close: () => element.close(),
       isOpen: () => element.open,
     }

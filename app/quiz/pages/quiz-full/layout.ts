@@ -32,8 +32,8 @@ export function createLayout({ changed, shellReturned }: LayoutNeeds) {
     const begins = (isFull() && !wasFull) || (isCollecting && !wasCollecting)
     if (begins || !isFull()) areControlsOpen = false
     if (begins) (element('quiz-settings') as HTMLDetailsElement).open = false
-    // Each press counts once: the button that ends an answer stands where the one was that began it.
-    if (isCollecting !== wasCollecting) takeNoPress()
+    // Each press counts once: what ends an answer, or a full screen, stands where that was begun.
+    if (isCollecting !== wasCollecting || isFull() !== wasFull) takeNoPress()
     ;[wasFull, wasCollecting] = [isFull(), isCollecting]
     const { classList, dataset } = document.body
     dataset.layout = layout
