@@ -1,7 +1,8 @@
 import { refuse } from '../../../desktop/shared/outcome'
 import type { BankFacets, BankPage, LibraryContext } from '../../../questions/shared/question-library'
 import type { QuizBankQuery, QuizLibrary } from '../../shared/channels'
-import { type Call, textOf } from './quiz-requests'
+import { textOf } from '../failure'
+import type { Call } from './quiz-requests'
 
 export type SyncMode = 'all' | 'new' | 'date'
 export type Filter = 'subject' | 'grade' | 'textbookVolume' | 'knowledgePoint' | 'questionType'
@@ -159,7 +160,7 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
       const readsFacets = name !== 'knowledgePoint' || timer !== 0
       abandon()
       say('正在更新筛选条件…')
-      timer = window.setTimeout(() => {
+      timer = setTimeout(() => {
         timer = 0
         if (isOpen()) void (readsFacets ? readAndFind({ withContext: false }) : find())
       }, REST_MS)

@@ -14,13 +14,14 @@ import {
   managedDevices,
   STATUS_WORDS,
 } from '../../shared/managed-devices'
+import { textOf } from '../failure'
 import { assignmentOf, createDeleteDialog, createPairingDialog, createRemoteDialog, createRenameDialog } from './device-dialogs'
 import { createDeviceForm } from './device-form'
 import { createDeviceSetup } from './device-setup'
 import type { Dialogs } from './dialogs'
 import { receiverSwitch } from './operations'
 import type { QuizConsole } from './quiz-console'
-import { type Call, hardware, textOf } from './quiz-requests'
+import { type Call, hardware } from './quiz-requests'
 
 type Port = Pick<UsbPortDescriptor, 'path' | 'manufacturer'>
 

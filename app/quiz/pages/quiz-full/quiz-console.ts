@@ -4,8 +4,9 @@ import type { QuizActions, QuizImage, QuizSnapshot } from '../../shared/channels
 import { bankQuestionOf, emptySlot, imageOf, numberBeside, type QuestionSlot, sourceIdOf, specOf } from '../../shared/question-slot'
 import { keysOf } from '../../shared/question-spec'
 import type { AnswerPolicy, QuestionSource } from '../../shared/quiz'
+import { textOf } from '../failure'
 import type { QuestionCache } from './question-cache'
-import { type Call, type Control, textOf } from './quiz-requests'
+import type { Call, Control } from './quiz-requests'
 
 export interface ConsoleState {
   snapshot: QuizSnapshot | undefined

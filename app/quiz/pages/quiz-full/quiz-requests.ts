@@ -1,9 +1,9 @@
 import type { Requests } from '../../../desktop/shared/channels'
 import { refuse } from '../../../desktop/shared/outcome'
-import { ask, textForPeople } from '../../../page-kit/channels'
+import { ask } from '../../../page-kit/channels'
 import type { HardwareAction, HardwareActions, QuizAction, QuizActions } from '../../shared/channels'
+import { FAILED } from '../failure'
 
-export const FAILED = '操作失败，请重试'
 const NOT_THERE = '主程序尚未加载无线作答服务，请完整退出客户端后重新启动；仅刷新页面不会生效。'
 
 type DataOf<Reply> = Reply extends { success: true; data: infer Data } ? Data : never
@@ -34,5 +34,3 @@ export type Control = <Action extends QuizAction>(
 
 export const hardware = <Action extends HardwareAction>(action: Action, payload: Parameters<HardwareActions[Action]>[0]) =>
   call('hardware', { action, ...payload }) as Promise<ReturnType<HardwareActions[Action]>>
-
-export const textOf = (error: unknown) => textForPeople(error) || FAILED

@@ -1,7 +1,8 @@
 import { refuse } from '../../../desktop/shared/outcome'
 import type { TeacherCommand } from '../../shared/channels'
+import { textOf } from '../failure'
 import type { QuizConsole } from './quiz-console'
-import { type Call, textOf } from './quiz-requests'
+import type { Call } from './quiz-requests'
 
 /** Does what a teacher's phone orders, one thing at a time, and says how it went: the phone has no view of this page. */
 export function createTeacherCommands({ console, call, showStatistics }: { console: QuizConsole; call: Call; showStatistics: () => void }) {

@@ -1,5 +1,4 @@
 import { html, nothing, render } from 'lit-html'
-import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
 import { icon } from '../../../page-kit/icons'
@@ -7,13 +6,13 @@ import { reportDrag } from '../../../page-kit/report-drag'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { PresentationState, QuizPresentationBridge } from '../../shared/channels'
 import { clockOf, overlayView } from '../../shared/overlay-view'
+import { textOf } from '../failure'
 import { createPictureCanvas } from './picture-canvas'
 
 // One of the three windows above the slides: what the class has answered, the buttons, or a picture behind both.
 
 declare const quizPresentation: QuizPresentationBridge
 
-const FAILED = '操作失败，请重试'
 /** A finger that only presses trembles this far, in pixels of the screen. */
 const TREMBLE = 4
 
@@ -39,7 +38,7 @@ async function act(action: 'read' | 'hide' | 'edit' | 'start' | 'restart' | 'sto
     if (outcome.success) take(outcome)
     else problem = outcome.message
   } catch (error) {
-    problem = textForPeople(error) || FAILED
+    problem = textOf(error)
   }
   isBusy = false
   draw()
