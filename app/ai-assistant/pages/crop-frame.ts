@@ -76,9 +76,13 @@ export function createCropFrame({ layer, least, drawing, drawn }: CropFrame) {
 }
 
 /** The same part in pixels of the picture itself. */
-export const inPixels = ({ left, top, width, height }: Region, picture: { width: number; height: number }) => ({
-  x: Math.round(left * picture.width),
-  y: Math.round(top * picture.height),
-  width: Math.max(1, Math.floor(width * picture.width)),
-  height: Math.max(1, Math.floor(height * picture.height)),
-})
+export function inPixels({ left, top, width, height }: Region, picture: { width: number; height: number }) {
+  // A whole pixel may have lost a hair on its way through the fractions.
+  const whole = (length: number) => Math.max(1, Math.floor(length + 0.001))
+  return {
+    x: Math.round(left * picture.width),
+    y: Math.round(top * picture.height),
+    width: whole(width * picture.width),
+    height: whole(height * picture.height),
+  }
+}
