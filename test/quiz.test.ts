@@ -110,7 +110,6 @@ test("a teacher's phone asks the class and turns the slides, each order once", a
   const board = createUsbBoard(room)
   await connectBoard(quiz, board)
   const { page } = quiz
-  await page.getByRole('button', { name: '显示操作' }).click()
   await page.getByRole('button', { name: '设备管理' }).first().click()
   await page.getByRole('button', { name: '编辑 / 绑定' }).click()
   await page.getByRole('button', { name: '教师手机遥控' }).click()
@@ -144,7 +143,6 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await room.school.connected()
   const quiz = await openConsole(room)
   const [device] = await connectDevices(room, quiz, 3)
-  await quiz.page.getByRole('button', { name: '显示操作' }).click()
   await quiz.page.getByRole('button', { name: 'PPT 答题' }).click()
   const controls = await overlay(room, 'controls')
   const banner = await overlay(room, 'banner')
