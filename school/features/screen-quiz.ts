@@ -1,7 +1,7 @@
 import { fields, list, text } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { QUESTIONS } from '../question-set'
+import { QUESTIONS, type SampleQuestion } from '../question-set'
 
 declare module '../ground' {
   interface Features {
@@ -53,7 +53,7 @@ export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, 
       const student = pupil.name
       if (session.answers.some((one) => one.student === student && one.question === text(questionId)))
         return refuse(409, '这道题你已经答过了')
-      const isCorrect = text(answer) === typed(question.answer)
+      const isCorrect = text(answer) === typed(question)
       const isFirstCorrect =
         isCorrect && session.isRace && !session.answers.some((one) => one.isCorrect && one.question === text(questionId))
       session.answers.push({ student, question: text(questionId), answer: text(answer), isCorrect })
@@ -92,4 +92,5 @@ export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, 
 }
 
 /** As a pupil types it at the screen. */
-const typed = (answer: string) => answer.replace(/^\$\\frac\{(\d+)\}\{(\d+)\}\$$/, '$1/$2')
+const typed = ({ type, answer }: SampleQuestion) =>
+  type === 'truefalse' ? String(answer === '正确') : answer.replace(/^\$\\frac\{(\d+)\}\{(\d+)\}\$$/, '$1/$2')

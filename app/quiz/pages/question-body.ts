@@ -1,11 +1,8 @@
-import { unit } from '../../page-kit/box'
 import { fitQuestion, scaleWithScreen } from '../../page-kit/fit-question'
 import { EMPHASIS_AND_LISTS, FORMULA_ELEMENTS, QUESTION_ELEMENTS, safeHtml } from '../../page-kit/safe-html'
 
 // What the pages of both quizzes draw a question with.
 
-/** What the last row can read, in pixels of a screen that is 1920 wide. */
-const SMALLEST = 28
 const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS, ...FORMULA_ELEMENTS]
 
 /** Pictures in a text come only from where `picture` has them. */
@@ -18,9 +15,11 @@ export function stemOf({ html, text }: { html: string; text: string }, picture?:
   return stem
 }
 
-/** As large as the area allows; what is too long for the last row otherwise scrolls. */
+/** As large as the area allows, and never too small for the last row: that goes by the screen, however large the pane is. */
 export function fit(area: HTMLElement): void {
-  if (area.clientHeight) fitQuestion(area, (SMALLEST * screen.width) / 1920 / unit())
+  if (!area.clientHeight) return
+  area.style.fontSize = `calc(var(--question) * ${screen.width / 1920}px)`
+  fitQuestion(area)
 }
 
 /** Takes its room as soon as it is there. */

@@ -4,9 +4,15 @@ import { keyOf } from '../../shared/question-spec'
 import type { ScreenQuestion } from '../../shared/screen-quiz'
 import { create, fillOption, fit, pictureOf, stemOf } from '../question-body'
 
+const SIGNS: Readonly<Record<string, string>> = { true: '√', false: '×' }
+const TRUE_OR_FALSE = [
+  { key: 'true', text: '正确' },
+  { key: 'false', text: '错误' },
+]
+
 /** Draws a question with what pupils press to answer it; `choose` hears all that is chosen, in one word. */
 export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAnswer: boolean, choose: (answer: string) => void): void {
-  const { html, text, type, options } = question
+  const { html, text, type } = question
   const left = new Set(question.pictures)
   const pictureAt = (place: string): Node | string => {
     const known = question.pictures.find((picture) => picture.place === place)
@@ -18,7 +24,6 @@ export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAns
   const beside = create('div', 'pictures')
   beside.append(...[...left].map((picture) => fetched(picture, area)))
   area.replaceChildren(stem, beside, canAnswer && type === 'fill' ? field(choose) : choices(question, canAnswer, choose))
-  if (!options.length && !canAnswer) area.lastElementChild?.remove()
   typesetFormulas(area)
   fit(area)
   area.scrollTo(0, 0)
@@ -45,13 +50,14 @@ function field(choose: (answer: string) => void): HTMLElement {
 
 function choices({ type, options }: ScreenQuestion, canAnswer: boolean, choose: (answer: string) => void): HTMLElement {
   const list = create('div', 'choices')
-  const buttons = options.map((option, index) => {
+  const offered = type === 'truefalse' && !options.length ? TRUE_OR_FALSE : options
+  const buttons = offered.map((option, index) => {
     const button = document.createElement('button')
     const key = keyOf(option, index)
     button.dataset.key = key
     button.ariaPressed = 'false'
     button.disabled = !canAnswer
-    return fillOption(button, key, option)
+    return fillOption(button, SIGNS[key] ?? key, option)
   })
   const isOn = (button: HTMLElement) => button.ariaPressed === 'true'
   for (const button of buttons) {

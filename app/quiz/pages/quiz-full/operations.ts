@@ -119,7 +119,7 @@ export function createOperations(needs: OperationsNeeds) {
       </div>
       <div class="three">
         <button id="ppt-presentation" class="button soft" ?disabled=${isStill} @click=${attempting(() => openPresentation(true))}>PPT 答题</button>
-        ${presentationButton()}
+        ${beyond()}
         <button id="clear-question" class="button quiet" ?hidden=${!question && !imageOf(slot)} ?disabled=${isStill}
           @click=${attempting(console.clear)}>清除题目</button>
       </div>`
@@ -175,9 +175,11 @@ export function createOperations(needs: OperationsNeeds) {
       </details>`
   }
 
-  const presentationButton = () => html`
+  /** Where else the question can go. */
+  const beyond = () => html`
     <button id="presentation-button" class="button soft" ?hidden=${state.slot.source === 'bank'}
-      @click=${attempting(() => openPresentation(false))}>悬浮答题显示</button>`
+      @click=${attempting(() => openPresentation(false))}>悬浮答题显示</button>
+    <button id="paper-grading-button" class="button soft" ?hidden=${!state.snapshot?.canGrade} @click=${attempting(grade)}>展台批改本题</button>`
 
   const tools = () => html`
     <div class="three">
@@ -186,8 +188,7 @@ export function createOperations(needs: OperationsNeeds) {
       </button>
       <button id="history-button" class="button soft" ?disabled=${state.isBusy} @click=${attempting(openHistory)}>课堂记录</button>
       <button id="fullscreen" class="button soft"></button>
-      ${isCollecting() ? presentationButton() : nothing}
-      <button id="paper-grading-button" class="button soft" ?hidden=${!state.snapshot?.canGrade} @click=${attempting(grade)}>展台批改本题</button>
+      ${isCollecting() ? beyond() : nothing}
     </div>`
 
   return {

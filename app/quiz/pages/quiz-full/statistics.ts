@@ -47,13 +47,13 @@ export const answerColumns = ({ unit, correct, mode, distribution }: Figures): T
 }
 
 /** Who has answered what, and who has not yet. */
-export const answerList = ({ item }: Figures): TemplateResult => html`
-  <ul id="answer-list">
-    ${
-      item &&
-      answersOf(item).map(
-        ({ name, person, answer }) => html`
-          <li><span>${name}${person && html` · ${person}`}</span><b class=${answer ? nothing : 'none'}>${answer || '未答'}</b></li>`,
-      )
-    }
-  </ul>`
+export const answerList = ({ item }: Figures): TemplateResult =>
+  item
+    ? html`
+      <ul id="answer-list">
+        ${answersOf(item).map(
+          ({ name, person, answer }) => html`
+            <li><span>${name}${person && html` · ${person}`}</span><b class=${answer ? nothing : 'none'}>${answer || '未答'}</b></li>`,
+        )}
+      </ul>`
+    : html`<p>开始收答后，这里是每人的答案。</p>`
