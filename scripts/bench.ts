@@ -8,6 +8,7 @@ import { homePage } from './bench/home-page'
 import { login } from './bench/login'
 import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
+import { papers } from './bench/papers'
 import { questions } from './bench/questions'
 import { quiz } from './bench/quiz'
 import { reminders } from './bench/reminders'
@@ -38,6 +39,7 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   request,
   questions,
   quiz,
+  papers,
   reminders,
   longClassData,
   firstPicture,

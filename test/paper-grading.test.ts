@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
 import { sheetsComeAndGo } from './film'
+import { openHomePage } from './main-window'
 import type { Room, RoomOptions } from './room'
 import { createTestFolder } from './test-folder'
 
@@ -100,6 +101,7 @@ test('a client that is killed while it collects has every paper, and brings it t
 test('a teacher asks for papers from afar, but a locked PC shows nothing of them', async (context) => {
   const room = await openRoom(context, { windows: true })
   const { school } = room
+  await openHomePage(room)
   school.paperGrading.remind()
   const page = await room.page('ai-grading')
   await page.getByText('老师提醒：请准备提交作业').waitFor()

@@ -25,18 +25,27 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
 }
 
 /** The same while everything else goes on. One file is replaced by one caller at a time. */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
-  const temporary = `${path}.tmp`
+export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> => replaceFiles([[path, content]])
+
+/** Several at once, of which a later one may name those before it: it is never there without them. */
+export async function replaceFiles(files: readonly (readonly [path: string, content: string | Uint8Array])[]): Promise<void> {
+  const temporary = (path: string) => `${path}.tmp`
   try {
-    await writeSynced(temporary, content)
-    await renameWhenFree(temporary, path)
-    await syncFile(dirname(path), 'r').catch(() => {
-      // Windows has no such thing, and does not need it.
-    })
+    await allEnded(files.map(([path, content]) => writeSynced(temporary(path), content)))
+    for (const [path] of files) await renameWhenFree(temporary(path), path)
+    const folders = new Set(files.map(([path]) => dirname(path)))
+    // Windows has no such thing, and does not need it.
+    await Promise.all([...folders].map((folder) => syncFile(folder, 'r').catch(() => {})))
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
+    for (const [path] of files) await rm(temporary(path), { force: true }).catch(() => {})
     throw error
   }
+}
+
+/** Fails as the first of them that has failed, but only once none is under way any more. */
+async function allEnded(works: readonly Promise<unknown>[]): Promise<void> {
+  const failed = (await Promise.allSettled(works)).find((ended): ended is PromiseRejectedResult => ended.status === 'rejected')
+  if (failed) throw failed.reason
 }
 
 /** Ends once the disk has all of it. */

@@ -21,7 +21,7 @@ import {
 } from '../shared/papers'
 import { clip, normalizeStudent, normalizeTask, resolveCode } from '../shared/task'
 import { takeOverEarlierPapers } from './earlier-archive'
-import { openPaperStore, type PaperStore, type Photo } from './paper-store'
+import { namesOf, openPaperStore, type PaperStore, type Photo } from './paper-store'
 import { type PaperGradingScope, scopeOf } from './scope'
 import { type PaperSummary, publicRecord, type StoredPaper, shownStatus } from './stored-paper'
 
@@ -177,7 +177,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     const mode = fields(input).mode === 'teacher' ? 'teacher' : 'ai'
     const sessionId = firstText(input, 'sessionId')
     if (sessionId && !isUuid(sessionId)) refuse('收卷场次无效')
-    const { name, hash } = await store.addPhoto(photo)
+    const { name, hash } = namesOf(photo)
     const isSame = (paper: PaperSummary) =>
       paper.taskId === task.id &&
       paper.student?.id === who.student?.id &&
@@ -186,7 +186,6 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       paper.sessionId === sessionId
     const known = store.all().find(isSame)
     if (known) return { paper: await store.read(known.id), reused: true }
-    ensureCurrent()
     const numbers = store.all().map((paper) => (paper.sessionId === sessionId && paper.paperNumber) || 0)
     const now = clock.now()
     const paper: StoredPaper = {
@@ -208,7 +207,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       analysis: null,
       revisions: [],
     }
-    await store.add(paper)
+    await store.add(paper, photo.bytes)
     return { paper, reused: false }
   }
 
@@ -248,7 +247,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       if (photos.reduce((sum, { bytes }) => sum + bytes.length, 0) > MOST_QUESTION_BYTES) refuse('题目图片总大小不能超过3MB')
       if (!task.questionText && !task.sourceId && !photos.length) refuse('请先选择题目或现场拍题')
       const names: string[] = []
-      for (const photo of photos) names.push((await store.addPhoto(photo)).name)
+      for (const photo of photos) names.push(await store.addPhoto(photo))
       archive.ensureCurrent()
       await store.setTask(names.length ? { ...task, questionPhotos: names } : task)
       return { ...task, questionImages: images as string[] }

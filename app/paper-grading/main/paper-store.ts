@@ -4,7 +4,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Clock } from '../../desktop/main/clock'
-import { readJson, replaceFile } from '../../desktop/main/files'
+import { readJson, replaceFile, replaceFiles } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
 import { inTurns } from '../../desktop/main/turns'
 import { Refusal, refuse } from '../../desktop/shared/outcome'
@@ -72,6 +72,9 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     summaries = found.map(({ summary }) => summary).sort((one, other) => other.order - one.order)
   }
 
+  /** The same picture is kept once. */
+  const has = (name: string, bytes: Uint8Array) => statSync(join(folder, name), { throwIfNoEntry: false })?.size === bytes.length
+
   function noteChange(): void {
     stopWaiting ??= clock.after(INDEX_AFTER_MS, () => {
       stopWaiting = undefined
@@ -87,8 +90,9 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     if (held.size > MOST_HELD && oldest) held.delete(oldest)
   }
 
-  async function write(paper: StoredPaper): Promise<void> {
-    await onDisk(replaceFile(pathOf(paper.id), JSON.stringify(paper)))
+  async function write(paper: StoredPaper, photo?: Uint8Array): Promise<void> {
+    const record = [pathOf(paper.id), JSON.stringify(paper)] as const
+    await onDisk(replaceFiles(photo ? [[join(folder, paper.photo), photo], record] : [record]))
     states.set(paper.id, stateOf(pathOf(paper.id)))
     hold(paper)
   }
@@ -134,9 +138,9 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
       changed()
     },
 
-    /** The paper is there from the moment on at which the disk has it; its photo comes before it. */
-    async add(paper: StoredPaper): Promise<void> {
-      await write(paper)
+    /** The paper is there from the moment on at which the disk has it and its photo. */
+    async add(paper: StoredPaper, photo: Uint8Array): Promise<void> {
+      await write(paper, has(paper.photo, photo) ? undefined : photo)
       summaries = [summaryOf(paper), ...summaries]
       noteChange()
     },
@@ -171,13 +175,11 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
       noteChange()
     },
 
-    /** Returns the name of its file, by which it is found again. The same picture is kept once. */
-    async addPhoto({ bytes, type }: Photo): Promise<{ name: string; hash: string }> {
-      const hash = createHash('sha256').update(bytes).digest('hex')
-      const name = `${hash}.${type}`
-      const path = join(folder, name)
-      if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) await onDisk(replaceFile(path, bytes))
-      return { name, hash }
+    /** Returns the name of its file, by which it is found again. */
+    async addPhoto(photo: Photo): Promise<string> {
+      const { name } = namesOf(photo)
+      if (!has(name, photo.bytes)) await onDisk(replaceFile(join(folder, name), photo.bytes))
+      return name
     },
 
     /** As a data URL. */
@@ -201,6 +203,11 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
 export interface Photo {
   bytes: Buffer
   type: 'png' | 'jpg'
+}
+
+export function namesOf({ bytes, type }: Photo): { name: string; hash: string } {
+  const hash = createHash('sha256').update(bytes).digest('hex')
+  return { name: `${hash}.${type}`, hash }
 }
 
 /** The disk has not taken something. */

@@ -1,0 +1,219 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser, Frame } from 'playwright-core'
+import type { PaperGradingBridge } from '../../app/paper-grading/shared/channels'
+import { longestBlock } from '../../browser-shell/control'
+import { prepareRoom, type Room } from '../../test/room'
+import type { Row } from '../bench'
+import { median } from './median'
+
+declare const paperGrading: PaperGradingBridge
+declare const stand: { lay(sheet: number): number }
+
+/** About a year of one class. */
+const PAPERS = 5000
+const PHOTOS = 15
+const PHOTO_BYTES = 500_000
+const SHEETS = 7
+
+/** How soon papers are photographed, safe and found again, where a class has kept thousands. */
+export async function papers(browser: Browser): Promise<Row[]> {
+  const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
+  fillArchive(room)
+  await room.screen.context().addInitScript(playStand)
+  await room.show()
+  // The first time ever, all of them are read once.
+  await openArchive(await openGrading(room))
+  await room.restart()
+  const page = await openGrading(room)
+  const { process } = room.client
+  await longestBlock(process)
+  const [first, again] = [await openArchive(page), await openArchive(page)]
+  const reading = await longestBlock(process)
+
+  const kept: number[] = []
+  const floor: number[] = []
+  while (kept.length < PHOTOS) {
+    kept.push(await keepPhoto(page, kept.length))
+    floor.push(await writeAlone(room.userData, floor.length))
+  }
+  const keeping = await longestBlock(process)
+  await wait(1000)
+  const quiet = await longestBlock(process)
+
+  const still = await photographSheets(page)
+  const slow = await room.screen.context().newCDPSession(room.screen)
+  await slow.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  const stillSlowly = await photographSheets(page)
+  await room.close()
+
+  const gate = { floor: 1200, unit: 'ms', against: "the gate's own looks" } as const
+  const list = { floor: 0, unit: 'ms', against: 'nothing' } as const
+  return [
+    {
+      name: `A photo until it is safe, beside ${PAPERS} papers`,
+      client: median(kept),
+      floor: median(floor),
+      unit: 'ms',
+      against: 'writing it alone',
+    },
+    { name: 'The list of all papers, for the first time', client: first, ...list },
+    { name: '… and again', client: again, ...list },
+    { name: 'Longest pause meanwhile', client: Math.max(reading, keeping), floor: quiet, unit: 'ms', against: 'a quiet second' },
+    { name: 'A sheet that lies still until it is photographed', client: still, ...gate },
+    { name: '… on a PC six times slower', client: stillSlowly, ...gate },
+  ]
+}
+
+function fillArchive({ school, userData }: Room): void {
+  const { protocol, hostname, port } = new URL(school.origin)
+  const address = `${protocol}//${hostname}:${port}`
+  const key = createHash('sha256')
+    .update(JSON.stringify([address, String(school.classId)]))
+    .digest('hex')
+  const folder = join(userData, 'student-paper-records', key, 'papers')
+  mkdirSync(folder, { recursive: true })
+  const words = '同分母分数相加，分母不变，只把分子相加。'.repeat(180)
+  const analysis = { score: 8, uncertain: false, feedback: words, transcription: words, annotations: [], steps: [] }
+  const task = {
+    id: 'task',
+    title: '第三单元练习',
+    subject: '数学',
+    questionText: words,
+    referenceAnswer: '',
+    rubric: '',
+    options: [],
+    maxScore: 10,
+  }
+  for (let order = 1; order <= PAPERS; order++) {
+    const id = randomUUID()
+    const student = {
+      id: String(school.classId * 100 + (order % 46) + 1),
+      name: `同学${order % 46}`,
+      schoolName: '',
+      seatNumber: '',
+      classId: '',
+    }
+    const createdAt = new Date(Date.now() - (PAPERS - order) * 3_600_000).toISOString()
+    const paper = { id, order, student, task, analysis, createdAt, mode: 'ai', status: 'ai_graded', sessionId: '', archived: true }
+    const beside = { classId: String(school.classId), cloudId: String(order), deliveryStatus: 'uploaded', identitySource: 'teacher' }
+    const photo = `${createHash('sha256').update(id).digest('hex')}.jpg`
+    writeFileSync(
+      join(folder, `${id}.json`),
+      JSON.stringify({ ...paper, ...beside, photo, imageHash: '', revisions: [{ at: createdAt, model: '', analysis }] }),
+    )
+  }
+}
+
+async function openGrading(room: Room): Promise<Frame> {
+  await room.school.connected()
+  const shell = await room.page('dashboard-shell')
+  await shell.locator('#v3-primary').getByRole('button', { name: '课堂应用' }).click()
+  await shell.getByRole('tab', { name: '作业批改 / 收集' }).click()
+  const page = await room.page('ai-grading')
+  await page.getByText('预览中').waitFor()
+  return page
+}
+
+/** From the press until the list is drawn. */
+const openArchive = (page: Frame) =>
+  page.evaluate(async () => {
+    const press = (name: string) => [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name)?.click()
+    press('连续收卷')
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    const from = performance.now()
+    press('批改记录')
+    while (!document.querySelector('.archive-list .list button')) await new Promise(requestAnimationFrame)
+    return performance.now() - from
+  })
+
+const keepPhoto = (page: Frame, number: number) =>
+  page.evaluate(
+    async ({ bytes, number }) => {
+      const { requests } = paperGrading
+      const context = await requests.context({})
+      if (!context.success) throw new Error(context.message)
+      if (!context.data.task) await requests.external({})
+      const content = Array.from({ length: bytes }, (_, at) => String.fromCharCode((at * 31 + number * 7) % 251)).join('')
+      const image = `data:image/jpeg;base64,${btoa(`\xff\xd8\xff${content}`)}`
+      // The way there belongs to the browser shell: a photo goes it once more, to be refused.
+      const started = performance.now()
+      await requests.recognize({ image, model: '' })
+      const from = performance.now()
+      const kept = await requests.submit({ image, studentId: context.data.students[0]?.id, identityConfirmed: true, mode: 'teacher' })
+      if (!kept.success) throw new Error(kept.message)
+      return performance.now() - from - (from - started)
+    },
+    { bytes: PHOTO_BYTES, number },
+  )
+
+/** A photo and its record, each until the disk has it. */
+async function writeAlone(folder: string, number: number): Promise<number> {
+  const [photo, record] = [Buffer.alloc(PHOTO_BYTES, number), Buffer.alloc(2000, number)]
+  const path = join(folder, 'alone')
+  const from = performance.now()
+  for (const bytes of [photo, record]) {
+    const file = await open(path, 'w')
+    await file.writeFile(bytes)
+    await file.sync()
+    await file.close()
+  }
+  const took = performance.now() - from
+  rmSync(path)
+  return took
+}
+
+/** From the moment at which a sheet lies there until its photo is taken. */
+async function photographSheets(page: Frame): Promise<number> {
+  await page.getByRole('button', { name: '连续收卷' }).click()
+  await page.getByRole('button', { name: '拍照收集', exact: true }).click()
+  await page.getByText('空展台已就绪').waitFor()
+  await page.getByRole('button', { name: '启动拍照收集' }).click()
+  const times: number[] = []
+  while (times.length < SHEETS) {
+    await page.getByText('请放上作业').waitFor()
+    times.push(
+      await page.evaluate(async (sheet) => {
+        const from = stand.lay(sheet)
+        // While one photo is on its way, nobody takes another one.
+        const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '手动拍照')
+        while (!button?.disabled) await new Promise((resolve) => setTimeout(resolve, 5))
+        return performance.now() - from
+      }, times.length + 1),
+    )
+    await page.evaluate(() => stand.lay(0))
+  }
+  await page.getByRole('button', { name: '结束收取' }).click()
+  await page.getByText(/已保存 \d+ 份作业记录/).waitFor()
+  return median(times)
+}
+
+/** Runs in every page: a stand on which sheets lie when they are told to. */
+function playStand(): void {
+  if (!location.pathname.endsWith('/ai-grading.html')) return
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 })
+  const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
+  let sheet = 0
+  const draw = () => {
+    drawing.fillStyle = '#5a5a5a'
+    drawing.fillRect(0, 0, 1920, 1080)
+    if (!sheet) return
+    drawing.fillStyle = '#e1e1e1'
+    drawing.fillRect(500, 40, 920, 1000)
+    drawing.fillStyle = '#2d2d2d'
+    for (let line = 0; line < 14; line++) drawing.fillRect(560, 110 + line * 60, 300 + ((line * 97 + sheet * 61) % 500), 16)
+  }
+  // A camera gives pictures whether anything moves or not, but does not draw them in the page.
+  setInterval(draw, 200)
+  draw()
+  navigator.mediaDevices.getUserMedia = async () => canvas.captureStream()
+  const lay = (next: number) => {
+    sheet = next
+    draw()
+    return performance.now()
+  }
+  Object.assign(window, { stand: { lay } })
+}
