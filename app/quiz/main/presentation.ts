@@ -304,6 +304,11 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     /** What they show has changed. */
     sync: (snapshot: QuizSnapshot): void => void (windows.size && tell(stateOf(snapshot))),
     snapshot: () => ({ available: !!configured, visible: isVisible }),
+    /** Where the buttons are, while they are seen. */
+    corner() {
+      const buttons = windows.get('controls')
+      return buttons && !buttons.isDestroyed() && buttons.isVisible() ? buttons.getBounds() : undefined
+    },
     toggle: (): Promise<PresentationState> => (isVisible ? hide() : show()),
     clear,
   }
