@@ -336,6 +336,36 @@ test('an element in a tool that wants the full screen fills its window, and the 
   assert.deepEqual(await size(), before)
 })
 
+test('a window tells of the whole screen before it has it, and of each showing and hiding', async () => {
+  await open('outer', { x: 10, y: 10, width: 600, height: 400 })
+  const said = await run(() => {
+    for (const name of ['enter-full-screen', 'leave-full-screen', 'show', 'hide'] as const)
+      opened.on(name as 'show', () => heard.push(`${name} ${opened.isFullScreen()}`))
+    opened.setFullScreen(true)
+    opened.setKiosk(true)
+    opened.show()
+    opened.hide()
+    opened.hide()
+    opened.setFullScreen(false)
+    const hasComeUp = opened.isVisible()
+    opened.hide()
+    opened.moveTop()
+    return [...heard, hasComeUp, opened.isVisible()]
+  })
+  assert.deepEqual(said, [
+    ...['enter-full-screen false', 'enter-full-screen true', 'show true', 'hide true', 'hide true', 'leave-full-screen true'],
+    ...['hide false', true, true],
+  ])
+  // What is not resizable stays as large as it was made last.
+  const size = await run(() => {
+    opened.setFullScreen(true)
+    opened.setResizable(false)
+    opened.setFullScreen(false)
+    return opened.getSize()
+  })
+  assert.deepEqual(size, [1920, 1080])
+})
+
 test('a modal window has to be closed before its parent is used', async () => {
   const outer = await open('outer', { x: 0, y: 0, width: 800, height: 600 })
   await outer.evaluate(() => addEventListener('click', () => (document.title = 'used')))

@@ -14,7 +14,12 @@ import type { BrowserWindow } from './windows'
 export interface WindowState {
   /** Where it is when it fills nothing. */
   place: Electron.Rectangle
-  fill: '' | 'maximized' | 'fullscreen' | 'kiosk'
+  /** Where one that people see through was before it took the whole screen. */
+  placeBefore?: Electron.Rectangle
+  fill: '' | 'maximized' | 'fullscreen'
+  wasMaximized?: boolean
+  /** Of one that was made not resizable. */
+  fixedSize?: Electron.Size
   shown: boolean
   minimized: boolean
   everHidden: boolean

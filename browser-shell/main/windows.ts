@@ -65,7 +65,7 @@ export class BrowserWindow
     const { x = middle.x, y = middle.y } = options
     this[own] = {
       place: whole({ x, y, width, height }),
-      fill: options.kiosk ? 'kiosk' : options.fullscreen ? 'fullscreen' : '',
+      fill: options.kiosk || options.fullscreen ? 'fullscreen' : '',
       shown: false,
       minimized: false,
       everHidden: false,
@@ -125,8 +125,8 @@ export class BrowserWindow
   showInactive() {
     reveal(this)
   }
+  /** Tells of it always, as `show` does: whoever listens looks for a difference. */
   hide() {
-    if (!this[own].shown) return
     this[own].shown = false
     this[own].everHidden = true
     changed(this)
@@ -139,7 +139,7 @@ export class BrowserWindow
   focus() {
     const { shown, minimized, options } = this[own]
     if (!shown || minimized) return
-    this.moveTop()
+    raise(this)
     if (options.focusable !== false) focusOn(this)
   }
   isFocused() {
@@ -166,7 +166,7 @@ export class BrowserWindow
     } else if (this[own].fill === 'maximized') this.unmaximize()
   }
   maximize() {
-    reveal(this)
+    if (!this[own].shown) reveal(this)
     if (this[own].fill === 'maximized') return
     fill(this, 'maximized')
     this.emit('maximize')
@@ -179,22 +179,37 @@ export class BrowserWindow
   isMaximized() {
     return this[own].fill === 'maximized'
   }
+  /**
+   * As on Windows, which has no full screen of its own: it is told first and done afterwards, also when nothing changes.
+   * A hidden window comes up as it leaves the whole screen, and one that one sees through only takes its size.
+   */
   setFullScreen(on: boolean) {
-    if (this.isFullScreen() === on) return
-    fill(this, on ? 'fullscreen' : '')
+    const { options } = this[own]
+    if (options.fullscreenable === false) return
     this.emit(on ? 'enter-full-screen' : 'leave-full-screen')
+    if (this[gone]) return
+    if (options.transparent) return fillByHand(this, on)
+    if (this.isFullScreen() === on) return
+    if (on) {
+      this[own].wasMaximized = this.isMaximized()
+      return fill(this, 'fullscreen')
+    }
+    const { wasMaximized, fixedSize, place } = this[own]
+    // One that may not change its size keeps the one that it was given last.
+    Object.assign(place, fixedSize)
+    fill(this, wasMaximized ? 'maximized' : '')
+    if (!this[own].shown) appear(this)
+    if (wasMaximized) this.emit('maximize')
   }
   isFullScreen() {
-    return this[own].fill === 'fullscreen' || this[own].fill === 'kiosk'
+    return this[own].fill === 'fullscreen'
   }
+  /** Nothing but another name for it there. */
   setKiosk(on: boolean) {
-    if (this.isKiosk() === on) return
-    const wasFull = this.isFullScreen()
-    fill(this, on ? 'kiosk' : '')
-    if (wasFull !== on) this.emit(on ? 'enter-full-screen' : 'leave-full-screen')
+    this.setFullScreen(on)
   }
   isKiosk() {
-    return this[own].fill === 'kiosk'
+    return this.isFullScreen()
   }
 
   // Place
@@ -204,6 +219,7 @@ export class BrowserWindow
   }
   setBounds(bounds: Partial<Electron.Rectangle>) {
     place(this, whole({ ...boundsOf(this), ...bounds }))
+    if (this[own].fixedSize) this[own].fixedSize = sizeOf(this[own].place)
   }
   center() {
     const bounds = boundsOf(this)
@@ -249,14 +265,16 @@ export class BrowserWindow
 
   // Stacking
 
+  /** Brings a hidden window up, without a word. */
   moveTop() {
+    if (!this[own].shown) appear(this)
     raise(this)
   }
   setAlwaysOnTop(on: boolean, level: Level = 'floating', sublevel = 0) {
     const before = this[own].tier
     this[own].tier = !on ? 0 : level === 'screen-saver' || level === 'pop-up-menu' ? 2 : 1
     this[own].sublevel = on ? sublevel : 0
-    if (on) this.moveTop()
+    if (on) raise(this)
     else stackChanged()
     if (before > 0 !== on) this.emit('always-on-top-changed', cancellable(), on)
   }
@@ -284,6 +302,8 @@ export class BrowserWindow
     changed(this)
   }
   setResizable(resizable: boolean) {
+    if (resizable) this[own].fixedSize = undefined
+    else if (this.isResizable()) this[own].fixedSize = sizeOf(boundsOf(this))
     setOptions(this, { resizable })
   }
   isResizable() {
@@ -386,6 +406,8 @@ export class BrowserWindow
   }
 }
 
+const sizeOf = ({ width, height }: Electron.Size): Electron.Size => ({ width, height })
+
 function centred({ width, height }: Electron.Size, { x, y, ...room }: Electron.Rectangle) {
   return { x: x + Math.round((room.width - width) / 2), y: y + Math.round((room.height - height) / 2) }
 }
@@ -395,13 +417,21 @@ function setOptions(window: BrowserWindow, options: Electron.BrowserWindowConstr
   changed(window)
 }
 
-function reveal(window: BrowserWindow) {
-  const { shown } = window[own]
+function appear(window: BrowserWindow) {
   window[own].shown = true
   changed(window)
-  if (shown) return
-  window.moveTop()
+}
+
+function reveal(window: BrowserWindow) {
+  if (!window[own].shown) raise(window)
+  appear(window)
   window.emit('show')
+}
+
+function fillByHand(window: BrowserWindow, on: boolean) {
+  const { place: before, placeBefore = before } = window[own]
+  window[own].placeBefore = on ? before : undefined
+  place(window, on ? displayMatching(before).bounds : placeBefore)
 }
 
 /** A page opens a window and may write into it at once, so it waits for this. Answers the window's number. */

@@ -3,6 +3,7 @@ import type { BrowserWindow, Rectangle, Screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fromTopFrame } from '../../desktop/main/senders'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
@@ -38,7 +39,8 @@ export function createClassroomTimer(
       },
     })
     // The system's own key leads out of it, too.
-    window.on('leave-full-screen', () => {
+    whenFullScreenChanges(window, () => {
+      if (window.isFullScreen()) return
       if (mode === 'full') mode = 'compact'
       place(window)
       tell()

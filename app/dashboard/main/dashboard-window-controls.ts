@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { Channels } from '../../desktop/main/channels'
+import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import type { Announcer } from '../../desktop/main/pushes'
 import { fromTopFrame } from '../../desktop/main/senders'
 import type { DashboardWindowState } from '../shared/channels'
@@ -32,8 +33,7 @@ export function observeDashboardWindowState(window: BrowserWindow, { pushToWindo
   const tell = () => pushToWindow(window, 'dashboard-window-state', dashboardWindowState(window))
   window.on('maximize', tell)
   window.on('unmaximize', tell)
-  window.on('enter-full-screen', tell)
-  window.on('leave-full-screen', tell)
+  whenFullScreenChanges(window, tell)
   window.webContents.on('did-finish-load', tell)
 }
 

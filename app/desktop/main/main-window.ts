@@ -5,6 +5,7 @@ import { aiFloatEnabled, floatingIconEnabled } from '../shared/settings'
 import type { Clock } from './clock'
 import { createEvents } from './events'
 import type { OpenPage } from './feature-window'
+import { whenFullScreenChanges } from './full-screen'
 import type { Announcer } from './pushes'
 import { sendWhenLoaded } from './pushes'
 import type { Settings } from './settings'
@@ -175,8 +176,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       isScreenTaken = isTaken
       events.tell('screenTaken', isTaken)
     }
-    created.on('enter-full-screen', look)
-    created.on('leave-full-screen', look)
+    whenFullScreenChanges(created, look)
     created.on('show', look)
     created.on('hide', look)
     created.on('closed', look)

@@ -27,7 +27,8 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost {
       if (window.isDestroyed() || window.isMinimized() || (letGoAfterMs !== undefined && holds.get(window) !== hold)) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
-        window.moveTop()
+        // It would bring up one that is hidden.
+        if (window.isVisible()) window.moveTop()
         window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
         if (focus) window.focus()
       } catch (error) {

@@ -46,9 +46,11 @@ export function createAppLock(needs: AppLockNeeds) {
   function setAppLockWindowMode(locked: boolean): void {
     const window = mainWindow.current()
     if (!window) return
+    // While it may not change its size, a window keeps that of the whole screen.
+    if (!locked) window.setResizable(true)
     window.setKiosk(locked)
+    if (locked) window.setResizable(false)
     window.setAlwaysOnTop(locked, locked ? 'screen-saver' : 'normal')
-    window.setResizable(!locked)
     window.setMinimizable(!locked)
     window.setMaximizable(!locked)
     window.setClosable(!locked)
