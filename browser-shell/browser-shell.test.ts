@@ -248,6 +248,37 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
   assert.deepEqual(await run(() => heard), [])
 })
 
+test('a page that has loaded counts as loading until it says so, and outlives its window by a moment', async () => {
+  const outer = await open('outer')
+  const said = await run(async ({ app }) => {
+    const { webContents } = opened
+    const note = (name: string) => heard.push(`${name} ${webContents.isLoadingMainFrame()}`)
+    webContents.on('did-finish-load', () => note('finished'))
+    const stopped = new Promise<void>((resolve) => void webContents.once('did-stop-loading', resolve))
+    opened.reload()
+    await stopped
+    note('stopped')
+    opened.on('closed', () => heard.push(`closed ${webContents.isDestroyed()}`))
+    app.once('window-all-closed', () => heard.push('all closed'))
+    webContents.once('destroyed', () => heard.push('destroyed'))
+    opened.destroy()
+    heard.push('after')
+    while (heard.at(-1) !== 'destroyed') await new Promise((resolve) => setTimeout(resolve, 10))
+    return heard
+  })
+  assert.deepEqual(said, ['finished true', 'stopped false', 'closed false', 'all closed', 'after', 'destroyed'])
+  assert.ok(outer.isDetached())
+
+  // The program is not asked when a page closes its own window.
+  const inner = await open('inner')
+  await run(() => {
+    opened.on('close', (event) => event.preventDefault())
+    opened.on('closed', () => heard.push('closed'))
+  })
+  await inner.evaluate(() => window.close())
+  assert.deepEqual(await firstHeard(), ['closed'])
+})
+
 test('windows stand by level, then by who came last; a page is used through a window that lets clicks pass', async () => {
   const shown = { x: 200, y: 200, width: 400, height: 300, frame: false }
   await open('outer', shown)
@@ -417,6 +448,10 @@ test('the PC around the program: displays, power, tray, other programs, a page t
   await chooseInTray(client, '退出程序')
   await crashPage(client, 'outer')
   assert.deepEqual(await run(() => heard), ['display at -1920', 'suspend', 'tray', 'menu', 'crashed'])
+  await assert.rejects(
+    run(() => opened.webContents.mainFrame.framesInSubtree.length),
+    /Render frame was disposed/,
+  )
   assert.equal((await readTray(client))[0]?.tooltip, 'Tavrel')
   assert.deepEqual(await listOpened(client), [{ how: 'openExternal', what: 'https://school.example/' }])
   await setDisplays(client, [{ bounds }])

@@ -149,6 +149,10 @@ export type ToMain = {
   console(window: number, level: number, text: string, line: number, source: string): void
   navigate(window: number, address: string): void
   closeRequest(window: number): void
+  /** A page closes its own window. */
+  closeByPage(window: number): void
+  /** After all that the pages in it have said. */
+  removed(window: number): void
   /** Whether the page let itself be closed. */
   closed(window: number, agreed: boolean): void
   activate(window: number): void

@@ -29,6 +29,7 @@ let name: string = manifest.productName ?? manifest.name ?? 'Electron'
 const unnamedItem = () => `electron.app.${name}`
 let ready: Promise<void> | undefined
 let quitting = false
+let exiting = false
 let releaseLock: (() => void) | undefined
 
 class App extends EventEmitter implements Offered<App, Electron.App, 'commandLine' | 'getLoginItemSettings'> {
@@ -77,7 +78,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     if (!open.length) leave()
   }
   exit(code = 0) {
-    quitting = true
+    exiting = true
     for (const window of BrowserWindow.getAllWindows()) window.destroy()
     this.emit('quit', cancellable(), code)
     releaseLock?.()
@@ -147,13 +148,9 @@ windowEvents.kept = () => {
   quitting = false
 }
 windowEvents.closed = () => {
-  if (BrowserWindow.getAllWindows().length) return
-  // The code that closed the last window may open the next.
-  setImmediate(() => {
-    if (BrowserWindow.getAllWindows().length) return
-    if (quitting) leave()
-    else if (!events.emit('window-all-closed')) events.quit()
-  })
+  if (exiting || BrowserWindow.getAllWindows().length) return
+  if (quitting) leave()
+  else if (!events.emit('window-all-closed')) events.quit()
 }
 
 function leave() {

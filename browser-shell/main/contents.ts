@@ -44,7 +44,9 @@ const all = new Map<number, WebContents>()
 /** A frame as the client's sender tests see it: by its `file:` address. */
 export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top' | 'frames' | 'framesInSubtree'> {
   /** The screen's number for it; zero until the page has come. */
-  [own]: number
+  [own]: number;
+  /** It was left, or its page has crashed. */
+  [gone] = false
   url = ''
   parent: WebFrameMain | null
   /** The frames right inside this one. */
@@ -53,7 +55,9 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
     this[own] = frame
     this.parent = parent
     // biome-ignore lint/correctness/noConstructorReturn: whoever uses the frame gets the guarded one.
-    return refuseUnknown('WebFrameMain', this)
+    return refuseUnknown('WebFrameMain', this, () => {
+      if (this[gone]) throw new Error('Render frame was disposed before WebFrameMain could be accessed')
+    })
   }
   get top(): WebFrameMain {
     return this.parent ? this.parent.top : this
@@ -123,7 +127,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
     return this.loadURL(address.href)
   }
   getURL() {
-    return this.mainFrame.url || this[own].address
+    return (!this.mainFrame[gone] && this.mainFrame.url) || this[own].address
   }
   send(channel: string, ...args: unknown[]) {
     this.mainFrame.send(channel, ...args)
@@ -203,6 +207,7 @@ export function beginLoad(contents: WebContents, address: string): Promise<void>
   page.crashed = false
   contents.mainFrame.url = address
   forgetFrames(contents)
+  contents.mainFrame[gone] = false
   const loaded = new Promise<void>((resolve, reject) => {
     page.settle = (failure) => {
       page.settle = undefined
@@ -226,6 +231,7 @@ export function crashContents(contents: WebContents) {
   contents[own].crashed = true
   contents[own].loading = false
   forgetFrames(contents)
+  contents.mainFrame[gone] = true
   link.tell('crash', contents.id)
   contents.emit('render-process-gone', cancellable(), { reason: 'crashed', exitCode: 5 })
 }
@@ -233,6 +239,7 @@ export function crashContents(contents: WebContents) {
 export function destroyContents(contents: WebContents) {
   all.delete(contents.id)
   forgetFrames(contents)
+  contents.mainFrame[gone] = true
   contents[own].settle?.(new Error(`ERR_ABORTED (-3) loading '${contents[own].address}'`))
   contents[gone] = true
   contents.emit('did-stop-loading')
@@ -240,6 +247,7 @@ export function destroyContents(contents: WebContents) {
 }
 
 function forgetFrames(contents: WebContents) {
+  for (const frame of contents[own].frames.values()) if (frame !== contents.mainFrame) frame[gone] = true
   contents[own].frames.clear()
   contents.mainFrame[own] = 0
   contents.mainFrame.frames = []
@@ -271,7 +279,10 @@ link.hear('frameGone', (window, frame) => {
   if (contents.mainFrame[own] === frame) return forgetFrames(contents)
   const left = contents[own].frames.get(frame)
   contents[own].frames.delete(frame)
-  if (left?.parent) left.parent.frames = left.parent.frames.filter((other) => other !== left)
+  if (!left) return
+  const { parent } = left
+  if (parent && !parent[gone]) parent.frames = parent.frames.filter((other) => other !== left)
+  left[gone] = true
 })
 link.hear('domReady', (window, serial) => {
   const contents = all.get(window)
@@ -281,10 +292,14 @@ link.hear('loaded', (window, serial) => {
   const contents = all.get(window)
   const page = contents?.[own]
   if (!contents || !page || page.serial !== serial) return
-  page.loading = false
   contents.emit('did-finish-load')
-  contents.emit('did-stop-loading')
   page.settle?.()
+  // Until it says so, it still counts as loading.
+  setImmediate(() => {
+    if (contents[gone] || page.serial !== serial) return
+    page.loading = false
+    contents.emit('did-stop-loading')
+  })
 })
 link.hear('ran', (call, failure, value) => {
   const run = running.get(call)

@@ -387,19 +387,19 @@ export class BrowserWindow
     this.emit('close', event)
     if (this[gone]) return
     if (event.defaultPrevented) return windowEvents.kept()
-    this[own].closing = true
-    if (link.isConnected()) link.tell('close', this.id, false)
-    else setImmediate(() => !this[gone] && this.destroy())
+    askPage(this)
   }
   destroy() {
     if (this[gone]) return
     for (const child of childrenOf(this)) child.destroy()
-    link.tell('close', this.id, true)
     const { webContents } = this
+    // The page outlives its window by a moment, in which it still speaks.
+    outliving.add(webContents)
+    if (link.isConnected()) link.tell('close', this.id, true)
+    else setImmediate(endPages)
     // Their pages live on.
     for (const view of views) if (view[own].owner === this) attach(view, null)
     this[gone] = true
-    destroyContents(webContents)
     removeWindow(this)
     this.emit('closed')
     windowEvents.closed()
@@ -415,6 +415,20 @@ function centred({ width, height }: Electron.Size, { x, y, ...room }: Electron.R
 function setOptions(window: BrowserWindow, options: Electron.BrowserWindowConstructorOptions) {
   Object.assign(window[own].options, options)
   changed(window)
+}
+
+/** Pages whose windows are gone. */
+const outliving = new Set<WebContents>()
+function endPages() {
+  for (const contents of outliving) destroyContents(contents)
+  outliving.clear()
+}
+
+/** Whether it lets itself be closed. */
+function askPage(window: BrowserWindow) {
+  window[own].closing = true
+  if (link.isConnected()) link.tell('close', window.id, false)
+  else setImmediate(() => !window[gone] && window.destroy())
 }
 
 function appear(window: BrowserWindow) {
@@ -463,6 +477,11 @@ link.decide('open', (id: number, address: string, frameName: string, features: s
 
 link.onLeft(() => {
   for (const window of windows.values()) if (window[own].closing) window.destroy()
+  endPages()
+})
+link.hear('removed', (id) => {
+  const contents = contentsOf(id)
+  if (contents && outliving.delete(contents)) destroyContents(contents)
 })
 link.hear('closed', (id, agreed) => {
   const window = windows.get(id)
@@ -472,6 +491,11 @@ link.hear('closed', (id, agreed) => {
   else windowEvents.kept()
 })
 link.hear('closeRequest', (id) => windows.get(id)?.close())
+// The program is not asked.
+link.hear('closeByPage', (id) => {
+  const window = windows.get(id)
+  if (window && !window[own].closing) askPage(window)
+})
 link.hear('activate', (id) => {
   const window = windows.get(id)
   if (window) (modalAbove(window) ?? window).focus()

@@ -89,7 +89,7 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
       setTimeout(end, LAST_WORDS_MS, frame)
     },
     activate: () => tell('activate', windowOf(view).id),
-    close: () => tell('closeRequest', view.id),
+    close: () => tell('closeByPage', view.id),
     titled: (title) => tell('titled', view.id, title),
     key: (input) => askNow('key', view.id, input) !== false,
     console: (level, text, line, source) => tell('console', view.id, level, text, line, source),
@@ -101,7 +101,7 @@ function enteredOf(frame: Frame, port: MessagePort, isPage: boolean): Entered {
     open(address, name, features) {
       const opened = askNow('open', view.id, address, name, features)
       const page = typeof opened === 'number' ? viewOf(opened).frame.contentWindow : null
-      if (page) page.close = () => tell('closeRequest', opened as number)
+      if (page) page.close = () => tell('closeByPage', opened as number)
       return page
     },
     fullScreen(on) {
@@ -185,8 +185,11 @@ hear('crash', (window) => {
 hear('close', (window, force) => {
   const view = views.get(window)
   // One that has not arrived here yet has nothing to say at its end.
-  if (!view) return force ? undefined : tell('closed', window, true)
-  if (force) return remove(view)
+  if (force) {
+    if (view) remove(view)
+    return tell('removed', window)
+  }
+  if (!view) return tell('closed', window, true)
   if (!agrees(view)) return tell('closed', window, false)
   eachDocument(view.frame, ({ defaultView }) => {
     for (const name of ['pagehide', 'unload']) defaultView?.dispatchEvent(new Event(name))

@@ -48,7 +48,14 @@ export function createAnnouncer({
   }
 }
 
-export const framesOf = (contents: WebContents) => (contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree)
+/** None of a page that has crashed: until it is loaded anew, each question to its frames throws. */
+export function framesOf(contents: WebContents): WebFrameMain[] {
+  try {
+    return contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree
+  } catch {
+    return []
+  }
+}
 
 function send(frame: WebFrameMain, name: string, news: unknown[]): void {
   try {
@@ -62,7 +69,10 @@ function send(frame: WebFrameMain, name: string, news: unknown[]): void {
 /** The platform warns of a leak when many listeners wait for one load, so there is one for all. */
 const waiting = new WeakMap<WebContents, (() => void)[]>()
 
-/** Runs `send` once the page has loaded: now, or after the load that is under way. */
+/**
+ * Runs `send` once the page has loaded: now, or after the load that is under way. That counts as under way until it has
+ * stopped, also for whoever hears that it is through.
+ */
 export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
   const queue = waiting.get(webContents)
   if (!webContents.isLoadingMainFrame()) send()
@@ -70,9 +80,9 @@ export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void)
   else {
     const sends = [send]
     waiting.set(webContents, sends)
-    webContents.once('did-finish-load', () => {
+    webContents.once('did-stop-loading', () => {
       waiting.delete(webContents)
-      for (const one of sends) one()
+      if (!webContents.isDestroyed()) for (const one of sends) one()
     })
   }
 }

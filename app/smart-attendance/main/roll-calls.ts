@@ -1,6 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { createFeatureWindow } from '../../desktop/main/feature-window'
+import { sendWhenLoaded } from '../../desktop/main/pushes'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { type OwnClass, parseSmartAttendancePayload, runsByItself, type SmartAttendanceSession, sessionOf } from '../shared/session'
@@ -48,10 +49,10 @@ export function createRollCalls({
     if (session) announcer.pushToWindow(window, 'smart-attendance-session', session)
   }
 
-  /** A page that is still loading hears of it afterwards. */
+  /** A new window is told by itself once its page is there. */
   function give(window: BrowserWindow, session: SmartAttendanceSession, isNew: boolean) {
     sessions.set(window, session)
-    if (!isNew && !window.webContents.isLoadingMainFrame()) tell(window)
+    if (!isNew) sendWhenLoaded(window, () => tell(window))
   }
 
   function openHidden(session: SmartAttendanceSession): BrowserWindow {
