@@ -207,6 +207,29 @@ test('a hidden window lives on at its full size, and its page knows', async () =
   assert.equal(await room.screen.locator('iframe[data-page=outer]').isVisible(), false)
 })
 
+test('a window is ready to be shown once its page has drawn, which a hidden one does later', async () => {
+  const isReady = async (show: 'shown' | 'new' | 'hidden') => {
+    await run(
+      async ({ BrowserWindow }, { show, file }) => {
+        const window = new BrowserWindow({ show: show === 'shown' })
+        Object.assign(globalThis, { heard: [], opened: window })
+        window.once('ready-to-show', () => heard.push(window.isVisible()))
+        if (show === 'hidden') window.hide()
+        await window.loadFile(file)
+      },
+      { show, file: pages.inner },
+    )
+    await (await room.page('inner')).evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)))
+    if (show === 'hidden') assert.deepEqual(await run(() => heard), [])
+    if (show === 'hidden') await run(() => opened.show())
+    const [wasVisible] = await firstHeard()
+    await run(() => opened.destroy())
+    await room.gone('inner')
+    return wasVisible
+  }
+  assert.deepEqual([await isReady('shown'), await isReady('new'), await isReady('hidden')], [true, false, true])
+})
+
 test('closing asks the program, then the page; destroying asks nobody', async () => {
   const outer = await open('outer')
   await run(({ ipcMain }) => {
@@ -303,6 +326,16 @@ test('windows stand by level, then by who came last; a page is used through a wi
   await room.screen.mouse.move(410, 360)
   await outer.waitForFunction(() => document.title === '410 360')
   assert.equal(await topmost(), 'inner')
+
+  // It hears of moves, and never that the mouse has left it.
+  await outer.evaluate(() => {
+    document.title = ''
+    document.documentElement.addEventListener('pointerleave', () => (document.title = 'left'))
+  })
+  await room.screen.mouse.move(1000, 900)
+  await room.screen.mouse.move(420, 370)
+  await outer.waitForFunction(() => document.title !== '')
+  assert.equal(await outer.title(), '420 370')
 })
 
 test('a drag area moves its window, and a control in it does not', async () => {

@@ -114,7 +114,8 @@ export type ToScreen = {
   window(look: WindowLook): void
   /** From the lowest to the highest; those from `aboveTaskbar` on stand before the taskbar. */
   stack(ids: number[], aboveTaskbar: number, focused: number): void
-  load(window: number, page: string, address: string, serial: number): void
+  /** The page is seen, and said to be painted, so many milliseconds late. */
+  load(window: number, page: string, address: string, serial: number, paintsLate: number): void
   /** Runs the page's closing handlers; `force` asks nobody. */
   close(window: number, force: boolean): void
   crash(window: number): void
@@ -145,6 +146,7 @@ export type ToMain = {
   ran(call: number, failure: string | null, value: unknown): void
   domReady(window: number, serial: number): void
   loaded(window: number, serial: number): void
+  painted(window: number, serial: number): void
   titled(window: number, title: string): void
   console(window: number, level: number, text: string, line: number, source: string): void
   navigate(window: number, address: string): void

@@ -35,7 +35,19 @@ export interface WindowState {
   hooks: Map<number, (wParam: Buffer, lParam: Buffer) => void>
   /** Asked to close and waiting for its page. */
   closing: boolean
-  announced: boolean
+  /** Its page has one to draw. */
+  hasFirstFrame: boolean
+}
+
+/** A page that was never shown believes itself visible, as under Electron. */
+const isPageVisible = ({ [own]: { minimized, everHidden, shown }, webContents }: BrowserWindow) =>
+  !webContents[own].throttled || !(minimized || (everHidden && !shown))
+
+/** A page that is hidden draws nothing: it is ready to be shown once it has been. */
+export function drawFirstFrame(window: BrowserWindow) {
+  if (!window[own].hasFirstFrame || !isPageVisible(window)) return
+  window[own].hasFirstFrame = false
+  setImmediate(() => !window[gone] && window.emit('ready-to-show'))
 }
 
 let lastNumber = 0
@@ -128,6 +140,7 @@ export function changed(window: BrowserWindow) {
   if (window[gone]) return
   dirty.add(window)
   for (const view of views) if (view[own].owner === window) dirtyViews.add(view)
+  drawFirstFrame(window)
   const { parent, options } = window[own]
   if (parent && options.modal && !parent[gone]) dirty.add(parent)
   flushSoon()
@@ -188,15 +201,13 @@ function tellPreload(path: string) {
 }
 
 function lookOf(window: BrowserWindow): WindowLook {
-  const { options, fill, shown, minimized, everHidden, title, icon, mouse } = window[own]
-  const page = window.webContents[own]
+  const { options, fill, shown, minimized, title, icon, mouse } = window[own]
   return {
     id: window.id,
     within: 0,
     bounds: boundsOf(window),
     shown: shown && !minimized,
-    // A page that was never shown believes itself visible, as under Electron.
-    pageVisible: !page.throttled || !(minimized || (everHidden && !shown)),
+    pageVisible: isPageVisible(window),
     frame: options.frame !== false && options.titleBarStyle !== 'hidden' && !window.isFullScreen(),
     title,
     icon,

@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { allContents, beginLoad, failLoad, own, pageName, type WebContents } from './contents'
+import { drawFirstFrame, windows } from './desk'
 import { gone } from './offered'
 import { link } from './screen-link'
+
+/** By how many milliseconds, as on a slow PC. */
+const paintsLate = Number(process.env.BROWSER_SHELL_PAINTS_LATE ?? 0)
 
 export function load(contents: WebContents, address: string): Promise<void> {
   const loaded = beginLoad(contents, address)
@@ -20,7 +24,7 @@ function showPage({ id, [own]: { address, serial } }: WebContents) {
   let shown = address
   if (address.startsWith('file:')) link.files().serveFolderOf(fileURLToPath(address))
   else if (address.startsWith('data:')) shown = link.files().serveDocument(String(id), link.files().toWebWithin(textOfData(address)))
-  link.tell('load', id, pageName(address), shown, serial)
+  link.tell('load', id, pageName(address), shown, serial, paintsLate)
 }
 
 function textOfData(address: string): string {
@@ -28,6 +32,13 @@ function textOfData(address: string): string {
   const text = decodeURIComponent(address.slice(comma + 1))
   return /;base64$/i.test(address.slice(0, comma)) ? Buffer.from(text, 'base64').toString('utf8') : text
 }
+
+link.hear('painted', (id, serial) => {
+  const window = windows.get(id)
+  if (!window || window.webContents[own].serial !== serial) return
+  window[own].hasFirstFrame = true
+  drawFirstFrame(window)
+})
 
 link.hear('hello', () => {
   for (const contents of allContents()) {

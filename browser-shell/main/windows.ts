@@ -78,7 +78,7 @@ export class BrowserWindow
       parent: (options.parent as unknown as BrowserWindow) ?? null,
       hooks: new Map(),
       closing: false,
-      announced: false,
+      hasFirstFrame: false,
     }
     this.webContents = new WebContents(
       {
@@ -90,10 +90,6 @@ export class BrowserWindow
     )
     this.webContents.on('newListener', (name) => {
       if (name === 'console-message' || name === 'before-input-event') changed(this)
-    })
-    this.webContents.on('did-finish-load', () => {
-      if (!this[own].shown && !this[own].announced) setImmediate(() => this.emit('ready-to-show'))
-      this[own].announced = true
     })
     addWindow(this)
     windowEvents.created(this)

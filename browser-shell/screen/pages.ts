@@ -50,7 +50,12 @@ export const relay: Relay = {
     frames.set(frame.id, frame)
     port1.onmessage = ({ data }) => passOn(frame, data)
     tell('frame', view.id, frame.id, parent?.id ?? 0, addressOf(page))
-    if (isPage) page.addEventListener('DOMContentLoaded', () => tell('domReady', view.id, view.serial))
+    if (isPage) {
+      page.addEventListener('DOMContentLoaded', () => {
+        tell('domReady', view.id, view.serial)
+        tellPainted(view)
+      })
+    }
     return enteredOf(frame, port2, isPage)
   },
   pointerAt(at, buttons) {
@@ -152,17 +157,33 @@ hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, a
 hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
 hear('run', (frame, call, code) => toFrame(frame, { kind: 'run', call, code }))
 
-hear('load', (window, page, address, serial) => {
+/** Once the page is read, its first frame follows. */
+function tellPainted(view: View) {
+  const { id, serial, paintsLate, element } = view
+  const painted = () => {
+    if (view.serial !== serial) return
+    element.classList.remove('unpainted')
+    requestAnimationFrame(() => requestAnimationFrame(() => tell('painted', id, serial)))
+  }
+  if (paintsLate) setTimeout(painted, paintsLate)
+  else painted()
+}
+
+hear('load', (window, page, address, serial, paintsLate) => {
   const view = viewOf(window)
   const { frame } = view
-  view.serial = serial
+  Object.assign(view, { serial, paintsLate })
+  view.element.classList.toggle('unpainted', paintsLate > 0)
   frame.dataset.page = page
   const loaded = () => {
     view.loading = false
     tell('loaded', window, view.serial)
   }
   // Whoever opened an empty window may have written into it by now.
-  if (address === 'about:blank') return loaded()
+  if (address === 'about:blank') {
+    tellPainted(view)
+    return loaded()
+  }
   view.loading = true
   frame.onload = loaded
   frame.removeAttribute('srcdoc')
@@ -274,7 +295,8 @@ function replayMove(at: Point) {
     const [clientX, clientY] = [(at.x - corner.x) / look.zoom, (at.y - corner.y) / look.zoom]
     const target = page.elementFromPoint(clientX, clientY)
     const before = hovered.get(view) ?? null
-    if (!target && !before) continue
+    // Windows tells such a page of no leaving: it believes the mouse where it was last.
+    if (!target) continue
     const place = {
       clientX,
       clientY,

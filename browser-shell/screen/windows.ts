@@ -14,6 +14,7 @@ export interface View {
   /** Of the load that the main process waits for. */
   serial: number
   loading: boolean
+  paintsLate: number
   /** Full screen only because an element of its page wants to be. */
   filledByPage: boolean
 }
@@ -51,7 +52,7 @@ export function viewOf(id: number): View {
   <i data-edge="nw"></i><i data-edge="ne"></i><i data-edge="sw"></i><i data-edge="se"></i>`
   const frame = element.querySelector('iframe') as HTMLIFrameElement
   const title = element.querySelector('header span') as HTMLElement
-  const view = { id, look: {} as WindowLook, element, frame, title, serial: 0, loading: false, filledByPage: false }
+  const view = { id, look: {} as WindowLook, element, frame, title, serial: 0, loading: false, paintsLate: 0, filledByPage: false }
   views.set(id, view)
   element.addEventListener('pointerdown', (event) => press(view, event))
   element.addEventListener('click', ({ target }) => {

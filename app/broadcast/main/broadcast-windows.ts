@@ -1,5 +1,6 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { Sender, Speaker } from '../../desktop/main/channels'
+import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import { placeInside, setFixedBounds } from '../../desktop/main/window-bounds'
@@ -22,6 +23,7 @@ const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
 const POPUP_MIN_WIDTH = 300
 const NEW_MS = 60_000
+const HOLD_UP_EVERY_MS = 1000
 
 /** The page that shows a broadcast. */
 export type DisplayPage = 'banner' | 'popup' | 'fullscreen' | 'daily-safety-display'
@@ -55,7 +57,7 @@ export function createBroadcastWindows({
   reinforceWindowTopmost,
   tell,
 }: {
-  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting'>
+  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting' | 'layers'>
   /** The queue asks for the windows that it counts, so each needs the other. */
   queue: () => BroadcastDisplayQueue<BrowserWindow>
   primaryDisplay: () => Screen
@@ -130,6 +132,12 @@ export function createBroadcastWindows({
       broadcast.isNew = false
     })
     window.once('closed', () => shown.delete(broadcast))
+    if (page === 'banner' || page === 'popup') {
+      window.once(
+        'closed',
+        every(clock, HOLD_UP_EVERY_MS, () => core.layers.holdUp(window)),
+      )
+    }
     window.on('minimize', () => queue().release(window))
     if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
     reinforceWindowTopmost(window, { focus: !isBack })

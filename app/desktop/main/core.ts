@@ -2,6 +2,7 @@ import type { Channels } from './channels'
 import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
 import type { Layers } from './layers'
+import type { LetMouseThrough } from './mouse-through'
 import type { Pictures } from './pictures'
 import type { ProtectedText } from './protected-text'
 import type { Announcer } from './pushes'
@@ -28,6 +29,7 @@ export interface Core {
   pictures: Pictures
   /** Places content windows on the display where they are looked at. */
   placement: WindowPlacement
+  letMouseThrough: LetMouseThrough
   /** The file of a page (`banner.html`): from the active page pack, else as installed. */
   rendererPackFile: (name: string) => string
   rendererPacks: RendererPacks

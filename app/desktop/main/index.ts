@@ -7,6 +7,7 @@ import type { Core } from './core'
 import { createPageOpener } from './feature-window'
 import { createLayers } from './layers'
 import { createMainWindowControl } from './main-window'
+import { createMouseThrough } from './mouse-through'
 import { guardNavigation } from './navigation-guard'
 import { createPictures } from './pictures'
 import type { ClientStart } from './process'
@@ -78,6 +79,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     settings,
     senders,
     placement: createWindowPlacement(screen),
+    letMouseThrough: createMouseThrough(systemClock, screen),
     rendererPackFile,
     rendererPacks,
     protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),

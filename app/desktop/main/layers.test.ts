@@ -11,6 +11,7 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
       isDestroyed: () => false,
       isVisible: () => true,
       isMinimized: () => false,
+      isAlwaysOnTop: () => true,
       moveTop: () => void (order = [...order.filter((other) => other !== name), name]),
     })
     layers.watch(window)
@@ -37,6 +38,12 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   assert.deepEqual(order, ['tool', 'quiz', 'banner', 'message', 'phone'])
   quiz.emit('closed')
   order = order.filter((name) => name !== 'quiz')
+
+  // A teacher touches the slides.
+  order.push('slides')
+  layers.holdUp(message)
+  assert.deepEqual(order, ['tool', 'banner', 'slides', 'message', 'phone'])
+  order = order.filter((name) => name !== 'slides')
 
   layers.put(open('countdown'), 'shutdown')
   const lock = open('lock')

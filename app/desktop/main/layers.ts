@@ -5,11 +5,12 @@ const LAYERS = ['quiz', 'lock', 'message', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 
-type Layered = Pick<BrowserWindow, 'moveTop' | 'isDestroyed' | 'isVisible' | 'isMinimized'> & {
+type Layered = Pick<BrowserWindow, 'moveTop' | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop'> & {
   on(event: 'show' | 'focus' | 'restore', happened: () => void): unknown
   once(event: 'closed', happened: () => void): unknown
 }
 
+const isUp = (window: Layered) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
 const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1)
 
 /**
@@ -17,21 +18,27 @@ const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1
  * message, and while the PC is locked only what people send or what concerns the PC itself is seen.
  */
 export function createLayers() {
-  /** Those raised last at the end. */
+  /** As they stand, from the lowest on. */
   const windows = new Map<Layered, { layer?: Layer; raise: () => void }>()
 
   function keepOrder(raised: Layered): void {
     const own = windows.get(raised)
     if (!own) return
-    windows.delete(raised)
-    windows.set(raised, own)
+    const noteRaised = (window: Layered, is: typeof own) => {
+      windows.delete(window)
+      windows.set(window, is)
+    }
+    noteRaised(raised, own)
     const isLocked = [...windows.values()].some(({ layer }) => layer === 'lock')
     // Messages do not cover what somebody opens above them, but for the lock.
     const lowest = own.layer ? rankOf(own.layer) + 1 : rankOf(isLocked ? 'lock' : 'call')
     // One that is just closing hands the focus on before it says that it is closed.
     const above = [...windows].filter(([window, { layer }]) => layer && rankOf(layer) >= lowest && !window.isDestroyed())
     above.sort(([, one], [, other]) => rankOf(one.layer) - rankOf(other.layer))
-    for (const [window, { raise }] of above) if (window.isVisible() && !window.isMinimized()) raise()
+    for (const [window, is] of above) {
+      noteRaised(window, is)
+      if (isUp(window)) is.raise()
+    }
   }
 
   return {
@@ -45,6 +52,14 @@ export function createLayers() {
       }
       for (const event of ['show', 'focus', 'restore'] as const) window.on(event, () => keepOrder(window))
       window.once('closed', () => windows.delete(window))
+    },
+    /**
+     * Slides lie above all others once they are touched, whatever the system says of these. This puts a window above them
+     * again, and with it what stands above it.
+     */
+    holdUp(window: Layered): void {
+      const all = [...windows]
+      for (const [one, { raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isUp(one) && one.isAlwaysOnTop()) raise()
     },
     /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
     put(window: Layered, layer: Layer | undefined): void {

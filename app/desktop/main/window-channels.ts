@@ -10,7 +10,7 @@ import { BUTTON_CANCEL, BUTTON_OK } from './runtime-identity'
 
 /** What any page may do with its own window, and with the main one. */
 export function windowChannels({
-  core: { channels, senders, settings, announcer, windowTitles, debug, platform, appFolder },
+  core: { channels, senders, settings, announcer, windowTitles, debug, platform, appFolder, letMouseThrough },
   mainWindow,
   branding,
   dialog,
@@ -28,7 +28,7 @@ export function windowChannels({
   })
 
   channels.hear('minimize-window', anyPage, (_, { window }) => window?.minimize())
-  channels.hear('set-ignore-mouse-events', anyPage, (ignore, { window }) => window?.setIgnoreMouseEvents(!!ignore, { forward: true }))
+  channels.hear('set-ignore-mouse-events', anyPage, (ignore, { window }) => void (window && letMouseThrough(window, !!ignore)))
   channels.answer('show-app-confirm-dialog', anyPage, async (asked, { window }) => {
     const { title, message, detail } = fields(asked)
     const question = {

@@ -24,7 +24,8 @@ export function createEdgeWindows({
   announcer,
   clock,
   displayName,
-}: Pick<Core, 'openPage' | 'announcer' | 'clock' | 'displayName'>) {
+  letMouseThrough,
+}: Pick<Core, 'openPage' | 'announcer' | 'clock' | 'displayName' | 'letMouseThrough'>) {
   const hold = createTopmost(clock)
   const capsule: Half = { kind: 'capsule', window: null, ready: false, wanted: false, place: null }
   const panel: Half = { ...capsule, kind: 'panel' }
@@ -106,7 +107,7 @@ export function createEdgeWindows({
       for (const { window } of halves) announcer.pushToWindow(window, 'edge-shortcuts-state', state)
     },
     /** Lets the mouse through the panel's window where it shows nothing; the page still hears where it is. */
-    letMouseThrough: (through: boolean) => panel.window?.setIgnoreMouseEvents(through, { forward: true }),
+    letMouseThrough: (through: boolean) => void (panel.window && letMouseThrough(panel.window, through)),
     destroy(): void {
       for (const { window } of halves) if (window && !window.isDestroyed()) window.destroy()
     },

@@ -77,8 +77,10 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const isWanted = mode === 'always' || (mode === 'break' && !isLesson())
     if (isWanted) widget.forced = false
     if (mode === 'never' && !widget.forced) close(widget)
-    else if (reasons.size || widget.givesWay?.() || !(isWanted || widget.forced)) window?.hide()
-    else if (!window) create(widget)
+    else if (reasons.size || widget.givesWay?.() || !(isWanted || widget.forced)) {
+      // Hidden before it has drawn anything, it would never be ready.
+      if (widget.ready) window?.hide()
+    } else if (!window) create(widget)
     else if (widget.ready && !window.isVisible()) {
       // The keyboard stays with whatever the class works in.
       window.showInactive()

@@ -169,7 +169,8 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
   // Beside a lower panel one sees what lies behind the window, and can press it. A finger tells of itself only when it
   // presses, so for fingers the window is always there.
   function ignoreMouse(ignore: boolean): void {
-    if (ignore === ignoresMouse) return
+    // Said again at each move: once the mouse has left, the window takes it by itself, without a word.
+    if (!ignore && !ignoresMouse) return
     ignoresMouse = ignore
     edge.setIgnoreMouse(ignore)
   }
@@ -177,7 +178,6 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
     const isBeside = state?.view === 'reading' || state?.view === 'wallpaper'
     if (pointerType === 'mouse') ignoreMouse(isBeside && !(target as Element).closest?.('.panel'))
   })
-  document.documentElement.addEventListener('pointerleave', () => ignoreMouse(false))
 
   return draw
 }

@@ -12,10 +12,10 @@ let passes = false
 
 /** Beside the button a mouse reaches what lies below. A finger comes without moving first, and must find the button. */
 function letMousePass(next: boolean): void {
-  if (next === passes) return
+  // Said again at each move: once the mouse has left, the window takes it by itself, without a word.
+  if (!next && !passes) return
   passes = next
   tell('set-ignore-mouse-events', next)
 }
 window.onpointermove = ({ target, pointerType, buttons }) =>
   letMousePass(pointerType === 'mouse' && !buttons && !(target as Element).closest('button'))
-document.documentElement.onpointerleave = () => letMousePass(false)
