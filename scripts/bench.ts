@@ -28,8 +28,8 @@ export interface Row {
   against: string
 }
 
-// Each feature that people wait for adds its own.
-const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
+// Each feature that people wait for adds its own. One is chosen by a part of its name.
+const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   start,
   login,
   broadcast,
@@ -47,20 +47,24 @@ const measures: ((browser: Browser) => Promise<Row | Row[]>)[] = [
   noticeBoard,
   memory,
   widgetMemory,
-]
-
-/** Prints medians, one after another so that none disturbs the next. */
-export async function run() {
-  await buildClient()
-  const browser = await openScreenBrowser()
-  const rows: Row[] = []
-  for (const measure of measures) rows.push(...[await measure(browser)].flat())
-  await browser.close()
-  const width = Math.max(...rows.map(({ name }) => name.length))
-  const line = (name: string, client: string, floor: string, against: string) =>
-    console.log(`${name.padEnd(width)}${client.padStart(10)}${floor.padStart(10)}  ${against}`)
-  line('', 'client', 'floor', '')
-  for (const { name, client, floor, unit, against } of rows) line(name, `${show(client)} ${unit}`, `${show(floor)} ${unit}`, against)
 }
 
+/** Prints medians, one after another so that none disturbs the next; with patterns, only of measures whose names hold one. */
+export async function run(patterns: string[]) {
+  const isAsked = (name: string) => patterns.some((pattern) => name.toLowerCase().includes(pattern.replaceAll('-', '').toLowerCase()))
+  const chosen = Object.entries(measures).filter(([name]) => patterns.length === 0 || isAsked(name))
+  if (chosen.length === 0) throw new Error(`There is no measure like ${patterns.join(' or ')}, but: ${Object.keys(measures).join(', ')}.`)
+  await buildClient()
+  const browser = await openScreenBrowser()
+  printLine('client', 'floor')
+  for (const [, measure] of chosen) {
+    for (const { name, client, floor, unit, against } of [await measure(browser)].flat()) {
+      printLine(`${show(client)} ${unit}`, `${show(floor)} ${unit}`, `${name}, beside ${against}`)
+    }
+  }
+  await browser.close()
+}
+
+const printLine = (client: string, floor: string, what = '') =>
+  console.log(`${client.padStart(10)}${floor.padStart(10)}  ${what}`.trimEnd())
 const show = (value: number) => value.toFixed(value < 10 ? 2 : 0)
