@@ -1,4 +1,3 @@
-import { app } from 'electron'
 import { createAiAssistant } from './ai-assistant/main'
 import { createAttendance } from './attendance/main'
 import { createBroadcast } from './broadcast/main'
@@ -11,7 +10,7 @@ import { createContact } from './contact/main'
 import { createDashboard } from './dashboard/main'
 import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
-import { type ClientStart, prepareProcess } from './desktop/main/process'
+import type { ClientStart } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createExam } from './exam/main'
 import { createHomework } from './homework/main'
@@ -27,7 +26,7 @@ import { createRemoteControl } from './remote-control/main'
 import { createSmartAttendance } from './smart-attendance/main'
 import { createSpeech } from './speech/main'
 import { createStartup } from './startup/main'
-import { giveUp, runClient } from './startup/main/run-client'
+import { runClient } from './startup/main/run-client'
 import { createTimedPlayback } from './timed-playback/main'
 import { createUpdates } from './updates/main'
 import { createViolations } from './violations/main'
@@ -35,16 +34,8 @@ import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
-try {
-  const start = prepareProcess({ appFolder: __dirname })
-  if (start) startClient(start)
-  else app.exit(0)
-} catch (error) {
-  giveUp(error)
-}
-
 /** What the client is made of, in the order in which it comes up. Each feature joins the ones above it. */
-function startClient(start: ClientStart) {
+export function startClient(start: ClientStart) {
   const core = createCore(start)
   const displaySettings = createDisplaySettings(core)
   const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })

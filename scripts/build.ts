@@ -54,13 +54,18 @@ async function buildApp(out: string) {
   await Promise.all([
     build({
       ...common,
-      entryPoints: ['app/main.ts'],
+      entryPoints: ['app/start.ts', 'app/main.ts'],
       outdir: out,
       platform: 'node',
       target: 'node16',
       format: 'cjs',
       external: ['electron'],
       plugins: [gathered()],
+      // Every start reads it. Names stay as they are, and lines short, for whoever looks up what the log tells.
+      minifyWhitespace: true,
+      minifySyntax: true,
+      lineLimit: 160,
+      charset: 'ascii',
     }),
     build({
       ...common,

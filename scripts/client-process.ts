@@ -4,7 +4,7 @@ import { patienceMs } from '../school/patience'
 import { classroomNode } from './classroom-pc.mjs'
 
 /** What Node.js is told, to run the built client in the browser shell. */
-export const clientArguments = (main = 'dist/app/main.js') => ['--require', './dist/browser-shell/hook.js', main]
+export const clientArguments = (main = 'dist/app/start.js') => ['--require', './dist/browser-shell/hook.js', main]
 
 interface Options {
   args?: string[]

@@ -60,3 +60,9 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
   }
   return { appFolder, userData, manifest, identity, environment, platform, isPackaged: app.isPackaged, switches }
 }
+
+/** Half a client would hold the single-instance lock and show nothing; a new start then could not help. */
+export function giveUp(error: unknown): void {
+  console.error('[startup]', error)
+  app.exit(1)
+}

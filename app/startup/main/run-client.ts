@@ -2,7 +2,7 @@ import { app, BrowserWindow } from 'electron'
 import type { createConnection } from '../../connection/main'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import type { ClientStart } from '../../desktop/main/process'
+import { type ClientStart, giveUp } from '../../desktop/main/process'
 import type { StartupPolicy } from '../../desktop/main/startup-policy'
 import { decideLogin, savedCredential } from './login-decision'
 import { UNATTENDED } from './logon-task'
@@ -66,10 +66,4 @@ export function runClient(
       if (mainWindow.current()) console.error('[startup] not complete:', error)
       else giveUp(error)
     })
-}
-
-/** Half a client would hold the single-instance lock and show nothing; a new start then could not help. */
-export function giveUp(error: unknown): void {
-  console.error('[startup]', error)
-  app.exit(1)
 }
