@@ -78,7 +78,7 @@ async function buildApp(out: string) {
     }),
     build({
       ...common,
-      entryPoints: named([...pageParts('ts'), ...pageParts('css')]),
+      entryPoints: named([...pageParts('ts'), ...pageParts('css'), ...sources.filter((path) => /\/pages\/[\w-]+-worker\.ts$/.test(path))]),
       outdir: join(out, 'renderer'),
       platform: 'browser',
       target: 'chrome108',

@@ -81,7 +81,8 @@ export function createEdgeWindows({
         const { kind, place, window } = half
         const bounds = placement[kind]
         half.wanted = wanted[kind]
-        if (!window && wanted.capsule) create(half, bounds)
+        // The panel is seen later, and must not hold up the handle on a slow PC.
+        if (!window && wanted.capsule && (half === capsule || capsule.ready || half.wanted)) create(half, bounds)
         else if (window && JSON.stringify(place) !== JSON.stringify(bounds)) {
           half.place = bounds
           setFixedBounds(window, bounds)

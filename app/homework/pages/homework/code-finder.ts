@@ -1,8 +1,8 @@
-import { readQr } from '../../../media/kit/read-qr'
+import { createQrReader } from '../../../media/kit/qr-reader'
 
 /** Smaller than cameras send it: quicker to read, and their noise is gone. */
 const WIDEST = 960
-/** Between two looks at least. The rest of the page gets as much time as they take: a sheet full of writing is slow to search. */
+/** Between two looks at least. The rest of the PC gets as much time as they take: a sheet full of writing is slow to search. */
 const PAUSE_MS = 60
 /** How much of the picture is looked at, in turn: in its middle a code has less around it that looks like one. */
 const PARTS = [1, 0.8, 0.6]
@@ -17,20 +17,22 @@ export async function findCodes(
   video: HTMLVideoElement,
   { isWanted, found, report }: { isWanted: () => boolean; found: (code: string) => void; report: (text: string) => void },
 ): Promise<void> {
+  const reader = createQrReader()
   let took = 0
   for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, Math.max(PAUSE_MS, took)))) {
     if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
     const begun = performance.now()
     take(video)
-    const code = look(PARTS[looks % PARTS.length] ?? 1)
+    const code = await reader.read(part(PARTS[looks % PARTS.length] ?? 1))
     took = performance.now() - begun
     looks += 1
     if (looks % REPORT_EVERY === 0) {
       const seen = code === undefined ? 'QR:未检测到' : `QR已解析（${code.length}字节）：${code.slice(0, 60)}`
       report(`Tick:${looks} Video readyState:${video.readyState}/4 Canvas:${canvas.width}x${canvas.height} ${seen}`)
     }
-    if (code !== undefined) found(code)
+    if (code !== undefined && isWanted()) found(code)
   }
+  reader.close()
 }
 
 function take(video: HTMLVideoElement): void {
@@ -41,8 +43,9 @@ function take(video: HTMLVideoElement): void {
   picture.drawImage(video, 0, 0, width, height)
 }
 
-function look(part: number): string | undefined {
-  const [width, height] = [Math.floor(canvas.width * part), Math.floor(canvas.height * part)]
+/** Its middle, as a fraction of it. */
+function part(size: number): ImageData {
+  const [width, height] = [Math.floor(canvas.width * size), Math.floor(canvas.height * size)]
   const [left, top] = [Math.floor((canvas.width - width) / 2), Math.floor((canvas.height - height) / 2)]
-  return readQr(picture.getImageData(left, top, width, height))
+  return picture.getImageData(left, top, width, height)
 }
