@@ -8,6 +8,7 @@ import { homePage } from './bench/home-page'
 import { login } from './bench/login'
 import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
+import { oldPc } from './bench/old-pc'
 import { papers } from './bench/papers'
 import { questions } from './bench/questions'
 import { quiz } from './bench/quiz'
@@ -32,6 +33,7 @@ export interface Row {
 const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   start,
   login,
+  oldPc,
   broadcast,
   classData,
   tool,

@@ -72,7 +72,7 @@ declare global {
 }
 
 /** Runs in every page. Processes share the clock. */
-function noteLessons() {
+export function noteLessons() {
   const watch = new MutationObserver(() => {
     if (!document.querySelector('#courseList b')) return
     watch.disconnect()

@@ -1,0 +1,75 @@
+import { readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser, Frame } from 'playwright-core'
+import { prepareRoom, type Room, type RoomOptions } from '../../test/room'
+import type { Row } from '../bench'
+import { noteLessons } from './home-page'
+import { median } from './median'
+import { paintedAt } from './start'
+
+const STARTS = 7
+const TIMES_SLOWER = 6
+
+/** What people wait for in the morning, on a PC six times slower than this one. */
+export async function oldPc(browser: Browser): Promise<Row[]> {
+  const empty = await slowStarts(browser, { main: 'scripts/bench/empty-window.js' }, async (room) =>
+    paintedAt(await room.page('empty-window')),
+  )
+  const login = await slowStarts(browser, {}, async (room) => paintedAt(await room.page('login')))
+  const lessons = await slowStarts(browser, { loggedIn: true, args: ['--show-main-window'] }, async (room) => {
+    const tool = await (await room.page('dashboard-shell')).waitForSelector('iframe:not([inert])')
+    const home = (await tool.contentFrame()) as Frame
+    return (await home.waitForFunction(() => globalThis.lessonsPaintedAt)).jsonValue()
+  })
+  const row = (name: string, client: number): Row => ({ name, client, floor: empty, unit: 'ms', against: 'an empty window there' })
+  return [row('Start until the login page is painted, on a PC six times slower', login), row("… until the day's lessons are", lessons)]
+}
+
+async function slowStarts(browser: Browser, options: RoomOptions, seenAt: (room: Room) => Promise<number>): Promise<number> {
+  const room = await prepareRoom(browser, options)
+  await room.screen.context().addInitScript(noteLessons)
+  await room.show()
+  // On a Sunday too there is a lesson to look at.
+  room.school.timetable.beginLesson()
+  const pages = await room.screen.context().newCDPSession(room.screen)
+  await pages.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
+  const times: number[] = []
+  while (times.length < STARTS) {
+    const { client: former } = room
+    const restarted = room.restart()
+    while (room.client === former) await wait(1)
+    const { client } = room
+    const freed = slowDown(client.process.pid as number)
+    await restarted
+    times.push((await seenAt(room)) - client.startedAt)
+    freed()
+  }
+  await room.close()
+  return median(times)
+}
+
+/** Lets a process rest after each moment in which it has worked, as long as a slow PC would have gone on. Returns its undo. */
+function slowDown(pid: number): () => void {
+  let isSlow = true
+  void (async () => {
+    for (let before = workedMs(pid); isSlow; ) {
+      await wait(1)
+      const now = workedMs(pid)
+      if (now === before) continue
+      try {
+        process.kill(pid, 'SIGSTOP')
+        await wait((now - before) * (TIMES_SLOWER - 1))
+      } finally {
+        process.kill(pid, 'SIGCONT')
+      }
+      before = now
+    }
+  })().catch(() => {
+    // It has ended.
+  })
+  return () => {
+    isSlow = false
+  }
+}
+
+const workedMs = (pid: number) => Number(readFileSync(`/proc/${pid}/schedstat`, 'utf8').split(' ')[0]) / 1e6
