@@ -197,8 +197,13 @@ hear('load', (window, page, address, serial, paintsLate) => {
 })
 
 hear('crash', (window) => {
-  const { frame } = viewOf(window)
-  frame.onload = null
+  const view = viewOf(window)
+  const { frame } = view
+  // No link of the page leads there, so the main process is not asked.
+  view.loading = true
+  frame.onload = () => {
+    view.loading = false
+  }
   frame.removeAttribute('src')
   frame.srcdoc = '<body style="font: 16px system-ui; display: grid; place-content: center; height: 90vh; color: #777">页面已崩溃'
 })
