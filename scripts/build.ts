@@ -1,7 +1,7 @@
 import { createPublicKey } from 'node:crypto'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { type BuildOptions, build } from 'esbuild'
+import { type BuildOptions, build, type Plugin } from 'esbuild'
 import { gathered, listSources } from './gathered'
 
 const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning', charset: 'utf8', legalComments: 'none' }
@@ -12,6 +12,17 @@ const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning
  */
 const media = 'file: http: https: data: blob:'
 const policy = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; connect-src 'none'; style-src 'self' 'unsafe-inline'; img-src ${media}; media-src ${media}">`
+
+/** What few starts need: `import()` loads it from a file of its own. */
+const LATER = /\/main\/later\/[\w-]+\.ts$/
+const later: Plugin = {
+  name: 'later',
+  setup(build) {
+    build.onResolve({ filter: /\/later\/[\w-]+$/ }, ({ path, kind }) =>
+      kind === 'dynamic-import' ? { path: `./${basename(path)}.js`, external: true } : undefined,
+    )
+  },
+}
 
 /**
  * Builds the client, as Electron and the browser shell both run it, and the shell. A `sample` is for the school in `school/`.
@@ -54,13 +65,14 @@ async function buildApp(out: string) {
   await Promise.all([
     build({
       ...common,
-      entryPoints: ['app/start.ts', 'app/main.ts'],
+      entryPoints: named(['app/start.ts', 'app/main.ts', ...sources.filter((path) => LATER.test(path))]),
       outdir: out,
       platform: 'node',
       target: 'node16',
       format: 'cjs',
       external: ['electron'],
-      plugins: [gathered()],
+      plugins: [gathered(), later],
+      supported: { 'dynamic-import': false },
       // Every start reads it. Names stay as they are, and lines short, for whoever looks up what the log tells.
       minifyWhitespace: true,
       minifySyntax: true,

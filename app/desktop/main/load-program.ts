@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { Script } from 'node:vm'
+import { type Clock, systemClock } from './clock'
 import { writeWhole } from './files'
 
 /** By then all that a start needs has run once. */
@@ -12,7 +13,7 @@ const ID_LENGTH = 16
  * What a program of the client exports. To read and compile it is a good part of a start on an old PC, so what V8 has made
  * of it is kept beside the client's files for the next one.
  */
-export function loadProgram(file: string, { userData }: { userData: string }): object {
+export function loadProgram(file: string, { userData }: { userData: string }, clock: Pick<Clock, 'after'> = systemClock): object {
   const source = readFileSync(file)
   const id = createHash('md5').update(source).digest()
   const kept = join(userData, 'compiled-program')
@@ -26,7 +27,7 @@ export function loadProgram(file: string, { userData }: { userData: string }): o
   const module = { exports: {} }
   script.runInThisContext()(module.exports, require, module, file, join(file, '..'))
 
-  setTimeout(() => {
+  clock.after(STARTED_MS, () => {
     try {
       if (cachedData && !script.cachedDataRejected) return renameSync(tried, kept)
       rmSync(tried, { force: true })
@@ -34,7 +35,7 @@ export function loadProgram(file: string, { userData }: { userData: string }): o
     } catch (error) {
       console.warn('[startup] the next start compiles the client anew:', error)
     }
-  }, STARTED_MS).unref()
+  })
   return module.exports
 }
 

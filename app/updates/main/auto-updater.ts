@@ -36,11 +36,7 @@ export const createAutoUpdaterLoader =
     debug: boolean
   }): LoadAutoUpdater =>
   async (events) => {
-    const [{ NsisUpdater }, { ElectronHttpExecutor }, { GenericProvider }] = await Promise.all([
-      import('electron-updater'),
-      import('electron-updater/out/electronHttpExecutor'),
-      import('electron-updater/out/providers/GenericProvider'),
-    ])
+    const { NsisUpdater, ElectronHttpExecutor, GenericProvider } = await import('./later/installer-library')
 
     /** Trusts the same certificates as everything else that the client asks. */
     class HttpExecutor extends ElectronHttpExecutor {
