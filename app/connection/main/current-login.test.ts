@@ -15,6 +15,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
   const page = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isLoadingMainFrame: () => loading,
+    getURL: () => 'file:///dashboard-shell.html',
     get mainFrame() {
       return { framesInSubtree: [{ send: (name: string, said: { classId?: unknown }) => log.push(`${name} ${said.classId}`) }] }
     },
@@ -47,7 +48,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
     log,
     async finishLoading() {
       loading = false
-      page.emit('did-finish-load')
+      page.emit('did-stop-loading')
       await connection.clock.advance(0)
     },
   }

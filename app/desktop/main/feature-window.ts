@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { BrowserWindow, type BrowserWindowConstructorOptions, type WebPreferences } from 'electron'
 import type { Clock } from './clock'
 import type { Layer, Layers } from './layers'
+import { createLoadOrder } from './load-order'
 
 export interface PageWindowRequest {
   /** The page's name, without its extension. */
@@ -13,6 +14,8 @@ export interface PageWindowRequest {
   bridge?: string
   /** Nobody in the classroom has asked for it: during slides it comes without the keyboard, which belongs to them. */
   uninvited?: boolean
+  /** Nobody sees it yet: its page comes after those that people wait for. */
+  unseen?: boolean
   /** Where it stands above all others, for one that is always on top. */
   layer?: Layer
   /** Sends the window its first data: after each load, so a reloaded page has it again. */
@@ -59,7 +62,8 @@ export function createPageOpener({
   /** False where windows that one sees through are black. */
   seesThrough: () => boolean
 }): OpenPage {
-  return ({ page, query, options, bridge, uninvited, layer, onLoaded }) => {
+  const inOrder = createLoadOrder(clock)
+  return ({ page, query, options, bridge, uninvited, unseen = false, layer, onLoaded }) => {
     const window = new BrowserWindow({
       ...(options.transparent ? seeThrough(options, seesThrough()) : options),
       ...(uninvited && { show: false }),
@@ -82,9 +86,11 @@ export function createPageOpener({
       })
     })
     // Closing the window before its page has come is no fault.
-    window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {
-      if (!window.isDestroyed()) console.error(`[windows] ${page} did not load:`, error)
-    })
+    const load = () =>
+      window.loadFile(pageFile(`${page}.html`), { query }).catch((error) => {
+        if (!window.isDestroyed()) console.error(`[windows] ${page} did not load:`, error)
+      })
+    inOrder(window, load, { isUnseen: unseen })
     return window
   }
 }

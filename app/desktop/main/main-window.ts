@@ -136,7 +136,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       return
     }
     const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
-    const created = needs.openPage({ page: 'dashboard-shell', options })
+    const created = needs.openPage({ page: 'dashboard-shell', unseen: !shouldShowWelcomeOnStartupSync(), options })
     window = created
     keepAway(created)
     watchScreen(created)

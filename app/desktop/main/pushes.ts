@@ -75,7 +75,8 @@ const waiting = new WeakMap<WebContents, (() => void)[]>()
  */
 export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
   const queue = waiting.get(webContents)
-  if (!webContents.isLoadingMainFrame()) send()
+  // One without an address has still to begin.
+  if (!webContents.isLoadingMainFrame() && webContents.getURL()) send()
   else if (queue) queue.push(send)
   else {
     const sends = [send]

@@ -35,6 +35,7 @@ export function createEdgeWindows({
     const window = openPage({
       page: 'edge-shortcuts',
       bridge: 'edge-shortcuts',
+      unseen: !half.wanted,
       query: { kind: half.kind, letter: displayName.slice(0, 1) },
       options: {
         ...FLOATING_WINDOW,
@@ -81,8 +82,7 @@ export function createEdgeWindows({
         const { kind, place, window } = half
         const bounds = placement[kind]
         half.wanted = wanted[kind]
-        // The panel is seen later, and must not hold up the handle on a slow PC.
-        if (!window && wanted.capsule && (half === capsule || capsule.ready || half.wanted)) create(half, bounds)
+        if (!window && wanted.capsule) create(half, bounds)
         else if (window && JSON.stringify(place) !== JSON.stringify(bounds)) {
           half.place = bounds
           setFixedBounds(window, bounds)

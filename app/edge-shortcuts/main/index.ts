@@ -12,7 +12,7 @@ import { createEdgePanel, type WallpaperControl } from './edge-panel'
 import { createEdgeWindows } from './edge-windows'
 
 export interface EdgeShortcutsNeeds {
-  connection: Pick<Connection, 'classId' | 'onGateway'>
+  connection: Pick<Connection, 'classId' | 'onGateway' | 'onLogin'>
   mainWindow: Pick<MainWindowControl, 'on' | 'openToolInDashboard' | 'pushToDashboard'>
   widgets: Pick<Widgets, 'aiIcon'>
   wallpaper: WallpaperControl
@@ -53,6 +53,9 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   connection.onGateway('status', ({ authenticated }) => {
     online = authenticated
   })
+  // The first that a class sees of the client in the morning.
+  connection.onLogin('entered', panel.refresh)
+  connection.onLogin('restored', panel.refresh)
   teachingMode.on('changed', panel.refresh)
   // A class that sits an exam has no use for it, and children press whatever is in reach.
   mainWindow.on('screenTaken', (isTaken) => {

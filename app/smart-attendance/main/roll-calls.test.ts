@@ -19,6 +19,7 @@ function openRollCalls(context: TestContext) {
     const heard: (SmartAttendanceSession | 'stop')[] = []
     const contents = Object.assign(new EventEmitter(), {
       isLoadingMainFrame: () => loading,
+      getURL: () => 'file:///smart-attendance.html',
       isDestroyed: () => gone,
       mainFrame: { framesInSubtree: [{ send: (_name: string, session?: SmartAttendanceSession) => heard.push(session ?? 'stop') }] },
     })
@@ -30,6 +31,7 @@ function openRollCalls(context: TestContext) {
     const load = () => {
       loading = false
       onLoaded(window as unknown as BrowserWindow)
+      contents.emit('did-stop-loading')
     }
     return { window, contents, hidden, heard, load, close, isGone: () => gone }
   }

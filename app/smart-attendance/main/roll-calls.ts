@@ -29,6 +29,7 @@ export function createRollCalls({
 }) {
   /** What each window is told, now and after each load of its page. */
   const sessions = new WeakMap<BrowserWindow, SmartAttendanceSession>()
+  const told = new WeakMap<BrowserWindow, SmartAttendanceSession>()
   const hidden = new Map<string, BrowserWindow>()
 
   const visible = keepOneWindow(() =>
@@ -46,13 +47,15 @@ export function createRollCalls({
 
   function tell(window: BrowserWindow) {
     const session = sessions.get(window)
-    if (session) announcer.pushToWindow(window, 'smart-attendance-session', session)
+    if (!session) return
+    told.set(window, session)
+    announcer.pushToWindow(window, 'smart-attendance-session', session)
   }
 
-  /** A new window is told by itself once its page is there. */
+  /** A page that is still loading is told by itself once it is there. */
   function give(window: BrowserWindow, session: SmartAttendanceSession, isNew: boolean) {
     sessions.set(window, session)
-    if (!isNew) sendWhenLoaded(window, () => tell(window))
+    if (!isNew) sendWhenLoaded(window, () => told.get(window) === sessions.get(window) || tell(window))
   }
 
   function openHidden(session: SmartAttendanceSession): BrowserWindow {
