@@ -64,6 +64,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let window: BrowserWindow | null = null
   // Brought up at a person's request: the welcome page's automatic hide must leave it up.
   let manualLock = false
+  /** Somebody has put it away before it was settled whether it comes up with the client. */
+  let isPutAway = false
   let closeForGood = false
   let isScreenTaken = false
   let isInUse = false
@@ -118,6 +120,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     const hidden = live()
     if (!hidden) return false
     manualLock = false
+    isPutAway = true
     notice('hide')
     hidden.hide()
     events.tell('away')
@@ -138,6 +141,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
     const created = needs.openPage({ page: 'dashboard-shell', unseen: !shouldShowWelcomeOnStartupSync(), options })
     window = created
+    isPutAway = false
     keepAway(created)
     watchScreen(created)
     events.tell('created', created)
@@ -246,6 +250,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         // On a slow PC its page may come after the lock that it came up for, or after somebody has opened it.
         if (!shown || isLocked() || isHeld(shown) || (manualLock && shown.isVisible())) return
         if (!show) return void hideMainWindowAndRestoreFloating()
+        if (isPutAway) return
         // What teachers want done may have come a moment before, and nobody has read it.
         events.tell('unasked')
         raise(shown)
