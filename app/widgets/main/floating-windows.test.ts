@@ -113,11 +113,22 @@ test('what is to be seen follows the mode, the lesson, the slides and the main w
   )
 })
 
+test('a widget that slides put off before it has drawn anything is there after them', () => {
+  const desktop = openDesktop()
+  desktop.paintsLate = true
+  const board = desktop.add()
+  board.open()
+  desktop.windows.suppress('slides', true)
+  desktop.paint()
+  desktop.windows.suppress('slides', false)
+  assert.equal(board.current()?.isVisible(), true)
+})
+
 /** One screen, 1920 × 1080 times its scale, and the windows on it; the last one that was opened speaks. */
 function openDesktop(stored: Record<string, unknown> = {}) {
   const heard = new Map<string, (said: unknown, speaker: { window: unknown }) => void>()
   let last = createWindow({ x: 0, y: 0, width: 0, height: 0 })
-  const now = { scale: 1, isLesson: false }
+  const now = { scale: 1, isLesson: false, paintsLate: false }
   const area = (height: number) => ({ x: 0, y: 0, width: 1920 * now.scale, height: height * now.scale })
   const display = () => ({ bounds: area(1080), workArea: area(1040) }) as Display
   const screen = { getPrimaryDisplay: display, getDisplayMatching: display, getDisplayNearestPoint: display }
@@ -132,7 +143,7 @@ function openDesktop(stored: Record<string, unknown> = {}) {
       senders: {},
       placement: createWindowPlacement({ ...screen, getCursorScreenPoint: () => assert.fail() }),
       openPage({ options }: { options: Rectangle }) {
-        last = createWindow(options)
+        last = createWindow(options, now)
         return last
       },
       isQuiting: () => false,
@@ -146,10 +157,11 @@ function openDesktop(stored: Record<string, unknown> = {}) {
     add: (widget: Partial<FloatingWidget> = {}) => windows.add({ ...BOARD, mode: () => 'always', ...widget }),
     say: (name: string, said?: object) => heard.get(name)?.(said, { window: last }),
     bounds: () => last.getBounds(),
+    paint: () => last.emit('ready-to-show'),
   })
 }
 
-function createWindow({ x, y, width, height }: Rectangle) {
+function createWindow({ x, y, width, height }: Rectangle, { paintsLate } = { paintsLate: false }) {
   let bounds = { x, y, width, height }
   let state: 'hidden' | 'visible' | 'destroyed' = 'hidden'
   const events = new EventEmitter()
@@ -163,14 +175,19 @@ function createWindow({ x, y, width, height }: Rectangle) {
     isVisible: () => state === 'visible',
     isDestroyed: () => state === 'destroyed',
     showInactive: () => void (state = 'visible'),
-    hide: () => void (state = 'hidden'),
+    hide() {
+      state = 'hidden'
+      // What is hidden draws nothing, and is not ready then.
+      events.removeAllListeners('ready-to-show')
+    },
+    emit: (name: string) => events.emit(name),
     destroy() {
       state = 'destroyed'
       events.emit('closed')
     },
     /** Ready as soon as somebody waits for it. */
     once(name: string, run: () => void) {
-      if (name === 'ready-to-show') run()
+      if (name === 'ready-to-show' && !paintsLate) run()
       else events.once(name, run)
     },
   }
