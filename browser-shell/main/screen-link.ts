@@ -20,6 +20,8 @@ function createScreenLink() {
   const token = randomBytes(24).toString('hex')
   const events = new EventEmitter().setMaxListeners(50)
   let files: ReturnType<typeof createFiles> | undefined
+  let newest: WebSocket | undefined
+  /** The same, once it has said hello: all that it knows comes after that, windows in their order. */
   let screen: WebSocket | undefined
   let port = 0
   let pass = ''
@@ -84,15 +86,18 @@ function createScreenLink() {
 
   function connect(socket: WebSocket) {
     // The newest screen is the classroom's; an older one says so and stays quiet.
-    screen?.close(4001)
-    screen = socket
+    newest?.close(4001)
+    newest = socket
+    screen = undefined
     socket.on('message', (data) => {
-      if (socket !== screen) return
+      if (socket !== newest) return
       const [name, ...said] = read(data.toString()) as MainMessage
+      if (name === 'hello') screen = socket
       events.emit(name, ...said)
     })
     socket.on('close', () => {
-      if (socket !== screen) return
+      if (socket !== newest) return
+      newest = undefined
       screen = undefined
       events.emit('left')
     })
