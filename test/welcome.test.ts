@@ -39,7 +39,9 @@ test('the main window comes up in the breaks by itself and steps back for the le
 
   const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
   const tomorrow = chinaDate(Date.now() + DAY)
-  let passed = 0
+  // Nobody has touched the window for a minute.
+  let passed = 60_000
+  await passTime(room.client.process, passed)
   const until = async (clock: string) => {
     await setClock(room.client.process, chinaMoment(tomorrow, clock) - passed - Date.now())
     // It looks at the timetable now and then.
