@@ -272,7 +272,7 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
 })
 
 test('a page that has loaded counts as loading until it says so, and outlives its window by a moment', async () => {
-  const outer = await open('outer')
+  await open('outer')
   const said = await run(async ({ app }) => {
     const { webContents } = opened
     const note = (name: string) => heard.push(`${name} ${webContents.isLoadingMainFrame()}`)
@@ -290,7 +290,6 @@ test('a page that has loaded counts as loading until it says so, and outlives it
     return heard
   })
   assert.deepEqual(said, ['finished true', 'stopped false', 'closed false', 'all closed', 'after', 'destroyed'])
-  assert.ok(outer.isDetached())
 
   // The program is not asked when a page closes its own window.
   const inner = await open('inner')

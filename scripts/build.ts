@@ -77,7 +77,6 @@ async function buildApp(out: string) {
       minifyWhitespace: true,
       minifySyntax: true,
       lineLimit: 160,
-      charset: 'ascii',
     }),
     build({
       ...common,

@@ -11,19 +11,19 @@ test('what V8 has made of a program serves its next start, but no other program 
   const file = join(userData, 'program.js')
   const isKept = () => existsSync(join(userData, 'compiled-program'))
   const start = (text: string) => {
-    writeFileSync(file, `exports.say = () => '${text}'`)
+    writeFileSync(file, `exports.say = () => '${text}'.replace(/（.*/, '')`)
     const clock = createFakeClock()
     const { say } = loadProgram(file, { userData }, clock) as { say: () => string }
     return { said: say(), stands: () => clock.advance(20_000) }
   }
-  const first = start('one')
+  const first = start('one（一）')
   await first.stands()
   assert.ok(isKept())
   // It is as long as the one before.
-  const second = start('two')
+  const second = start('two（二）')
   assert.deepEqual([first.said, second.said, isKept()], ['one', 'two', false])
   await second.stands()
-  const third = start('two')
+  const third = start('two（二）')
   assert.deepEqual([third.said, isKept()], ['two', false])
   await third.stands()
   assert.ok(isKept())

@@ -20,7 +20,7 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
   // Under another name until the client stands: what would keep it from starting is used only once.
   const tried = `${kept}.tried`
   const cachedData = take(kept, tried, id)
-  const script = new Script(`(function (exports, require, module, __filename, __dirname) {${source.toString('latin1')}\n})`, {
+  const script = new Script(`(function (exports, require, module, __filename, __dirname) {${source}\n})`, {
     filename: file,
     cachedData,
   })
