@@ -71,8 +71,8 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   await later.locator('video').waitFor({ state: 'detached' })
   await touch(later, '返回设置')
   await later.getByText('本场考试已结束').waitFor()
-  assert.equal(await fillsScreen(), false)
   await handle().waitFor()
+  assert.equal(await fillsScreen(), false)
 })
 
 test('a new exam never takes the place of one that is held unasked, and details may follow it', async () => {
