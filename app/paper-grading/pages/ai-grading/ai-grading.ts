@@ -9,7 +9,7 @@ import { archiveFilters, archiveView, clearArchive, loadArchive } from './archiv
 import { bridge, call, currentScope, enterScope } from './bridge'
 import { captureButtons, captureView, dialogs } from './capture-view'
 import { pauseCapture, submit, takeProgress, updateProgress, whenTaskIsNew } from './collection'
-import { camera, maybePreview, rememberCamera, sightChanged, startEye } from './eye'
+import { camera, maybePreview, rememberCamera, startEye } from './eye'
 import { draw, drawWith, isCapturing, isOpen, isShown, notice, page, recallChoices, recallModel, safe, session } from './state'
 
 const LOOK_EVERY_MS = 800
@@ -108,7 +108,7 @@ function takeHost(state: PaperGradingHostState): void {
   const couldPreview = page.mayPreview
   page.host = state
   page.mayPreview = state.previewAllowed
-  if (isShown() !== wasShown) sightChanged()
+  if (!isShown()) camera.stop()
   if (!isShown() && isCapturing()) safe(async () => takeProgress(await call('pause')))
   poller.refresh()
   if (isShown() && !wasShown) wantState()
@@ -220,12 +220,10 @@ bridge.onHidden(() => {
 })
 bridge.onOpen(open)
 document.addEventListener('visibilitychange', () => {
-  sightChanged()
   poller.refresh()
-  if (isShown()) {
-    wantState()
-    maybePreview()
-  }
+  if (!isShown()) return camera.stop()
+  wantState()
+  maybePreview()
 })
 window.addEventListener('pagehide', () => {
   poller.stop()

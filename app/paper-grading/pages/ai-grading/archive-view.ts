@@ -113,7 +113,7 @@ function paperList(): TemplateResult {
   const nobody = filter.studentId ? '该学生暂无符合条件的已保存记录' : '暂无符合条件的已保存记录'
   return html`<section class="card archive-list">
     <header>
-      <span class="grow faint one-line">${list ? `已保存 ${list.total} 份记录 · 本机档案` : '正在读取本机档案…'}</span>
+      <span class="grow faint">${list ? `已保存 ${list.total} 份记录 · 本机档案` : '正在读取本机档案…'}</span>
       <button class="button quiet icon-only" title="刷新" aria-label="刷新" @click=${() => safe(refresh)}>${icon('refresh')}</button>
     </header>
     <div class="list scroll">

@@ -46,7 +46,6 @@ const prints = new Map<string, Uint8Array>()
 let notBefore = 0
 let isLooking = false
 let timer: ReturnType<typeof setInterval> | undefined
-const followers = new Set<() => void>()
 
 export const camera: Camera = createCamera({
   show(state) {
@@ -63,21 +62,12 @@ export const camera: Camera = createCamera({
   video: { width: { ideal: 1920 }, height: { ideal: 1080 } },
   prefer: (devices) => devices.find(({ deviceId }) => deviceId === remembered),
   readLock: async () => normalizeCameraPreference(await bridge.cameraLock()),
-  sight: {
-    isSeen: isShown,
-    follow(changed) {
-      followers.add(changed)
-      return () => followers.delete(changed)
-    },
-  },
+  // Who hides the page stops the camera too, and `maybePreview` knows whether it comes back by itself.
+  sight: { isSeen: isShown, follow: () => () => {} },
 })
 
 export function startEye(given: EyeNeeds): void {
   needs = given
-}
-/** Whoever shows or hides the page says so. */
-export const sightChanged = () => {
-  for (const changed of followers) changed()
 }
 export function rememberCamera(deviceId: string): void {
   remembered = deviceId
@@ -263,8 +253,7 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
   if (code !== lastCode) {
     lastCode = code
     page.identity = { ...page.identity, qrData: '', student: null }
-    if (!code) say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
-    else {
+    if (code) {
       try {
         await match(code)
       } catch (error) {
@@ -272,12 +261,13 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
       }
     }
   }
+  if (!code) say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
   const { student } = page.identity
   if (!codeGate.sample(grey, student ? code : '') || !student) return
   const print = fingerprint(grey)
   const isKnown = page.progress?.stats?.students.some((entry) => entry.student?.id === student.id)
   if (isKnown || similarFingerprint(print, prints.get(student.id)))
-    return say(page.scan.title, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')
+    return say(`${student.name} 已收取`, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')
   await take({ image: await encode(photo), print })
 }
 
