@@ -2,6 +2,7 @@ import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
 import { broadcast } from './bench/broadcast'
 import { classData } from './bench/class-data'
+import { classroomSession } from './bench/classroom-session'
 import { firstPicture } from './bench/first-picture'
 import { frames } from './bench/frames'
 import { homePage } from './bench/home-page'
@@ -49,6 +50,7 @@ const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   noticeBoard,
   memory,
   widgetMemory,
+  classroomSession,
 }
 
 /** Prints medians, one after another so that none disturbs the next; with patterns, only of measures whose names hold one. */

@@ -1,11 +1,10 @@
-import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
 import { openWallpaper, richDay } from '../../test/wallpaper-day'
 import type { Row } from '../bench'
 import { changePaintedAt, frameMs } from './changes'
 import { median } from './median'
-import { drawersOf } from './processes'
+import { busyMs } from './processes'
 
 const MINUTE = 60_000
 const TURNS = 20
@@ -37,23 +36,6 @@ export async function noticeBoard(browser: Browser): Promise<Row[]> {
       against: 'one frame',
     },
   ]
-}
-
-/** How long the processes that draw pages have computed meanwhile. */
-async function busyMs(ms: number): Promise<number> {
-  const before = processorMs()
-  await wait(ms)
-  return processorMs() - before
-}
-
-function processorMs(): number {
-  const TICK_MS = 10
-  return drawersOf(process.pid).reduce((sum, pid) => {
-    // The name, in brackets, may hold anything.
-    const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(/\) (?!.*\) )/)
-    const [user = 0, system = 0] = fields.split(' ').slice(11, 13).map(Number)
-    return sum + (user + system) * TICK_MS
-  }, 0)
 }
 
 async function changeLessons(page: Page) {
