@@ -63,7 +63,7 @@ function openClass(context: TestContext) {
 }
 
 test('plans go to the school as they are changed here, and come from it as they are changed there', async (context) => {
-  const { copy, sync, plans, save, settled } = openClass(context)
+  const { copy, planning, sync, plans, save, settled } = openClass(context)
   await sync.sync()
   assert.equal(copy.revision, 1)
   assert.deepEqual(copy.plans, planList(plans()).slice(0, 2))
@@ -80,9 +80,11 @@ test('plans go to the school as they are changed here, and come from it as they 
   // 9 comes before 10, whatever a text says.
   sync.receive(pushed(9, '07:00'))
   sync.receive({ ...pushed(11, '07:00'), classId: '8' })
-  sync.receive(pushed(12, 'soon'))
+  const contents = { reading: { text: '《春》', date: '2026-09-01' } }
+  sync.receive({ classId: '7', settings: { ...pushed(12, 'soon').settings, contents } })
   await settled()
-  assert.equal(plans().reading.start, '07:10')
+  // A plan that cannot run keeps no text from the class.
+  assert.deepEqual([plans().reading.start, planning.contents()], ['07:10', contents])
 })
 
 test("what was changed on both sides is the school's, and this PC keeps its own aside", async (context) => {

@@ -89,20 +89,27 @@ export function createClassroomPlanning(
       return isKept ? { success: true, contents } : failure(NOT_KEPT)
     },
 
-    /** Takes what the school has. 自习 is planned in the classroom alone; a mode that the school leaves out does not run. */
+    /**
+     * Takes what the school has. 自习 is planned in the classroom alone; a mode that the school leaves out does not run. A plan
+     * that cannot run changes none, and keeps no text from the class.
+     */
     takeSchools(given: { plans: unknown; contents: unknown }): Outcome {
       const record = records.own()
       if (!record) return failure(NO_CLASS)
+      const { reading, noon } = readContents(given.contents)
+      const { study } = record.kept.contents
+      const contents = { ...(reading && { reading }), ...(noon && { noon }), ...(study && { study }) }
       const next = { ...record.kept.plans }
       for (const mode of ['reading', 'noon'] as const) {
         const said = list(given.plans).filter((plan) => fields(plan).mode === mode)
         const read = normalizePlan(mode, said.length ? said[said.length - 1] : { ...next[mode], enabled: false })
-        if (!read.success) return read
+        if (!read.success) {
+          void keep(record, { contents })
+          return read
+        }
         next[mode] = read.plan
       }
-      const { reading, noon } = readContents(given.contents)
-      const { study } = record.kept.contents
-      void keep(record, { plans: next, contents: { ...(reading && { reading }), ...(noon && { noon }), ...(study && { study }) } })
+      void keep(record, { plans: next, contents })
       return { success: true }
     },
 

@@ -7,7 +7,7 @@ import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import type { Settings } from '../../desktop/main/settings'
-import { type Fields, fields, number, text } from '../../desktop/shared/read'
+import { type Fields, fields, isFields, number, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import { type ClassroomContents, readContents } from '../shared/classroom-contents'
 import { type ClassroomDailyRow, readRows } from '../shared/classroom-daily-history'
@@ -88,12 +88,17 @@ export function createClassroomRecords(
 }
 
 function readMemory(stored: Fields, classId: string, now: number): ClassroomMemory {
-  const { revision, dirty, error } = fields(stored.sync)
+  const { revision, dirty, error, replaced } = fields(stored.sync)
   return {
     plans: readPlans(stored.plans),
     contents: readContents(stored.contents),
     fired: amounts(stored.fired),
-    sync: { revision: text(revision), dirty: dirty === true, error: text(error) },
+    sync: {
+      revision: text(revision),
+      dirty: dirty === true,
+      error: text(error),
+      ...(isFields(replaced) && { replaced: { plans: replaced.plans, contents: replaced.contents } }),
+    },
     local: readRows(stored.local, classId, now),
     remote: readRows(stored.remote, classId, now),
     synced: amounts(stored.synced),

@@ -43,7 +43,7 @@ export type SessionWindow = ReturnType<typeof createSessionWindow>
 
 /** The window of the one session that this PC can hold. */
 export function createSessionWindow(
-  core: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'stage' | 'quit'>,
+  core: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'stage' | 'supervision' | 'quit'>,
   {
     cameraClaim,
     powerSaveBlocker,
@@ -60,10 +60,11 @@ export function createSessionWindow(
     takesScreen: (isTaken: boolean) => void
   },
 ) {
-  const { clock, announcer, channels, stage } = core
+  const { clock, announcer, channels, stage, supervision } = core
   let run: Run | undefined
   let isPlaying = false
   let isScreenTaken = false
+  let wasLocked = false
   let lit: number | undefined
   let cameraAnswered = (_wasOn: boolean) => {}
   const own = fromTopFrame(() => run?.window)
@@ -100,6 +101,14 @@ export function createSessionWindow(
       // Nobody touches the PC while the class reads.
       if (lit !== undefined) powerSaveBlocker.stop(lit)
       lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
+    }
+    const isLocked = supervision.isLocked()
+    const isUnlocked = wasLocked && !isLocked
+    wasLocked = isLocked
+    // The end of a lock brings the main window before it.
+    if (isUnlocked && isTaken) {
+      run?.window.moveTop()
+      run?.window.focus()
     }
     const plays = stage.now().some(({ kind, state }) => state === 'shown' && HEARD.includes(kind))
     if (plays === isPlaying) return

@@ -90,4 +90,6 @@ test('every character of a text stands on one of its pages', () => {
   assert.deepEqual(readingPages('ab\n\ncdefg', 2, 2), ['ab\n', 'cd\nef', 'g'])
   assert.deepEqual(readingPages(''), [''])
   assert.deepEqual(readingPages('𠮷𠮷𠮷', 2, 3), ['𠮷𠮷\n𠮷'])
+  // A comma goes with what stands before it.
+  assert.deepEqual(readingPages('春天来了，好', 4, 1), ['春天来了，', '好'])
 })

@@ -16,7 +16,7 @@ import { createListening } from './listening'
 import { clockView, levelView, scoreView } from './measures'
 import { createReadingText } from './reading-text'
 import { createRoomMicrophone } from './room-microphone'
-import { drawRecent, drawWhole } from './sound-charts'
+import { drawRecent, drawWhole, screenScale } from './sound-charts'
 
 const address = new URLSearchParams(location.search)
 /** Nobody sees it: it only listens. */
@@ -28,6 +28,7 @@ const NOTICE_MS = 8000
 const TEXT_LINES = 3
 /** On a board of its own it is as large as all of it can be. */
 const LARGER = [2.4, 2, 1.6, 1.3, 1]
+const TEXT_EDGES = 24
 /** What stands above it, on a screen of 1920 × 1080. */
 const TEXT_HEADER = 100
 
@@ -195,12 +196,12 @@ document.addEventListener('keydown', ({ key }) => {
 function fit(): void {
   drawnWholeAt = 0
   const { clientWidth, clientHeight } = element('text')
-  const scale = Math.min(innerWidth / 1920, innerHeight / 1080)
+  const scale = screenScale()
   const part = parts.enlarged()
   const roomOf = (times: number) => {
     const size = preferences.fontSize * times
     const lines = part ? Math.floor((clientHeight / scale - TEXT_HEADER) / (size * 1.35)) : TEXT_LINES
-    return { size, columns: Math.max(8, Math.floor((clientWidth * 0.98) / (size * scale))), lines: Math.max(1, lines) }
+    return { size, columns: Math.max(8, Math.floor((clientWidth / scale - TEXT_EDGES) / size)), lines: Math.max(1, lines) }
   }
   // It has no room at all while another part fills the board.
   if (clientWidth) text.fit((part === 'content' ? LARGER : [1]).map(roomOf))

@@ -152,9 +152,10 @@ export function createDrawer({ place, microphone, camera, listening, preferences
     const range = mode() === 'study' ? `安静范围：≤ ${upper} dBFS` : `适宜范围：${lower} ～ ${upper} dBFS`
     const { measurementCount, measurementSum } = session
     const average = measurementCount ? ` · 平均音量 ${roundTo(measurementSum / measurementCount)} dBFS` : ''
+    const gain = microphone.state().automaticGain ? '自动适配设备增益' : '固定录音增益'
+    const input = `原始输入 ${roundTo(signal.dbfs)} dBFS · 偏移 ${signal.dc.toFixed(3)} · 削波 ${(signal.clipped * 100).toFixed(1)}% · ${gain}`
     return html`<p>${evaluation.profile ? `自动识别 · ${range} · 相对强度` : '正在自动识别声音环境，无需手动校准'}${average}</p>
-      <p>原始输入 ${roundTo(signal.dbfs)} dBFS · 偏移 ${signal.dc.toFixed(3)} · 削波 ${(signal.clipped * 100).toFixed(1)}% ·
-      ${microphone.state().automaticGain ? '自动适配设备增益' : '固定录音增益'}</p>`
+      <p>${input}</p>`
   }
 
   function soundAndPicture() {

@@ -15,6 +15,8 @@ const LOW_DBFS = -70
 const LOW_AFTER_MS = 8000
 const LOUD_AFTER_MS = 5000
 const ALERT_EVERY_MS = 30_000
+/** Clocks of one PC drift apart by less. */
+const CLOCK_JUMP_MS = 5000
 
 export const ISSUE_TEXT: Readonly<Record<EvaluationIssue, string>> = {
   paused: '评价已暂停',
@@ -56,6 +58,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
   let toldAt = 0
   let lowSince = 0
   let alertedAt = 0
+  let clockAhead = Date.now() - performance.now()
   /** Rises with each session that is asked for. */
   let newest = 0
 
@@ -72,6 +75,8 @@ export function createListening({ microphone, preferences, save, changed, warn }
     heard = { session: { ...session, samples: [...session.samples] }, evaluation }
     last = undefined
     fresh = []
+    // It may have opened while the session was on its way.
+    followMicrophone()
     changed()
   }
 
@@ -87,11 +92,15 @@ export function createListening({ microphone, preferences, save, changed, warn }
 
   const isInTime = ({ window }: ClassroomSession, now: number) => !window.scheduled || (now >= window.startAt && now <= window.endAt)
 
-  /** A session without a place in the day goes on where the PC's clock was set back to. */
+  /** Somebody has set the PC's clock: a session without a place in the day goes on as if it had begun by the new time. */
   function followClock(session: Heard['session'], now: number): void {
-    const { window } = session
-    if (window.scheduled || now >= window.startAt) return
-    session.window = { ...window, startAt: now, endAt: now + window.endAt - window.startAt }
+    const jump = now - performance.now() - clockAhead
+    if (Math.abs(jump) < CLOCK_JUMP_MS) return
+    clockAhead += jump
+    const { window, samples } = session
+    if (window.scheduled) return
+    session.window = { ...window, startAt: window.startAt + jump, endAt: window.endAt + jump }
+    session.samples = samples.map(({ t, v }) => ({ t: t + jump, v }))
   }
 
   function look(): void {

@@ -7,10 +7,24 @@ import { readingPages } from '../../shared/classroom-reading-pages'
 import type { BoardParts } from './board-parts'
 
 const WORDS = {
-  reading: { heading: '今日早读内容', nothing: '请按老师要求早读。', example: '例如：语文第一单元《春》，朗读第1—3段；注意停顿与语气。' },
-  noon: { heading: '今日午读内容', nothing: '请按老师要求午读。', example: '例如：语文第一单元《春》，朗读第1—3段；注意停顿与语气。' },
+  reading: {
+    heading: '今日早读内容',
+    waiting: '等待老师发送篇目与目标',
+    given: '老师已发送',
+    nothing: '请按老师要求早读。',
+    example: '例如：语文第一单元《春》，朗读第1—3段；注意停顿与语气。',
+  },
+  noon: {
+    heading: '今日午读内容',
+    waiting: '等待老师发送篇目与目标',
+    given: '老师已发送',
+    nothing: '请按老师要求午读。',
+    example: '例如：语文第一单元《春》，朗读第1—3段；注意停顿与语气。',
+  },
   study: {
     heading: '本节自习任务',
+    waiting: '可编辑本节任务与目标',
+    given: '本机已保存',
     nothing: '按老师安排完成本节任务，保持安静，独立思考。',
     example: '例如：先订正数学错题，再完成练习册第20页；保持安静，独立完成。',
   },
@@ -93,8 +107,9 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
     leave,
     view(mode: ClassroomMode) {
       if (draft?.mode === mode) return editor(mode)
-      const { heading, nothing: otherwise } = WORDS[mode]
-      const words = todaysContent(contents, mode, Date.now()) || otherwise
+      const { heading, waiting, given, nothing: otherwise } = WORDS[mode]
+      const content = todaysContent(contents, mode, Date.now())
+      const words = content || otherwise
       const ways = rooms.map(({ size, columns, lines }) => ({ size, pages: readingPages(words, columns, lines) }))
       const { size, pages } = ways.find(({ pages }) => pages.length === 1) ?? ways[ways.length - 1] ?? { size: 40, pages: [words] }
       page = Math.min(page, pages.length - 1)
@@ -103,7 +118,7 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
         changed()
       }
       return html`
-        <header><h2>${heading}</h2>
+        <header><h2>${heading}</h2><span class="note">${content ? given : waiting}</span>
           ${
             pages.length > 1
               ? html`<nav><button class="button soft icon-only" aria-label="上一页" ?disabled=${page === 0} @click=${turn(-1)}>${icon('back')}</button>
@@ -111,7 +126,7 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
                 <button class="button soft icon-only" aria-label="下一页" ?disabled=${page === pages.length - 1} @click=${turn(1)}>${icon('next')}</button></nav>`
               : nothing
           }
-          <button class="button quiet" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button>
+          <button class="button quiet edit" @click=${() => edit(mode)}>${icon('edit')}编辑内容</button>
           ${parts.button('content', mode === 'study' ? '自习任务' : `${MODE_NAMES[mode]}内容`)}</header>
         <p class="text" style="--size: ${size}" aria-label="${MODE_NAMES[mode]}内容">${pages[page]}</p>`
     },

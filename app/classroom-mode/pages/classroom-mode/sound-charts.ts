@@ -3,9 +3,14 @@ import type { ClassroomMode } from '../../shared/classroom-modes'
 import type { ClassroomSession } from '../../shared/classroom-session'
 
 const COLOURS: Readonly<Record<ClassroomMode, string>> = { reading: '#08a96c', noon: '#db8c1d', study: '#35b5dc' }
-/** A bar needs so much room to be seen from the last row. */
+// For a screen of 1920 × 1080. A bar needs so much room to be seen from the last row.
 const BAR_WIDTH = 14
 const WIDEST_BAR = 32
+const LINE_WIDTH = 2.8
+const TEXT_HEIGHT = 22
+
+/** How much larger everything is drawn, or smaller. */
+export const screenScale = () => Math.min(innerWidth / 1920, innerHeight / 1080)
 
 /** A canvas in the pixels of its screen, cleared; undefined while it has no room. */
 function prepare(canvas: HTMLCanvasElement) {
@@ -33,9 +38,9 @@ function prepare(canvas: HTMLCanvasElement) {
 /** Says why a chart is empty. */
 function say(context: CanvasRenderingContext2D, height: number): void {
   context.fillStyle = '#7d8e87'
-  context.font = `${Math.min(22, Math.max(12, height / 4))}px ${getComputedStyle(document.body).fontFamily}`
+  context.font = `${Math.min(TEXT_HEIGHT * screenScale(), height / 3)}px ${getComputedStyle(document.body).fontFamily}`
   context.textBaseline = 'middle'
-  context.fillText('等待有效声音数据', 12, height / 2)
+  context.fillText('等待有效声音数据', 12, height * 0.75)
 }
 
 /** The last minutes, bar by bar: what the class hears of itself. Answers the labels of its time axis. */
@@ -43,11 +48,11 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   const place = prepare(canvas)
   if (!place) return []
   const { context, width, height } = place
-  const most = Math.max(12, Math.floor(width / BAR_WIDTH))
+  const most = Math.max(12, Math.floor(width / (BAR_WIDTH * screenScale())))
   const { values, labels } = recentBars(session.samples, session.window, { now, minutes, most })
   if (values.every((value) => value === null)) say(context, height)
   const step = width / values.length
-  const wide = Math.min(WIDEST_BAR, step * 0.8)
+  const wide = Math.min(WIDEST_BAR * screenScale(), step * 0.8)
   const colours = context.createLinearGradient(0, height, 0, 0)
   colours.addColorStop(0, COLOURS[session.mode])
   colours.addColorStop(0.7, '#b8cf31')
@@ -68,7 +73,11 @@ export function drawWhole(canvas: HTMLCanvasElement, session: ClassroomSession, 
   const place = prepare(canvas)
   if (!place) return []
   const { context, width, height } = place
-  const data = wholeCurve(session.samples, session.window, { now, points: Math.max(60, Math.round(width / 3)), labels: 4 })
+  const data = wholeCurve(session.samples, session.window, {
+    now,
+    points: Math.max(60, Math.round(width / (3 * screenScale()))),
+    labels: 4,
+  })
   if (!data.segments.length) say(context, height)
   paintSoundCurve(context, data, { width, height, colour: COLOURS[session.mode] })
   return data.labels
@@ -105,7 +114,7 @@ function paintSoundCurve(
   context.fillStyle = area
   context.fill(below)
   context.strokeStyle = colour
-  context.lineWidth = 2.8
+  context.lineWidth = LINE_WIDTH * screenScale()
   context.lineCap = 'round'
   context.lineJoin = 'round'
   context.stroke(line)
