@@ -42,7 +42,9 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   const keypad = createKeyInput()
   /** The presses that each device has sent for the question that is asked now. */
   let heard = new Map<string, Set<string>>()
-  /** Answers that the disk has refused. */
+  /** What the disk says to each answer. */
+  const writes = new WeakMap<QuizAnswer, Promise<void>>()
+  /** Answers that it has refused. */
   const lost = new WeakSet<QuizAnswer>()
 
   const isOurs = ({ targetClassKey }: { targetClassKey: string }) => !targetClassKey || targetClassKey === scope.key
@@ -157,8 +159,10 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     question.answers[slot] = answer
     presses?.add(answer.eventId)
     changed()
+    const written = records.answer(question, slot, answer)
+    writes.set(answer, written)
     try {
-      await records.answer(question, slot, answer)
+      await written
     } catch (error) {
       lost.add(answer)
       presses?.delete(answer.eventId)
@@ -208,8 +212,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
 
     /** This too says that the first one is kept, which may still be under way. */
     async function again(reply: AcceptedAnswer): Promise<AcceptedAnswer> {
-      await records.settle(question as QuizQuestion)
-      if (answers.some((one) => lost.has(one))) refuseWith(500, '答案没有保存到本机，请再按一次')
+      await Promise.all(answers.map((one) => writes.get(one)))
       return reply
     }
   }

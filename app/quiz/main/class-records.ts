@@ -159,8 +159,6 @@ export async function openClassRecords(folder: string, key: string) {
       add(question.activityId, { id: question.id, participant, answer }),
     end: ({ id, activityId, endedAt, endReason }: QuizQuestion) => add(activityId, { id, ended: { endedAt, endReason } }),
     correct: ({ id, activityId, correctAnswer }: QuizQuestion) => add(activityId, { id, correctAnswer }),
-    /** Resolves once the disk has all that was said of the question so far, or has refused some of it. */
-    settle: ({ activityId }: QuizQuestion) => journals.get(activityId)?.settle(),
 
     async close(): Promise<void> {
       await index.settle()

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { open as openFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
@@ -88,6 +89,22 @@ test('what was answered is there after a power cut, which ends the question', as
       ['', sessionId, 'restart'],
     ],
   )
+})
+
+test('an answer that the disk refuses has no receipt, and counts when it comes again', async (context) => {
+  const { folder, service, connect, ask } = open(context)
+  const { answer } = await connect('DEVICE-1')
+  const sessionId = await ask()
+  const file = await openFile(join(folder, 'identity.json'))
+  const disk = context.mock.method(Object.getPrototypeOf(file), 'datasync', () => Promise.reject(new Error('ENOSPC')))
+  await file.close()
+  const first = answer(sessionId, 'A', 'e1')
+  // The same press once more, before the disk has said anything.
+  await Promise.all([first, answer(sessionId, 'A', 'e1')].map((sent) => assert.rejects(sent, { status: 500 })))
+  assert.equal(service.snapshot().statistics.total, 0)
+  disk.mock.restore()
+  assert.equal((await answer(sessionId, 'A', 'e1')).duplicate, false)
+  assert.equal(service.snapshot().statistics.total, 1)
 })
 
 test('the file of earlier versions is taken over whole, and a damaged one stays as it is', async (context) => {
