@@ -14,6 +14,7 @@ const SIZES = [
 ]
 /** How high a picture is on the sheet. */
 const THUMB = 150
+const SHEET = { width: 3300, height: 1000 }
 const SETTLED_MS = 900
 const MINUTE = 60_000
 
@@ -63,13 +64,12 @@ export async function takePagePictures(browser: Browser): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
   const taken = await Promise.all(SIZES.map((size) => takeAll(browser, size)))
   const [names = []] = taken
-  const page = await browser.newPage({ viewport: { width: 4 * 16 * Math.ceil(THUMB / 3), height: 1000 } })
+  const page = await browser.newPage({ viewport: SHEET })
   const pictures = (name: string) => SIZES.map(({ width }) => `<img src="${width}/${encodeURIComponent(name)}.png" height="${THUMB}">`)
   const cells = names.map((name) => `<figure>${pictures(name).join('')}<figcaption>${name}</figcaption></figure>`)
   const style = 'body{margin:8px;font:14px sans-serif}figure{display:inline-block;margin:4px}img{margin-right:2px;vertical-align:top}'
   writeFileSync(join(FOLDER, 'sheet.html'), `<!doctype html><meta charset="utf-8"><style>${style}</style>${cells.join('')}`)
   await page.goto(`file://${join(process.cwd(), FOLDER, 'sheet.html')}`)
-  await page.setViewportSize({ width: 3300, height: 1000 })
   await page.screenshot({ path: join(FOLDER, 'sheet.png'), fullPage: true })
   await page.close()
   console.log(`${names.length} pages at ${SIZES.length} sizes: ${FOLDER}/sheet.png`)
