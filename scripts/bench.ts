@@ -1,5 +1,6 @@
 import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
+import { aiAssistant } from './bench/ai-assistant'
 import { broadcast } from './bench/broadcast'
 import { classData } from './bench/class-data'
 import { classroomSession } from './bench/classroom-session'
@@ -41,6 +42,7 @@ const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   homePage,
   request,
   questions,
+  aiAssistant,
   quiz,
   papers,
   reminders,

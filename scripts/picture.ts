@@ -2,9 +2,8 @@ import { openHomePage } from '../test/main-window'
 import { prepareRoom } from '../test/room'
 import { openScreenBrowser } from '../test/screen-browser'
 import { buildClient } from './build'
-import { takePagePictures } from './page-pictures'
 
-/** Makes the README's picture, a classroom with the class's day on its screen, and the sheet of all pages. */
+/** Makes the README's picture: a classroom with the class's day on its screen. */
 export async function run() {
   await buildClient()
   const browser = await openScreenBrowser()
@@ -16,6 +15,5 @@ export async function run() {
   await room.screen.screenshot({ path: 'docs/screen.png' })
 
   await room.close()
-  await takePagePictures(browser)
   await browser.close()
 }

@@ -65,6 +65,24 @@ export function splitAnswer(answer: string): AnswerSection[] {
   return sections
 }
 
+const FORMULAS = /\$\$[\s\S]*?\$\$|\\\[[\s\S]*?\\\]|\\\([\s\S]*?\\\)|\\begin\{([^{}]+)\}[\s\S]*?\\end\{\1\}|\$[^$\n]+\$/g
+const BEGUN = /\$\$|\\\[|\\\(|\\begin\{|\$(?=[^\n]*$)/
+/** Longer ones are none: somebody speaks of money. */
+const LONGEST_BEGUN = 300
+
+/** What people can read of an answer while it grows: no half formula, and no mark whose other half is still to come. */
+export function readableSoFar(answer: string): string {
+  const isCode = (answer.match(/^ {0,3}(?:```|~~~)/gm)?.length ?? 0) % 2 === 1
+  if (isCode) return answer
+  const start = answer.lastIndexOf('\n\n') + 1
+  let last = answer.slice(start)
+  const begun = BEGUN.exec(last.replace(FORMULAS, ({ length }) => ' '.repeat(length)))
+  if (begun && last.length - begun.index < LONGEST_BEGUN) last = last.slice(0, begun.index)
+  last = last.replace(/[*\\\s]+$/, '')
+  const bold = last.slice(last.lastIndexOf('\n') + 1).match(/\*\*/g)?.length ?? 0
+  return answer.slice(0, start) + last + (bold % 2 ? '**' : '')
+}
+
 const PLACEHOLDER = /MATHBLOCK_(\d+)_END/
 
 /** Text in which formulas are put away, where Markdown can't take them for something else. */

@@ -28,8 +28,6 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   const { channels, senders, announcer, placement, supervision, quit, clock, teachingMode, isQuiting } = core
   const isGradingPage = senders.page(PAGE)
   let view: BrowserView | undefined
-  /** Its page hears what it is told. */
-  let isLoaded = false
   let popup: BrowserWindow | undefined
   let owner: BrowserWindow | undefined
   let mode: PaperGradingHostState['mode'] = 'hidden'
@@ -69,9 +67,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const { webContents } = created
     view = created
     created.setBackgroundColor(PAPER)
-    isLoaded = false
     webContents.on('did-finish-load', () => {
-      isLoaded = true
       publish()
       deliver()
     })
@@ -127,7 +123,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
 
   function deliver(next?: GradingOpening): void {
     opening = next ?? opening
-    if (!opening || !view || !isLoaded) return
+    if (!opening || !view || view.webContents.isLoadingMainFrame()) return
     announcer.pushToPages(isGradingPage, 'paper-grading-open', opening)
     opening = undefined
   }

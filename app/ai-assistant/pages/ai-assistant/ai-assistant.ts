@@ -70,7 +70,13 @@ async function takeOverEarlierChats(): Promise<void> {
   localStorage.removeItem(EARLIER_CURRENT)
 }
 
-element('new-chat').onclick = () => {
+const newChat = element('new-chat') as HTMLButtonElement
+newChat.onclick = () => {
+  // Children press twice: each press counts once.
+  newChat.disabled = true
+  setTimeout(() => {
+    newChat.disabled = false
+  }, 700)
   void change(ask('new-ai-chat'))
   attachments.clearAttachmentPreview()
   write('')

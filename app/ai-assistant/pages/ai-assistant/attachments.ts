@@ -21,21 +21,21 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
   const strip = element('attached')
   let pictures: readonly AttachedPicture[] = []
   let document: AiDocumentAttachment | undefined
+  /** The document under way: its card covers the pictures until somebody adds one more. */
   let uploading = ''
   const free = () => MAX_IMAGE_ATTACHMENTS - pictures.length
 
-  /** `clearAttachmentPreview` of another question must not take an upload's place: each change says what is shown. */
   function draw(): void {
-    const shown = pictures.length
-      ? pictures.map(
-          (picture, index) => html`
+    const shown = uploading
+      ? html`<p class="document"><i class="spinner"></i><span class="one-line">正在上传文档至AI服务器，请稍候... ${uploading}</span></p>`
+      : pictures.length
+        ? pictures.map(
+            (picture, index) => html`
             <figure>
               <img src=${picture.url} alt=${`第 ${index + 1} 张图片`}>
               <button type="button" title="移除" aria-label=${`移除第 ${index + 1} 张图片`} @click=${() => remove(picture)}>${icon('close')}</button>
             </figure>`,
-        )
-      : uploading
-        ? html`<p class="document"><i class="spinner"></i><span class="one-line">正在上传文档至AI服务器，请稍候... ${uploading}</span></p>`
+          )
         : document && documentCard(document)
     strip.hidden = !shown
     render(shown || null, strip)
@@ -64,6 +64,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
 
   function add(...blobs: Blob[]): void {
     if (!blobs.length) return
+    uploading = ''
     document = undefined
     const taken = blobs.slice(0, free())
     pictures = [...pictures, ...taken.map((blob) => ({ blob, url: URL.createObjectURL(blob) }))]
@@ -104,11 +105,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
   async function upload(file: File | undefined): Promise<void> {
     if (!file) return
     uploading = file.name
-    // The card that waits takes the pictures' place; they are back when somebody adds one meanwhile.
-    const before = pictures
-    pictures = []
     draw()
-    pictures = before
     try {
       const { name, type } = file
       const bytes = new Uint8Array(await file.arrayBuffer())

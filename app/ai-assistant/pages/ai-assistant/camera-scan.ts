@@ -9,6 +9,8 @@ const AI_ASSISTANT_CAMERA_DEVICE_KEY = 'tavrel_ai_assistant_camera_device_id'
 const JPEG_QUALITY = 0.85
 const LEAST_REGION = 20
 
+const openedDevice = ({ stream }: CameraState) => stream?.getVideoTracks()[0]?.getSettings().deviceId ?? ''
+
 /** Photographs a question that lies under the document camera: all that the camera sees, or what a frame is drawn around. */
 export function createCameraScan(take: (picture: Blob) => void) {
   const dialog = element('camera') as HTMLDialogElement
@@ -40,11 +42,9 @@ export function createCameraScan(take: (picture: Blob) => void) {
   const picture = () => dialog.querySelector('video')
 
   function follow(state: CameraState): void {
-    const { phase, stream, lock } = state
-    if (phase === 'on' && !lock) {
-      const opened = stream?.getVideoTracks()[0]?.getSettings().deviceId
-      if (opened) localStorage.setItem(AI_ASSISTANT_CAMERA_DEVICE_KEY, opened)
-    }
+    const { phase, lock } = state
+    const opened = openedDevice(state)
+    if (opened && !lock) localStorage.setItem(AI_ASSISTANT_CAMERA_DEVICE_KEY, opened)
     // The one used last may be taken or broken; any other one will do.
     if (phase === 'error' && !lock && !hasFallenBack && dialog.open && state.devices.length) {
       hasFallenBack = true
@@ -58,6 +58,7 @@ export function createCameraScan(take: (picture: Blob) => void) {
 
   function draw(state: CameraState): void {
     const isOn = state.phase === 'on'
+    const isMissing = state.phase === 'error' && !state.devices.length
     const nothing = state.phase === 'error' || state.phase === 'off'
     render(
       html`
@@ -70,7 +71,7 @@ export function createCameraScan(take: (picture: Blob) => void) {
           ${isOn ? layer : html`<p class="waiting">${nothing ? icon('camera') : html`<i class="spinner"></i>`}${state.message}</p>`}
         </div>
         <footer>
-          ${cameraChoice(state, select, state.devices.length ? '自动选择' : '未找到摄像头设备')}
+          ${cameraChoice({ ...state, selectedDeviceId: state.selectedDeviceId || openedDevice(state) }, select, isMissing ? '未找到摄像头设备' : '自动选择')}
           <p class="grow">${region ? '已锁定并框选图像。' : '您可以直接拖拽鼠标框选题目，或者点击右侧按钮锁定全局画面。'}</p>
           ${state.phase === 'error' ? html`<button class="button soft" @click=${camera.start}>重试</button>` : null}
           ${region ? html`<button class="button soft" @click=${crop.reset}>清除框选</button>` : null}

@@ -79,10 +79,14 @@ const confirm = (action: ScreenCaptureAction) => confirmCapture(action).catch(fa
 preview.onclick = () => confirm('preview')
 askAi.onclick = () => confirm('ask-ai')
 element('leave').onclick = cancel
-element('again').onclick = () => {
-  crop.reset()
+const showTip = () => {
   element('tip').hidden = false
 }
+element('again').onclick = () => {
+  crop.reset()
+  showTip()
+}
+layer.addEventListener('pointercancel', showTip)
 window.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') cancel()
   if (key === 'Enter') void confirm('preview')
