@@ -50,6 +50,9 @@ test("twenty questions with pictures come from a teacher's library, however ofte
   const page = await openPractice(room)
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const shell = await room.page('dashboard-shell')
+  room.school.questions.sendPaper('第三单元练习', { initial: true })
+  await shell.getByRole('button', { name: '整卷课堂' }).click()
+  await (await room.page('teacher-paper')).getByRole('button', { name: '关闭' }).click()
   await shell.getByLabel('题目来源').selectOption('mine')
   await press('选择试卷 / 题目')
   await page.getByText('本页20道单选题').waitFor()
@@ -65,4 +68,7 @@ test("twenty questions with pictures come from a teacher's library, however ofte
   await page.getByText('第1题 · 参考解析').waitFor()
   const asked = room.school.received.requests.filter(({ path }) => path.endsWith('/classroom-library/question'))
   assert.deepEqual([asked.length, asked.every(({ status }) => status === 200)], [40, true])
+
+  await shell.getByRole('button', { name: '批改本题' }).click()
+  await (await room.page('ai-grading')).getByText('每日一练 · 第1题').first().waitFor()
 })

@@ -28,7 +28,7 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
     const { summary, messages } = chats.current()
     return { chats: chats.all(), current: summary.id, messages: shownMessages(messages) }
   }
-  channels.answer('get-ai-chats', page, () => ({ ...shown(), canGrade: quickActions.all().some(({ id }) => id === 'paperGrading') }))
+  channels.answer('get-ai-chats', page, () => ({ ...shown(), canGrade: quickActions.has('paperGrading') }))
   channels.answer('open-ai-chat', page, (id) => {
     chats.choose(id)
     return shown()

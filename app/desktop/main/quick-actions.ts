@@ -23,6 +23,8 @@ export function createQuickActions() {
       actions.set(action.id, action)
     },
     all: () => [...actions.values()],
+    /** Whether this PC has what stands behind it. */
+    has: (id: string) => actions.has(id),
     /** Fails in words for people, whatever went wrong. */
     async run(id: string, said?: unknown): Promise<Outcome> {
       try {

@@ -27,7 +27,7 @@ export function startDailyPracticeHeader({
   }
   const question = place('daily-question', '.v3-workspace-header .heading', 'afterend')
   const status = place('daily-status one-line', '#v3-website', 'beforebegin')
-  const actions = place('daily-actions', '#v3-website', 'beforebegin')
+  const actions = place('daily-actions no-drag', '#v3-website', 'beforebegin')
   question.ariaLive = 'polite'
   status.role = 'status'
 

@@ -31,7 +31,7 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
   const fetchPicture = createPictureFetcher(connection)
   const requestDesktopAI = createDesktopAI(connection)
   const library = createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder: join(userData, 'teacher-library') })
-  const canGrade = () => quickActions.all().some(({ id }) => id === 'paperGrading')
+  const canGrade = () => quickActions.has('paperGrading')
 
   const paper = createTeacherPaperCache({
     clock,

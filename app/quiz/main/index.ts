@@ -60,7 +60,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   const isConsole = senders.page('quiz-full')
   const remote = createTeacherRemote(core, isConsole)
   const port = (name: string) => (environment[name] ? Number(environment[name]) : undefined)
-  const canGrade = () => quickActions.all().some(({ id }) => id === 'paperGrading')
+  const canGrade = () => quickActions.has('paperGrading')
 
   // Opened when somebody wants it: most classrooms have no answer devices.
   let opened: ReturnType<typeof open> | undefined
