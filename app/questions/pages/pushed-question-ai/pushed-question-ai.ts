@@ -1,6 +1,7 @@
 import { orThrow } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { scaleWithScreen } from '../../../page-kit/fit-question'
 import { findTypesetterBy, renderDesktopQuestionText } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
@@ -34,7 +35,7 @@ async function load(): Promise<void> {
     if (ticket !== newestLoad) return
     task = read.task
     element('title').textContent = `${task.title} · 第${task.index + 1}题`
-    element('pictures').replaceChildren(...task.questionImages.map((src) => Object.assign(new Image(), { src, alt: '题目配图' })))
+    element('pictures').replaceChildren(...task.questionImages.map(picture))
     fill(read.result)
     say(READY)
     drawTexts()
@@ -43,6 +44,12 @@ async function load(): Promise<void> {
   } catch (error) {
     if (ticket === newestLoad) complain(error)
   }
+}
+
+function picture(src: string): HTMLImageElement {
+  const image = Object.assign(new Image(), { src, alt: '题目配图' })
+  image.onload = () => scaleWithScreen(image)
+  return image
 }
 
 function fill(result: AiSolution | null): void {
