@@ -119,6 +119,23 @@ test('a session comes back after a lock, and its day outlives a client that is k
   await launcher.locator('.history li', { hasText: /有效 [12] 分钟/ }).waitFor()
 })
 
+test('a session listens by the microphone that a teacher has chosen', async () => {
+  const room = await openRoom()
+  const open = async () => {
+    const session = await openSession(room, '自习')
+    await press(session, '设置')
+    await session.getByText('正在使用：').waitFor()
+    return session
+  }
+  const session = await open()
+  await session.getByLabel('麦克风', { exact: true }).selectOption('Fake Audio Input 2')
+  await session.getByText('正在使用：Fake Audio Input 2').waitFor()
+  await press(session, '关闭设置')
+  await press(session, '结束自习')
+  await room.gone('classroom-mode')
+  await (await open()).getByText('正在使用：Fake Audio Input 2').waitFor()
+})
+
 test('a room that hums raises no campus', async () => {
   const room = await openRoom({ microphone: soundFile('hum.wav', roomHums()) })
   await room.screen.clock.install()

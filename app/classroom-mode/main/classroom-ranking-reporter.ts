@@ -43,15 +43,16 @@ export function createClassroomRanking({
   let stopLooking = () => {}
   let wasEligible = false
   /** The session that the school compares now. */
-  let reported: KeptSession | undefined
+  let reported: { session: KeptSession; classId: string } | undefined
   /** A late answer must not bring a class back that has left: one thing is said after the other. */
   let said: Promise<unknown> = Promise.resolve()
 
   const keyOf = ({ mode, style, scope }: ComparisonOf) => [mode, style, scope].join(':')
   const last = (of: ComparisonOf): ClassroomRankingData | null => readRanking(records.own()?.kept.comparisons[keyOf(of)]) ?? null
 
-  function tell(path: string, body: object) {
-    const answer = said.then(() => connection.request({ method: 'POST', path, body, credentials: CREDENTIALS, timeoutMs: ANSWER_MS }))
+  function tell(path: string, classId: string, body: object) {
+    const request = { method: 'POST', path, body, classId, credentials: CREDENTIALS, timeoutMs: ANSWER_MS } as const
+    const answer = said.then(() => connection.request(request))
     said = answer
     return answer
   }
@@ -73,10 +74,11 @@ export function createClassroomRanking({
   async function report(session: KeptSession, scope: ComparisonScope, eligible: boolean): Promise<void> {
     const record = records.own()
     if (!record || !session.evaluation) return
-    reported = session
+    const { classId } = record
+    reported = { session, classId }
     const { mode, style, startedAt } = session
     const { validSeconds, coverage, intensity, continuity, stability } = summarize(session.evaluation)
-    const answer = await tell(PATH, {
+    const answer = await tell(PATH, classId, {
       version: VERSION,
       mode,
       style,
@@ -105,9 +107,10 @@ export function createClassroomRanking({
     schedule.reset()
     wasEligible = false
     if (!reported) return
-    const { mode, style, startedAt } = reported
+    const { classId, session } = reported
+    const { mode, style, startedAt } = session
     reported = undefined
-    void tell(`${PATH}/leave`, { version: VERSION, mode, style, sessionStartedAt: startedAt })
+    void tell(`${PATH}/leave`, classId, { version: VERSION, mode, style, sessionStartedAt: startedAt })
   }
 
   sessions.on('left', leave)
