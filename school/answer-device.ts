@@ -72,7 +72,8 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
       if (!port && !(await discover())) return
       try {
         if (!token) {
-          await discover()
+          // Known to the PC, but maybe not for long: an offer is good for half a minute.
+          await post('announce', announcement)
           const claimed = await post('claim', { claimKey })
           if (!claimed.success) return
           token = text(claimed.token)

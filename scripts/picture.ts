@@ -2,8 +2,9 @@ import { openHomePage } from '../test/main-window'
 import { prepareRoom } from '../test/room'
 import { openScreenBrowser } from '../test/screen-browser'
 import { buildClient } from './build'
+import { takePagePictures } from './page-pictures'
 
-/** Makes the README's picture: a classroom with the class's day on its screen. */
+/** Makes the README's picture, a classroom with the class's day on its screen, and the sheet of all pages. */
 export async function run() {
   await buildClient()
   const browser = await openScreenBrowser()
@@ -15,5 +16,6 @@ export async function run() {
   await room.screen.screenshot({ path: 'docs/screen.png' })
 
   await room.close()
+  await takePagePictures(browser)
   await browser.close()
 }

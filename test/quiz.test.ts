@@ -70,7 +70,8 @@ test('a question outlives its school server, and its answers the client', async 
   room.client.process.kill('SIGKILL')
   await once(room.client.process, 'exit')
   await room.restart()
-  const { current: kept } = await (await openConsole(room)).snapshot()
+  // The receiver is on again, as it was left.
+  const { current: kept } = await (await openConsole(room)).until(({ running }) => running)
   assert.deepEqual([kept?.id, kept?.endReason], [current?.id, 'restart'])
   assert.deepEqual(
     Object.values(kept?.answers ?? {}).map(({ answer }) => answer),

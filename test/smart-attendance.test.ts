@@ -58,6 +58,7 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
   assert.deepEqual(recorded(), [])
 
   await page.locator('#file').setInputFiles(file)
+  await page.getByText('已进入本地模拟测试').waitFor()
   await seatOf(page, '丁诺').click()
   await press(page, '迟到')
   await press(page, '确认并上传服务器')

@@ -166,6 +166,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
         origin: priority === 'immediate' ? 'live' : 'local',
         state: 'shown',
         corner: page === 'popup' ? window.getBounds() : undefined,
+        fillsScreen: page === 'fullscreen' || page === 'daily-safety-display',
       }),
     ),
     ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),

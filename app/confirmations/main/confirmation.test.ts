@@ -176,6 +176,19 @@ function openClass(context: TestContext) {
 
 const offline = () => Object.assign(new Error('no way'), { code: 'ECONNREFUSED' })
 
+test('a question that falls due while something fills the screen comes after it, and one that stands there stays', async (context) => {
+  const room = openClass(context)
+  room.rest('covers')
+  await room.pass(2 * MINUTE)
+  assert.equal(room.opened(), 0)
+  room.rest(undefined)
+  await room.pass(1000)
+  room.confirmation.ready()
+  room.rest('covers')
+  await room.pass(5000)
+  assert.deepEqual([room.opened(), room.windows()], [1, 1])
+})
+
 test('each session is asked once, and what stands there unanswered keeps the next one waiting', async (context) => {
   const room = openClass(context)
   await room.pass(59_000)

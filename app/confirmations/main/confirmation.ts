@@ -18,8 +18,11 @@ export const TICK_MS = 1000
 /** How long the outcome stands on the screen when nobody puts it away. */
 const OUTCOME_MS = 60_000
 
-/** Why nobody is asked now: something goes on that a question by itself would disturb, or the client is locked. */
-export type Rest = 'disturbs' | 'locked' | undefined
+/**
+ * Why nobody is asked now: something goes on that a question by itself would disturb, the client is locked, or something
+ * fills the screen, which no new question may cover.
+ */
+export type Rest = 'disturbs' | 'locked' | 'covers' | undefined
 
 /**
  * Asks the class something at its times and brings the answers to the school, sooner or later, once each. What is due,
@@ -187,7 +190,8 @@ export function createConfirmation<
     const record = records.own()
     if (record) giveUpOld(record)
     const standing = current()
-    if (standing && (rest === 'locked' || (rest && !standing.task.preview && !rules.isWanted?.(standing.task)))) stepAside(standing)
+    if (standing && (rest === 'locked' || (rest === 'disturbs' && !standing.task.preview && !rules.isWanted?.(standing.task))))
+      stepAside(standing)
     else if (standing?.isShown) {
       popup.look(standing)
       rules.everySecond(standing)

@@ -37,7 +37,8 @@ export function createConfirmations(core: Core, { connection, classData }: Confi
     // A question would cover the keypad that unlocks the client.
     if (supervision.isLocked()) return 'locked'
     // A whiteboard program counts as slides all day: in a break the class can answer all the same.
-    return stage.isLeftInPeace() || (teachingMode.isOn() && !classData.isBreak()) ? 'disturbs' : undefined
+    if (stage.isLeftInPeace() || (teachingMode.isOn() && !classData.isBreak())) return 'disturbs'
+    return stage.now().some(({ fillsScreen }) => fillsScreen) ? 'covers' : undefined
   }
 
   function tick(): void {

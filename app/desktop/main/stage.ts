@@ -23,6 +23,8 @@ export interface Appearance {
   state: 'shown' | 'waiting'
   /** The corner of the screen that it takes, for whoever can stand beside it. */
   corner?: Rectangle
+  /** Nothing else is seen beside it. */
+  fillsScreen?: boolean
 }
 
 const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']

@@ -34,7 +34,16 @@ import {
 } from '../shared/hygiene-confirmation-model'
 
 /** What people send or ask for is seen before the question. */
-const GOES_BEFORE: readonly Appearance['kind'][] = ['broadcast', 'call', 'question', 'registration', 'reward', 'session', 'shutdown']
+const GOES_BEFORE: readonly Appearance['kind'][] = [
+  'broadcast',
+  'call',
+  'question',
+  'quiz',
+  'registration',
+  'reward',
+  'session',
+  'shutdown',
+]
 
 type HygienePopup = Popup<
   HygieneConfirmationTask,

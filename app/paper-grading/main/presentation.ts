@@ -28,6 +28,8 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   const { channels, senders, announcer, placement, supervision, quit, clock, teachingMode, isQuiting } = core
   const isGradingPage = senders.page(PAGE)
   let view: BrowserView | undefined
+  /** Its page hears what it is told. */
+  let isLoaded = false
   let popup: BrowserWindow | undefined
   let owner: BrowserWindow | undefined
   let mode: PaperGradingHostState['mode'] = 'hidden'
@@ -67,7 +69,9 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const { webContents } = created
     view = created
     created.setBackgroundColor(PAPER)
+    isLoaded = false
     webContents.on('did-finish-load', () => {
+      isLoaded = true
       publish()
       deliver()
     })
@@ -123,7 +127,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
 
   function deliver(next?: GradingOpening): void {
     opening = next ?? opening
-    if (!opening || !view || view.webContents.isLoadingMainFrame()) return
+    if (!opening || !view || !isLoaded) return
     announcer.pushToPages(isGradingPage, 'paper-grading-open', opening)
     opening = undefined
   }

@@ -9,7 +9,7 @@ const CHANGED_POINT = 18
 const SAME_PAPER = 0.015
 
 /** How much two frames differ at each point; without an earlier one of the same size it moves without limit. */
-function movement(frame: Frame, before: Frame | undefined, shift = 0): number {
+export function movement(frame: Frame, before: Frame | undefined, shift = 0): number {
   if (!before || before.length !== frame.length) return Number.POSITIVE_INFINITY
   let sum = 0
   for (let at = 0; at < frame.length; at++) sum += Math.abs((frame[at] ?? 0) - (before[at] ?? 0) - shift)

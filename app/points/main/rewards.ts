@@ -134,7 +134,7 @@ export function createRewards(
     void app.whenReady().then(() => clock.after(PREVIEW_DELAY_MS, () => createStudentPointsRewardWindow(SAMPLE)))
   }
 
-  stage.report(() => (studentPointsRewardWindow ? [{ kind: 'reward', origin: 'live', state: 'shown' }] : []))
+  stage.report(() => (studentPointsRewardWindow ? [{ kind: 'reward', origin: 'live', state: 'shown', fillsScreen: true }] : []))
   connection.onLogin('left', () => {
     cancelTurn()
     waiting = []

@@ -8,7 +8,7 @@ const hash = 'a'.repeat(64)
 
 /** A school whose teacher 7 has uploaded so many questions. */
 function open(context: TestContext, { uploaded = 45 } = {}) {
-  const school = { uploaded, gone: new Set<number>(), hold: Promise.resolve(), hasDates: true }
+  const school = { uploaded, gone: new Set<number>(), hold: Promise.resolve(), hasDates: true, isAway: false }
   const question = (id: number) => ({
     id,
     paperId: 5,
@@ -25,6 +25,7 @@ function open(context: TestContext, { uploaded = 45 } = {}) {
     auth: { classId: 302, token: 't', sessionToken: 's' },
     async answer({ url }) {
       await school.hold
+      if (school.isAway) return { status: 502, body: '<html>' }
       const { pathname, searchParams } = new URL(url)
       const cursor = Number(searchParams.get('cursor'))
       const data = {
@@ -139,6 +140,10 @@ test("a teacher's questions are copied to this PC, and looked through without th
   await sync('new')
   assert.deepEqual([requests.filter(({ url }) => url.includes('/questions')).length, (await local()).pagination.total], [1, 209])
   assert.equal((await library.localQuestion('classroom:mine:302:7:5:1'))?.questionText, '第1题')
+  school.isAway = true
+  assert.equal((await library.read('classroom:mine:302:7:5:2')).questionText, '第2题')
+  await assert.rejects(library.read('classroom:school:302:0:5:2:p2'), /没有回应/)
+  school.isAway = false
   // After a restart, and only a whole copy knows what is gone.
   library.reset()
   school.hasDates = false

@@ -83,6 +83,9 @@ export interface LibraryNeeds {
 
 const isNumeric = (value: string) => /^[1-9]\d{0,19}$/.test(value)
 
+/** The school has not answered: what this PC has copied serves on. */
+class SchoolAway extends Refusal {}
+
 export function createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder }: LibraryNeeds): ClassroomQuestionLibrary {
   let scope: Scope | undefined
   let started: number[] = []
@@ -140,7 +143,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
       const reply = await connection.request({ path: BASE + path, query: { ...query, classId }, classId, failed: '班级题库读取失败' })
       if (!reply.success && reply.cause === 'left') refuse(OTHER_CLASS)
       if (!reply.success && reply.status === 404 && path === '/context') refuse('服务器尚未启用班级题库，请先同步服务端更新。')
-      if (!reply.success) refuse(reply.message)
+      if (!reply.success) throw reply.cause === 'refused' ? new Refusal(reply.message) : new SchoolAway(reply.message)
       const value = fields(reply.data)
       const keptMs = KEPT_MS[path]
       if (keptMs) remember(replies, key, { value, until: clock.now() + keptMs })
@@ -312,6 +315,12 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     return known
   }
 
+  async function localQuestion(id: string): Promise<QuizBankQuestion | null> {
+    const [kind, library, classId, teacherId = ''] = id.split(':')
+    if (kind !== 'classroom' || library !== 'mine' || classId !== own().classId || !isNumeric(teacherId)) return null
+    return (await snapshotOf(teacherId))?.questions.get(id) ?? null
+  }
+
   const copied = async (teacherId = '') => [...((await snapshotOf(teacherId))?.questions.values() ?? [])]
 
   async function localFacets({ teacherId, subject = '', grade = '', textbookVolume = '' }: LibraryQuery): Promise<BankFacets> {
@@ -432,17 +441,21 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     personalStatus: async () => savedContext() ?? status(),
     facets,
     list: listQuestions,
-    read: async (id) => (await readWhole(id)).found,
+    async read(id) {
+      try {
+        return (await readWhole(id)).found
+      } catch (error) {
+        const copy = error instanceof SchoolAway ? await localQuestion(id) : null
+        if (copy) return copy
+        throw error
+      }
+    },
     readExercise: (id) => readExercise(id),
     asset: (id, index) => asset(id, index),
     patiently: { readExercise: (id) => readExercise(id, true), asset: (id, index) => asset(id, index, true) },
     localFacets,
     localList,
-    async localQuestion(id) {
-      const [kind, library, classId, teacherId = ''] = id.split(':')
-      if (kind !== 'classroom' || library !== 'mine' || classId !== own().classId || !isNumeric(teacherId)) return null
-      return (await snapshotOf(teacherId))?.questions.get(id) ?? null
-    },
+    localQuestion,
     syncPersonal,
     reset() {
       scope = undefined

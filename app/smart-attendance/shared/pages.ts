@@ -1,3 +1,3 @@
 import type { FeaturePage } from '../../dashboard/shared/feature-page'
 
-export default [{ page: 'smart-attendance', classData: ['students', 'seatLayout'] }] satisfies FeaturePage[]
+export default [{ page: 'smart-attendance', classData: ['students', 'seatLayout', 'studentGroups'] }] satisfies FeaturePage[]

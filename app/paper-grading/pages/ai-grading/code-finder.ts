@@ -2,10 +2,10 @@ import { readQr } from '../../../media/kit/read-qr'
 import { surface } from '../../../page-kit/redraw'
 
 /** Of a part of the photo: small enough that nobody notices the search, large enough for most codes. */
-const PART = { width: 640, height: 520 }
+const PART = { width: 520, height: 420 }
 /** In the whole photo, as small, the codes are found that are too large for a part. */
-const WHOLE_WIDTH = 800
-const PATIENCE_MS = 30
+const WHOLE_WIDTH = 640
+const PATIENCE_MS = 20
 
 type Area = { x: number; y: number; width: number; height: number }
 
@@ -27,6 +27,7 @@ export function createCodeFinder() {
     const areas = [{ x: 0, y: 0, width, height }, ...parts]
     const order = [lastPlace, ...areas.keys()].filter((place, at, all) => place < areas.length && all.indexOf(place) === at)
     for (const place of order) {
+      await new Promise((resolve) => setTimeout(resolve))
       const area = areas[place] as Area
       const scale = Math.min(1, WHOLE_WIDTH / area.width, WHOLE_WIDTH / area.height)
       const drawn = { width: Math.round(area.width * scale), height: Math.round(area.height * scale) }
@@ -36,7 +37,6 @@ export function createCodeFinder() {
         lastPlace = place
         return text
       }
-      await new Promise((resolve) => setTimeout(resolve))
     }
     return ''
   }

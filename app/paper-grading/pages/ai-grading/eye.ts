@@ -2,7 +2,7 @@ import { refuse } from '../../../desktop/shared/outcome'
 import { type Camera, createCamera } from '../../../media/kit/camera'
 import { normalizeCameraPreference } from '../../../media/shared/camera-preference'
 import { surface } from '../../../page-kit/redraw'
-import { createCaptureGate, createPageCaptureGate, fingerprint, similarFingerprint } from '../../shared/capture-gates'
+import { createCaptureGate, createPageCaptureGate, fingerprint, movement, similarFingerprint } from '../../shared/capture-gates'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { bridge, call, currentScope } from './bridge'
 import { createCodeFinder } from './code-finder'
@@ -14,6 +14,10 @@ const LOOK_MS = 300
 const WIDEST = 1600
 const QUALITY = 0.88
 const AFTER_FAILURE_MS = 2000
+/** In grey levels. Light alone changes more. */
+const SAME_PICTURE = 1
+/** The camera may have found its focus since. */
+const SEARCH_AGAIN_MS = 1500
 const SMALL = { width: 48, height: 36 }
 const PAPER = { width: 64, height: 48 }
 
@@ -86,6 +90,7 @@ export function forgetStand(): void {
   seatGate.reset()
   paperGate.reset()
   lastCode = ''
+  searched = undefined
   page.identity = { ...page.identity, qrData: '', student: null }
 }
 
@@ -246,10 +251,20 @@ async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
   await take({ image: await image, print })
 }
 
+/** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
+let searched: { grey: Uint8Array; at: number } | undefined
+
+async function codeIn(photo: OffscreenCanvas, grey: Uint8Array): Promise<string> {
+  const now = performance.now()
+  if (searched && movement(grey, searched.grey) < SAME_PICTURE && now - searched.at < SEARCH_AGAIN_MS) return lastCode
+  searched = { grey, at: now }
+  return findCode(photo)
+}
+
 async function lookForCode(shown: HTMLVideoElement): Promise<void> {
   const photo = photograph(shown)
   const grey = greys(photo, SMALL)
-  const code = await findCode(photo)
+  const code = await codeIn(photo, grey)
   if (code !== lastCode) {
     lastCode = code
     page.identity = { ...page.identity, qrData: '', student: null }

@@ -3,6 +3,9 @@ import { answersOf, type DistributionRow, type Figures } from '../../shared/dist
 
 // How the class has answered, as it reads that from the last row.
 
+/** Pupils may give as many numbers as there are pupils. */
+const MOST_COLUMNS = 10
+
 const nameOf = ({ isMost, correct }: DistributionRow) => `${isMost ? 'most' : ''} ${correct ? 'correct' : ''}`
 
 /** How many have answered, and how many are right. */
@@ -16,10 +19,10 @@ export const counts = ({ total, expected, unanswered, unit, correct }: Figures):
 
 /** Above the question, wherever nobody else shows it. */
 export const statisticsBar = (figures: Figures): TemplateResult => {
-  const { unit, correct, mode, distribution } = figures
+  const { unit, correct, distribution } = figures
   return html`
     ${counts(figures)}
-    <ul id="option-bars" class=${mode === 'number' ? 'numbers-given' : nothing} ?data-marked=${!!correct}>
+    <ul id="option-bars" ?data-marked=${!!correct}>
       ${distribution.map(
         (row) => html`
           <li class=${nameOf(row)}>
@@ -31,10 +34,10 @@ export const statisticsBar = (figures: Figures): TemplateResult => {
 }
 
 /** Where the question itself is elsewhere, on paper or on the board: the answers have the room. */
-export const answerColumns = ({ unit, correct, mode, distribution }: Figures): TemplateResult => {
+export const answerColumns = ({ unit, correct, distribution }: Figures): TemplateResult => {
   const most = Math.max(1, ...distribution.map(({ count }) => count))
   return html`
-  <ul class="columns ${mode === 'number' ? 'numbers-given' : ''}" ?data-marked=${!!correct} aria-label="选项分布">
+   <ul class=${distribution.length > MOST_COLUMNS ? 'cells' : 'columns'} ?data-marked=${!!correct} aria-label="选项分布">
     ${distribution.map(
       (row) => html`
         <li class=${nameOf(row)}>
