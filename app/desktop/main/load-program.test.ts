@@ -14,11 +14,16 @@ test('what V8 has made of a program serves its next start, but no other program 
     writeFileSync(file, `exports.say = () => '${text}'.replace(/（.*/, '')`)
     const clock = createFakeClock()
     const { say } = loadProgram(file, { userData }, clock) as { say: () => string }
-    return { said: say(), stands: () => clock.advance(20_000) }
+    return {
+      said: say(),
+      async stands() {
+        await clock.advance(20_000)
+        while (!isKept()) await clock.settle()
+      },
+    }
   }
   const first = start('one（一）')
   await first.stands()
-  assert.ok(isKept())
   // It is as long as the one before.
   const second = start('two（二）')
   assert.deepEqual([first.said, second.said, isKept()], ['one', 'two', false])
@@ -26,5 +31,4 @@ test('what V8 has made of a program serves its next start, but no other program 
   const third = start('two（二）')
   assert.deepEqual([third.said, isKept()], ['two', false])
   await third.stands()
-  assert.ok(isKept())
 })
