@@ -177,7 +177,9 @@ test('a page laid over a window goes to another one without being loaded anew, a
   await run(() => other.addBrowserView(view))
   assert.deepEqual([await place(), await frame?.evaluate(() => 'remembered' in window)], [[850, 140, 400, 200], true])
   await run(() => other.destroy())
-  assert.deepEqual([await laid.isVisible(), await owner()], [false, 0])
+  // What a window shows outlives it by a moment.
+  await laid.waitFor({ state: 'hidden' })
+  assert.equal(await owner(), 0)
 
   await run(() => opened.addBrowserView(view))
   await assert.rejects(

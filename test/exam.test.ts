@@ -67,7 +67,7 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   await touch(later, '开启摄像头')
   await later.locator('video').waitFor()
   await pass(66)
-  await later.getByText('考试结束，请停止作答。').waitFor()
+  await later.getByText('请停止作答').waitFor()
   await later.locator('video').waitFor({ state: 'detached' })
   await touch(later, '返回设置')
   await later.getByText('本场考试已结束').waitFor()
@@ -97,7 +97,7 @@ test('a new exam never takes the place of one that is held unasked, and details 
   await press(exam, '返回考试大屏')
   await touch(exam, '结束考试')
   await press(exam, '确认')
-  await exam.getByText('考试结束，请停止作答。').waitFor()
+  await exam.getByText('请停止作答').waitFor()
   await touch(exam, '返回设置')
 })
 

@@ -4,11 +4,7 @@ import { details, type ExamSession, type ExamSessionSnapshot, timer } from '../.
 
 const STATUS = { waiting: '等待开考', running: '考试进行中', ended: '考试结束' } as const
 const TIMER = { waiting: '距离开考', running: '剩余时间', ended: '本场考试已结束' } as const
-const MESSAGE = {
-  waiting: '请做好准备，等待考试开始。',
-  running: '请保持安静，独立作答。',
-  ended: '考试结束，请停止作答。',
-} as const
+const MESSAGE = { waiting: '请做好准备，等待考试开始。', running: '请保持安静，独立作答。', ended: '' } as const
 const WARNING = { '': '', fifteen: '距离收卷不足15分钟，请合理安排时间。', five: '距离收卷不足5分钟，请认真检查。' } as const
 
 export interface ScreenView {
@@ -45,7 +41,11 @@ export const screenView = ({ exam, state, clock, isPreview, trouble, camera = no
         </div>
         <div class="left">
           <span>${TIMER[status]}</span>
-          <time role="timer" style=${long(timer(state.remaining))}>${timer(state.remaining)}</time>
+          ${
+            status === 'ended'
+              ? html`<strong role="timer">考试结束，<br>请停止作答</strong>`
+              : html`<time role="timer" style=${long(timer(state.remaining))}>${timer(state.remaining)}</time>`
+          }
           <p class="warning" role="status">${trouble || WARNING[warning]}</p>
         </div>
         <aside>
@@ -65,7 +65,7 @@ export const screenView = ({ exam, state, clock, isPreview, trouble, camera = no
               </div>`
             : nothing
         }
-        <p class="message">${MESSAGE[status]}</p>
+        ${MESSAGE[status] ? html`<p class="message">${MESSAGE[status]}</p>` : nothing}
       </footer>
     </div>`
 }
