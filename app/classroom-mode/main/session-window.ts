@@ -1,6 +1,7 @@
 import type { BrowserWindow, PowerSaveBlocker } from 'electron'
 import { every, pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
+import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fromTopFrame } from '../../desktop/main/senders'
 import type { Appearance } from '../../desktop/main/stage'
 import type { Media } from '../../media/main'
@@ -171,8 +172,7 @@ export function createSessionWindow(
       run = created
       cameraClaim.setSession(sessionCamera(window))
       window.once('closed', () => run === created && close())
-      window.on('enter-full-screen', () => tellFullScreen(window))
-      window.on('leave-full-screen', () => tellFullScreen(window))
+      whenFullScreenChanges(window, () => tellFullScreen(window))
       changed()
       return created
     },

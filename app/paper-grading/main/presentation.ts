@@ -3,6 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { pagePreferences } from '../../desktop/main/feature-window'
+import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { fromTopFrame } from '../../desktop/main/senders'
 import type { GradingOpening, PaperGradingHostState } from '../shared/channels'
@@ -158,9 +159,8 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
       if (mode === 'popup') run()
     }
     window.on('resize', whilePopup(show))
-    for (const change of ['maximize', 'unmaximize', 'enter-full-screen', 'leave-full-screen', 'show', 'hide', 'restore'] as const) {
-      window.on(change as 'show', publish)
-    }
+    for (const change of ['maximize', 'unmaximize', 'show', 'hide', 'restore'] as const) window.on(change as 'show', publish)
+    whenFullScreenChanges(window, publish)
     window.on(
       'minimize',
       whilePopup(() => {

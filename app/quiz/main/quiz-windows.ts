@@ -1,6 +1,7 @@
 import { type BrowserWindow, screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
+import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fields } from '../../desktop/shared/read'
 import type { QuizWindowState } from '../shared/channels'
 
@@ -12,8 +13,7 @@ export function createConsoleWindow({ clock, channels, senders, announcer, openP
       options: { ...screen.getPrimaryDisplay().workArea, frame: false, fullscreen: true, title: windowTitles.wirelessQuiz },
     })
     const tell = () => announcer.pushToWindow(opened, 'wireless-quiz-window-state', { standalone: true, fullscreen: opened.isFullScreen() })
-    opened.on('enter-full-screen', tell)
-    opened.on('leave-full-screen', tell)
+    whenFullScreenChanges(opened, tell)
     turnWithF11(opened)
     return opened
   })
