@@ -16,7 +16,7 @@ const box = (x: number, y: number, width: number, height: number) => ({ x, y, wi
 
 test('the handle stands at an edge, and the panel beside it takes no more than two thirds of the height', () => {
   const { capsule, panel } = place('right')
-  assert.deepEqual([capsule, panel], [box(1900, 676, 20, 60), box(1788, 412, 112, 588)])
+  assert.deepEqual([capsule, panel], [box(1900, 676, 20, 60), box(1788, 390, 112, 632)])
   assert.deepEqual([place('left').capsule.x, place('left').panel.x], [0, 20])
   assert.equal(place('right', null, ONE, { entries: 25 }).panel.height, 693)
   assert.equal(place('right', null, [display(0, 1920, 40)]).capsule.height, 40)
@@ -25,7 +25,7 @@ test('the handle stands at an edge, and the panel beside it takes no more than t
 
 test('on a large screen everything is larger', () => {
   const { capsule, panel } = place('right', null, [display(0, 3840, 2080, 2)])
-  assert.deepEqual([capsule, panel], [box(3800, 1352, 40, 120), box(3576, 824, 224, 1176)])
+  assert.deepEqual([capsule, panel], [box(3800, 1352, 40, 120), box(3576, 780, 224, 1264)])
 })
 
 test('it goes to the nearer edge of the display where it was left', () => {

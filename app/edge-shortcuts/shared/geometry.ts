@@ -35,7 +35,7 @@ export interface PlacementOptions {
 const CAPSULE = { width: 20, height: 60 }
 const PANEL_WIDTH = 112
 const HEADER_AND_FOOTER = 104
-const ENTRY = 44
+const ENTRY = 48
 const GAP = 8
 
 /** Where handle and panel stand. The first display is the one to start from; nothing when none has any room. */

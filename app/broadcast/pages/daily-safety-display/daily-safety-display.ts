@@ -51,7 +51,6 @@ function show(data: DailySafetyDisplayData) {
     published: `${data.publishDate} ${data.publishTime}`.trim() || '今天',
     status: '已展示',
     note: data.footerNote,
-    identity: String(data.messageId || data.dailySafetyId || data.headTeacherMessageId || data.messageLabel),
   }
   for (const [id, text] of Object.entries(texts)) element(id).textContent = text
 

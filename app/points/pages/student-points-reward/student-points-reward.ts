@@ -61,7 +61,7 @@ function renderRanking(ranking: readonly RewardRankingEntry[]) {
 const drawEntry = ({ name, points, delta, petImageUrl }: RewardRankingEntry) => html`
   ${petPicture({ kind: name, stage: 5, picture: petImageUrl })}
   <b style="--width: ${nameWidth(shortName(name))}">${shortName(name)}</b>
-  <small class=${delta < 0 ? 'less' : delta ? 'more' : ''}>${signed(delta)}</small>
+  <small class=${delta > 0 ? 'more' : ''}>${delta ? signed(delta) : ''}</small>
   <strong>${points}</strong>`
 
 function startCloseCountdown(durationMs: number) {
