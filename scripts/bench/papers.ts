@@ -36,9 +36,11 @@ export async function papers(browser: Browser): Promise<Row[]> {
 
   const kept: number[] = []
   const floor: number[] = []
+  // The way to the main process belongs to the browser shell, and so to both.
   while (kept.length < PHOTOS) {
-    kept.push(await keepPhoto(page, kept.length))
-    floor.push(await writeAlone(room.userData, floor.length))
+    const { took, way } = await keepPhoto(page, kept.length)
+    kept.push(took)
+    floor.push(way + (await writeAlone(room.userData, floor.length)))
   }
   const keeping = await longestBlock(process)
   await wait(1000)
@@ -58,7 +60,7 @@ export async function papers(browser: Browser): Promise<Row[]> {
       client: median(kept),
       floor: median(floor),
       unit: 'ms',
-      against: 'writing it alone',
+      against: 'sending and writing it alone',
     },
     { name: 'The list of all papers, for the first time', client: first, ...list },
     { name: '… and again', client: again, ...list },
@@ -139,13 +141,13 @@ const keepPhoto = (page: Frame, number: number) =>
       if (!context.data.task) await requests.external({})
       const content = Array.from({ length: bytes }, (_, at) => String.fromCharCode((at * 31 + number * 7) % 251)).join('')
       const image = `data:image/jpeg;base64,${btoa(`\xff\xd8\xff${content}`)}`
-      // The way there belongs to the browser shell: a photo goes it once more, to be refused.
+      // Only to be refused.
       const started = performance.now()
       await requests.recognize({ image, model: '' })
       const from = performance.now()
       const kept = await requests.submit({ image, studentId: context.data.students[0]?.id, identityConfirmed: true, mode: 'teacher' })
       if (!kept.success) throw new Error(kept.message)
-      return performance.now() - from - (from - started)
+      return { took: performance.now() - from, way: from - started }
     },
     { bytes: PHOTO_BYTES, number },
   )
@@ -194,17 +196,17 @@ async function photographSheets(page: Frame): Promise<number> {
 /** Runs in every page: a stand on which sheets lie when they are told to. */
 function playStand(): void {
   if (!location.pathname.endsWith('/ai-grading.html')) return
-  const canvas = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 })
+  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
   let sheet = 0
   const draw = () => {
     drawing.fillStyle = '#5a5a5a'
-    drawing.fillRect(0, 0, 1920, 1080)
+    drawing.fillRect(0, 0, 640, 360)
     if (!sheet) return
     drawing.fillStyle = '#e1e1e1'
-    drawing.fillRect(500, 40, 920, 1000)
+    drawing.fillRect(160, 14, 310, 332)
     drawing.fillStyle = '#2d2d2d'
-    for (let line = 0; line < 14; line++) drawing.fillRect(560, 110 + line * 60, 300 + ((line * 97 + sheet * 61) % 500), 16)
+    for (let line = 0; line < 14; line++) drawing.fillRect(180, 36 + line * 20, 100 + ((line * 37 + sheet * 61) % 170), 6)
   }
   // A camera gives pictures whether anything moves or not, but does not draw them in the page.
   setInterval(draw, 200)

@@ -6,6 +6,7 @@ import { createCaptureGate, createPageCaptureGate, fingerprint, movement, simila
 import type { PaperGradingStudent } from '../../shared/papers'
 import { bridge, call, currentScope } from './bridge'
 import { createCodeFinder } from './code-finder'
+import { createGlance, type Glance } from './glance'
 import { draw, isCapturing, isShown, methodNow, page, safe, session } from './state'
 
 // The document camera, and what it sees: each paper that lies still is photographed by itself.
@@ -50,6 +51,7 @@ const prints = new Map<string, Uint8Array>()
 let notBefore = 0
 let isLooking = false
 let timer: ReturnType<typeof setInterval> | undefined
+let glance: Glance | undefined
 
 export const camera: Camera = createCamera({
   show(state) {
@@ -59,6 +61,8 @@ export const camera: Camera = createCamera({
     if (isOn !== wasOn) {
       clearInterval(timer)
       timer = isOn ? setInterval(() => void look(), LOOK_MS) : undefined
+      glance?.close()
+      glance = isOn && state.stream ? createGlance(state.stream) : undefined
       forgetStand()
     }
     draw()
@@ -203,6 +207,9 @@ async function look(): Promise<void> {
   }
 }
 
+/** Enough to see whether anything moves. */
+const glimpse = async (shown: HTMLVideoElement, size: typeof SMALL) => (await glance?.look(size)) ?? greys(shown, size)
+
 const PAPER_HINTS: Readonly<Record<string, string>> = {
   calibrating: '请保持空展台，正在标定背景',
   empty: '请放上作业',
@@ -212,7 +219,7 @@ const PAPER_HINTS: Readonly<Record<string, string>> = {
 }
 
 async function lookForPaper(shown: HTMLVideoElement): Promise<void> {
-  const { capture, state } = paperGate.sample(greys(shown, PAPER), { preview: !isCapturing() })
+  const { capture, state } = paperGate.sample(await glimpse(shown, PAPER), { preview: !isCapturing() })
   if (!isCapturing()) {
     const isFree = !session() || session()?.status === 'finished'
     if (isFree) say('按份自动拍照', state === 'empty' ? '空展台已就绪，点击启动后放作业' : '启动前请保持展台空置')
@@ -233,38 +240,36 @@ const SEAT_HINTS: Readonly<Record<string, string>> = {
 async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
   const next = page.progress?.collection?.nextStudent
   if (!next) return say('已到名单末尾，可结束收取或重拍上一份', '')
-  const photo = photograph(shown)
-  const grey = greys(photo, SMALL)
-  const { capture, state } = seatGate.sample(grey)
+  const { capture, state } = seatGate.sample(await glimpse(shown, SMALL))
   say(`${next.seatNumber}号 ${next.name}`, SEAT_HINTS[state] ?? '请放稳，正在准备拍照')
   if (!capture) return
-  const image = encode(photo)
+  const photo = photograph(shown)
+  const print = fingerprint(greys(photo, SMALL))
+  const image = await encode(photo)
   const code = await findCode(photo)
   if (code) {
     const student = await match(code)
     if (!student) return
     if (student.id !== next.id) return stop('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
   }
-  const print = fingerprint(grey)
   if (!isRetake && similarFingerprint(print, lastSeatPrint))
     return stop('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
-  await take({ image: await image, print })
+  await take({ image, print })
 }
 
 /** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
 let searched: { grey: Uint8Array; at: number } | undefined
 
-async function codeIn(photo: OffscreenCanvas, grey: Uint8Array): Promise<string> {
+async function codeIn(shown: HTMLVideoElement, grey: Uint8Array): Promise<string> {
   const now = performance.now()
   if (searched && movement(grey, searched.grey) < SAME_PICTURE && now - searched.at < SEARCH_AGAIN_MS) return lastCode
   searched = { grey, at: now }
-  return findCode(photo)
+  return findCode(photograph(shown))
 }
 
 async function lookForCode(shown: HTMLVideoElement): Promise<void> {
-  const photo = photograph(shown)
-  const grey = greys(photo, SMALL)
-  const code = await codeIn(photo, grey)
+  const grey = await glimpse(shown, SMALL)
+  const code = await codeIn(shown, grey)
   if (code !== lastCode) {
     lastCode = code
     page.identity = { ...page.identity, qrData: '', student: null }
@@ -279,7 +284,8 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
   if (!code) say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
   const { student } = page.identity
   if (!codeGate.sample(grey, student ? code : '') || !student) return
-  const print = fingerprint(grey)
+  const photo = photograph(shown)
+  const print = fingerprint(greys(photo, SMALL))
   const isKnown = page.progress?.stats?.students.some((entry) => entry.student?.id === student.id)
   if (isKnown || similarFingerprint(print, prints.get(student.id)))
     return say(`${student.name} 已收取`, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')

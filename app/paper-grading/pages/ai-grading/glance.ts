@@ -1,0 +1,79 @@
+import { closeStream } from '../../../media/kit/close-stream'
+
+// The camera's frames as they come. Drawing each on a canvas, only to see whether anything has changed, would keep an old
+// PC busy all the time.
+
+interface RawFrame {
+  /** Null where the frame lies in the graphics card. */
+  format: string | null
+  visibleRect: { width: number; height: number } | null
+  allocationSize(): number
+  copyTo(bytes: Uint8Array): Promise<{ offset: number; stride: number }[]>
+  close(): void
+}
+
+// The browser of classroom PCs has it, the declarations do not.
+declare const MediaStreamTrackProcessor: new (from: {
+  track: MediaStreamTrack
+  maxBufferSize: number
+}) => { readable: ReadableStream<RawFrame> }
+
+/** How many bytes there are for each point: the brightness alone, or its colours, of which green is nearest to that. */
+const LEGIBLE = [
+  { formats: ['I420', 'I420A', 'I422', 'I444', 'NV12'], step: 1, first: 0 },
+  { formats: ['RGBA', 'RGBX', 'BGRA', 'BGRX'], step: 4, first: 1 },
+]
+/** Points in each direction that make up one of the small picture. */
+const TAPS = 4
+
+/** Looks at a camera's newest frame as a small picture in grey; undefined where it cannot be read this way. */
+export function createGlance(stream: MediaStream) {
+  const own = new MediaStream(stream.getVideoTracks().map((track) => track.clone()))
+  const [track] = own.getVideoTracks()
+  const reader =
+    track && 'MediaStreamTrackProcessor' in globalThis
+      ? new MediaStreamTrackProcessor({ track, maxBufferSize: 1 }).readable.getReader()
+      : undefined
+  let bytes = new Uint8Array()
+
+  return {
+    async look(size: { width: number; height: number }): Promise<Uint8Array | undefined> {
+      const { value: frame } = (await reader?.read()) ?? {}
+      if (!frame) return undefined
+      try {
+        const points = LEGIBLE.find(({ formats }) => formats.includes(frame.format ?? ''))
+        if (!frame.visibleRect || !points) return undefined
+        if (bytes.length !== frame.allocationSize()) bytes = new Uint8Array(frame.allocationSize())
+        const [plane] = await frame.copyTo(bytes)
+        const { width, height } = frame.visibleRect
+        return plane && shrink(bytes, { ...plane, ...points, width, height }, size)
+      } finally {
+        frame.close()
+      }
+    },
+    close(): void {
+      reader?.cancel().catch(() => {})
+      closeStream(own)
+    },
+  }
+}
+
+export type Glance = ReturnType<typeof createGlance>
+
+function shrink(
+  bytes: Uint8Array,
+  from: { offset: number; stride: number; step: number; first: number; width: number; height: number },
+  { width, height }: { width: number; height: number },
+): Uint8Array {
+  const [across, down] = [from.width / (width * TAPS), from.height / (height * TAPS)]
+  return Uint8Array.from({ length: width * height }, (_, at) => {
+    const [left, top] = [(at % width) * TAPS, Math.floor(at / width) * TAPS]
+    let sum = 0
+    for (let tap = 0; tap < TAPS * TAPS; tap++) {
+      const x = Math.floor((left + (tap % TAPS) + 0.5) * across)
+      const y = Math.floor((top + Math.floor(tap / TAPS) + 0.5) * down)
+      sum += bytes[from.offset + y * from.stride + x * from.step + from.first] ?? 0
+    }
+    return sum / (TAPS * TAPS)
+  })
+}
