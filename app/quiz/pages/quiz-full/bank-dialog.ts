@@ -21,7 +21,7 @@ const SYNC_MODES: readonly (readonly [SyncMode, string])[] = [
 ]
 
 /** Finds a question in one of the libraries, for either of the two that can be on view. */
-export function createBankDialog({ dialogs, console, call }: { dialogs: Dialogs; console: QuizConsole; call: Call }) {
+export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; quiz: QuizConsole; call: Call }) {
   let place: 'active' | 'other' = 'active'
   const bank: BankBrowser = createBankBrowser({ call, changed: dialogs.draw, isOpen: () => dialog.isOpen() })
   const { state } = bank
@@ -124,10 +124,10 @@ export function createBankDialog({ dialogs, console, call }: { dialogs: Dialogs;
     const { id, subject, grade, textbookVolume, knowledgePoints = [], uploadedAt = '' } = question
     const about = [subject, grade, textbookVolume, ...knowledgePoints.slice(0, 2), uploadedAt.slice(0, 10)].filter(Boolean).join(' · ')
     const choose = async () => {
-      await console.choose(id, place)
+      await quiz.choose(id, place)
       dialog.close()
     }
-    return html`<button @click=${() => console.attempt(choose)}><small>${about}</small>${preview(question)}</button>`
+    return html`<button @click=${() => quiz.attempt(choose)}><small>${about}</small>${preview(question)}</button>`
   }
 
   const dialog = dialogs.add(

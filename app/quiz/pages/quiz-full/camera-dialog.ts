@@ -9,7 +9,7 @@ import type { Call } from './quiz-requests'
 const QUALITY = 0.88
 
 /** Takes a question from paper, with the classroom's document camera. */
-export function createCameraDialog({ dialogs, console, call }: { dialogs: Dialogs; console: QuizConsole; call: Call }) {
+export function createCameraDialog({ dialogs, quiz, call }: { dialogs: Dialogs; quiz: QuizConsole; call: Call }) {
   const camera = createCamera({
     video: { width: { ideal: 1920 }, height: { ideal: 1080 } },
     opened: '对准题目，拍摄后即可使用。',
@@ -31,7 +31,7 @@ export function createCameraDialog({ dialogs, console, call }: { dialogs: Dialog
     canvas.getContext('2d')?.drawImage(video, 0, 0)
     const own = opening
     const photo = call('image', { dataUrl: canvas.toDataURL('image/jpeg', QUALITY) })
-    if (await console.holdLater(photo, 'camera', () => own === opening)) dialog.close()
+    if (await quiz.holdLater(photo, 'camera', () => own === opening)) dialog.close()
   }
 
   const message = ({ phase, message }: CameraState) =>
@@ -45,7 +45,7 @@ export function createCameraDialog({ dialogs, console, call }: { dialogs: Dialog
       <p role="status">${message(now)}</p>
       <div class="buttons">
         ${cameraChoice(now, camera.select)}
-        <button class="button" ?disabled=${now.phase !== 'on'} @click=${() => console.attempt(takePhoto)}>${icon('camera')}拍摄并使用</button>
+        <button class="button" ?disabled=${now.phase !== 'on'} @click=${() => quiz.attempt(takePhoto)}>${icon('camera')}拍摄并使用</button>
       </div>`,
     () => {
       opening++

@@ -4,8 +4,8 @@ import type { Dialogs } from './dialogs'
 import type { QuizConsole } from './quiz-console'
 
 /** Sets which answer is right, once the class has answered. */
-export function createCorrectDialog({ dialogs, console }: { dialogs: Dialogs; console: QuizConsole }) {
-  const { state, control, take, attempt } = console
+export function createCorrectDialog({ dialogs, quiz }: { dialogs: Dialogs; quiz: QuizConsole }) {
+  const { state, control, take, attempt } = quiz
   let answer = ''
 
   const save = async () => {

@@ -12,13 +12,13 @@ import { type Call, hardware } from './quiz-requests'
 
 interface Needs {
   dialogs: Dialogs
-  console: QuizConsole
+  quiz: QuizConsole
   call: Call
 }
 
 /** Lets older devices in, which know a code instead of announcing themselves. */
-export function createPairingDialog({ dialogs, console }: Needs) {
-  const { control, attempt } = console
+export function createPairingDialog({ dialogs, quiz }: Needs) {
+  const { control, attempt } = quiz
   let pairing: PairingCode | undefined
 
   const renew = async () => {
@@ -35,7 +35,7 @@ export function createPairingDialog({ dialogs, console }: Needs) {
       <p class="code">${pairing?.code}</p>
       <p>配对码有效期10分钟，仅在设备首次接入或重新配置时使用。电脑与设备需处于可互访的局域网，设备连接2.4GHz Wi‑Fi。配对后，下次通电自动重连。</p>
       <div class="buttons"><button class="button" @click=${() => attempt(renew)}>更新配对码</button></div>`,
-    () => control('close-pairing').catch((error) => globalThis.console.warn('[quiz] pairing goes on:', error)),
+    () => control('close-pairing').catch((error) => console.warn('[quiz] pairing goes on:', error)),
   )
 
   return async () => {
@@ -44,8 +44,8 @@ export function createPairingDialog({ dialogs, console }: Needs) {
   }
 }
 
-export function createRenameDialog({ dialogs, console }: Needs) {
-  const { state, control, take, say, attempt } = console
+export function createRenameDialog({ dialogs, quiz }: Needs) {
+  const { state, control, take, say, attempt } = quiz
   let id = ''
   let name = ''
 
@@ -78,7 +78,7 @@ export function createRenameDialog({ dialogs, console }: Needs) {
   }
 }
 
-export function createDeleteDialog({ dialogs, console, remove }: Needs & { remove: (id: string) => Promise<void> }) {
+export function createDeleteDialog({ dialogs, quiz, remove }: Needs & { remove: (id: string) => Promise<void> }) {
   let device: ManagedDevice | undefined
 
   const dialog = dialogs.add(
@@ -90,10 +90,10 @@ export function createDeleteDialog({ dialogs, console, remove }: Needs & { remov
       <div class="buttons">
         <button class="button quiet" @click=${() => dialog.close()}>取消</button>
         <button class="button danger" @click=${() =>
-          console.attempt(async () => {
+          quiz.attempt(async () => {
             await remove(device?.id ?? '')
             dialog.close()
-            console.say('设备记录已删除，历史作答保留。')
+            quiz.say('设备记录已删除，历史作答保留。')
           })}>删除记录</button>
       </div>`,
   )
@@ -105,8 +105,8 @@ export function createDeleteDialog({ dialogs, console, remove }: Needs & { remov
 }
 
 /** Shows the code by which a teacher's phone may steer. */
-export function createRemoteDialog({ dialogs, console, call }: Needs) {
-  const { control, take, say, attempt } = console
+export function createRemoteDialog({ dialogs, quiz, call }: Needs) {
+  const { control, take, say, attempt } = quiz
   let remote: { qr: string; expiresAt: number; controllerId: string } | undefined
 
   const revoke = async () => {

@@ -18,7 +18,7 @@ const RESPONSES: readonly (readonly [ResponseMode, string])[] = [
 
 export interface DeviceFormNeeds {
   dialogs: Dialogs
-  console: QuizConsole
+  quiz: QuizConsole
   call: Call
   /** What else is done to a device of today's kind. */
   configure: (device: QuizDeviceView) => void
@@ -30,8 +30,8 @@ export interface DeviceFormNeeds {
 type Edited = Pick<QuizDeviceView, 'id' | 'name' | 'person' | 'studentId' | 'bindingType' | 'responseMode' | 'groupSize'>
 
 /** Gives a device its number, and says who answers with it. */
-export function createDeviceForm({ dialogs, console, call, configure, openRemote, openGuide, closed }: DeviceFormNeeds) {
-  const { control, take, say, attempt, isCollecting } = console
+export function createDeviceForm({ dialogs, quiz, call, configure, openRemote, openGuide, closed }: DeviceFormNeeds) {
+  const { control, take, say, attempt, isCollecting } = quiz
   let device: QuizDeviceView | undefined
   let edited: Edited | undefined
   let pupils: { id: string; name: string }[] = []
@@ -150,7 +150,7 @@ export function createDeviceForm({ dialogs, console, call, configure, openRemote
       if (own === device) pupils = found
       dialogs.draw()
     } catch (error) {
-      globalThis.console.warn('[quiz] no roster:', error)
+      console.warn('[quiz] no roster:', error)
       if (own === device) say('学生名单暂不可用，可以直接填写人员或小组名称。')
     }
   }

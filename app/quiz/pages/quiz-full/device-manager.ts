@@ -26,9 +26,9 @@ import { type Call, hardware } from './quiz-requests'
 type Port = Pick<UsbPortDescriptor, 'path' | 'manufacturer'>
 
 /** All answer devices in one place: found, connected, named, and put right. */
-export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizConsole; call: Call }) {
-  const { dialogs, console, call } = needs
-  const { state, control, take, say, attempt, toggleReceiver } = console
+export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole; call: Call }) {
+  const { dialogs, quiz, call } = needs
+  const { state, control, take, say, attempt, toggleReceiver } = quiz
   const busy = new Set<string>()
   let feedback = { text: '', isError: false }
   let ports: Port[] = []
@@ -78,7 +78,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; console: QuizCons
 
   const act = (id: string, run: () => Promise<void>) => () =>
     once(id, run).catch((error) => {
-      globalThis.console.warn('[quiz] device:', error)
+      console.warn('[quiz] device:', error)
       tell(textOf(error), true)
     })
 

@@ -15,8 +15,8 @@ const MODES = [
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
 /** Tells a board over its cable which network it joins, and how it is pressed. The password is kept nowhere. */
-export function createDeviceSetup({ dialogs, console }: { dialogs: Dialogs; console: QuizConsole }) {
-  const { state, say, attempt } = console
+export function createDeviceSetup({ dialogs, quiz }: { dialogs: Dialogs; quiz: QuizConsole }) {
+  const { state, say, attempt } = quiz
   let id = ''
   let target = { code: '', name: '' }
   let pin = 0

@@ -7,8 +7,8 @@ import type { QuizConsole } from './quiz-console'
 import type { Call } from './quiz-requests'
 
 /** The class's earlier lessons, and the beginning of a new one. */
-export function createHistoryDialog({ dialogs, console, call }: { dialogs: Dialogs; console: QuizConsole; call: Call }) {
-  const { state, control, take, say, attempt, changeSlot } = console
+export function createHistoryDialog({ dialogs, quiz, call }: { dialogs: Dialogs; quiz: QuizConsole; call: Call }) {
+  const { state, control, take, say, attempt, changeSlot } = quiz
   let shown: QuizActivity | null = null
 
   async function view(id: string): Promise<void> {

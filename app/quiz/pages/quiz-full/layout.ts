@@ -8,6 +8,8 @@ export type Layout = 'single' | 'dual' | 'split'
 const KEPT = 'wq.display.layout'
 const LAYOUTS: readonly unknown[] = ['single', 'dual', 'split']
 
+export type QuizLayout = ReturnType<typeof createLayout>
+
 export interface LayoutNeeds {
   changed: () => void
   /** The main window's page has come back to this one, and has forgotten what it knew. */

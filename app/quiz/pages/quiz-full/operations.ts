@@ -7,7 +7,7 @@ import type { Figures } from '../../shared/distribution'
 import { bankQuestionOf, imageOf, specOf } from '../../shared/question-slot'
 import { questionSpec } from '../../shared/question-spec'
 import type { AnswerMode, AnswerPolicy } from '../../shared/quiz'
-import type { Layout } from './layout'
+import type { QuizLayout } from './layout'
 import type { ConsoleState, QuizConsole } from './quiz-console'
 import { answerList } from './statistics'
 
@@ -59,8 +59,8 @@ const MODE_HINTS: Partial<Record<AnswerMode, string>> = {
 const libraryOf = (id: string): QuizLibrary => (/^classroom:(school|mine)/.exec(id)?.[1] as QuizLibrary | undefined) ?? 'public'
 
 export interface OperationsNeeds {
-  console: QuizConsole
-  layout: { chosen: () => Layout; choose: (layout: Layout) => void }
+  quiz: QuizConsole
+  layout: Pick<QuizLayout, 'chosen' | 'choose' | 'isFull' | 'toggleFull'>
   openBank: (library: QuizLibrary) => void
   upload: () => Promise<void>
   openCamera: () => void
@@ -73,8 +73,8 @@ export interface OperationsNeeds {
 
 /** All that the teacher does to a quiz, beside the question. */
 export function createOperations(needs: OperationsNeeds) {
-  const { console, layout, openBank, upload, openCamera, openHistory, openDevices, openCorrect, openPresentation, grade } = needs
-  const { state, attempt, isCollecting } = console
+  const { quiz, layout, openBank, upload, openCamera, openHistory, openDevices, openCorrect, openPresentation, grade } = needs
+  const { state, attempt, isCollecting } = quiz
   const attempting = (run: () => unknown) => () => void attempt(run)
 
   const select = <Value extends string>(
@@ -99,7 +99,7 @@ export function createOperations(needs: OperationsNeeds) {
     return html`
       <section id="standalone-status" aria-label="接收服务">
         <p><b data-tone=${tone}>${text}</b><span>已绑定 ${summary.bound} · 在线 ${summary.online} · 离线 ${summary.offline}</span></p>
-        <button class="button soft" ?disabled=${isBusy || !scope} @click=${attempting(console.toggleReceiver)}>${receiverSwitch(state)}</button>
+        <button class="button soft" ?disabled=${isBusy || !scope} @click=${attempting(quiz.toggleReceiver)}>${receiverSwitch(state)}</button>
       </section>`
   }
 
@@ -115,13 +115,13 @@ export function createOperations(needs: OperationsNeeds) {
         ${LIBRARIES.map(([value, text]) => source(text, library === value, () => openBank(value)))}
         ${source('上传题目', slot.source === 'image', upload)}
         ${source('拍照出题', slot.source === 'camera', openCamera)}
-        ${source('仅题号', slot.source === 'number', console.showOnlyNumber)}
+        ${source('仅题号', slot.source === 'number', quiz.showOnlyNumber)}
       </div>
       <div class="three">
         <button id="ppt-presentation" class="button soft" ?disabled=${isStill} @click=${attempting(() => openPresentation(true))}>PPT 答题</button>
         ${beyond()}
         <button id="clear-question" class="button quiet" ?hidden=${!question && !imageOf(slot)} ?disabled=${isStill}
-          @click=${attempting(console.clear)}>清除题目</button>
+          @click=${attempting(quiz.clear)}>清除题目</button>
       </div>`
   }
 
@@ -147,26 +147,26 @@ export function createOperations(needs: OperationsNeeds) {
               ? nothing
               : select('answer-mode', '题型', MODES, mode, {
                   title: MODE_HINTS[mode],
-                  choose: (mode) => console.changeSlot({ mode, keys: keys || 'ABCD' }),
+                  choose: (mode) => quiz.changeSlot({ mode, keys: keys || 'ABCD' }),
                 })
           }
           <label class="field">
             <span>题号</span>
             <input id="question-number" class="input" maxlength="24" autocomplete="off" .value=${live(slot.number)} ?disabled=${isCollecting()}
-              @input=${({ target }: Event) => console.changeSlot({ number: (target as HTMLInputElement).value })}>
+              @input=${({ target }: Event) => quiz.changeSlot({ number: (target as HTMLInputElement).value })}>
           </label>
           ${
             isKnown || !isChoice
               ? nothing
               : select('answer-keys', '选项', options, keys, {
                   title: '题库题目自动带入；上传、拍照和仅题号可手动设置',
-                  choose: (keys) => console.changeSlot({ keys }),
+                  choose: (keys) => quiz.changeSlot({ keys }),
                 })
           }
-          ${select('duration', '时长', DURATIONS, `${duration}` as '0', { choose: (value) => console.change({ duration: Number(value) }) })}
+          ${select('duration', '时长', DURATIONS, `${duration}` as '0', { choose: (value) => quiz.change({ duration: Number(value) }) })}
           ${select('answer-policy', '个人重复作答', POLICIES, policy, {
             title: '小组模式每次提交新增一份，收满人数后停止',
-            choose: (policy: AnswerPolicy) => console.change({ policy }),
+            choose: (policy: AnswerPolicy) => quiz.change({ policy }),
           })}
         </form>
         <div id="layout-tabs" class="tabs" role="group" aria-label="题目布局">
@@ -187,7 +187,7 @@ export function createOperations(needs: OperationsNeeds) {
         设备管理 <span id="device-count">${state.snapshot?.devices.length ?? 0} ▸</span>
       </button>
       <button id="history-button" class="button soft" ?disabled=${state.isBusy} @click=${attempting(openHistory)}>课堂记录</button>
-      <button id="fullscreen" class="button soft"></button>
+      <button id="fullscreen" class="button soft" @click=${attempting(layout.toggleFull)}>${layout.isFull() ? '退出全屏' : '全屏展示'}</button>
       ${isCollecting() ? beyond() : nothing}
     </div>`
 
@@ -211,15 +211,15 @@ export function createOperations(needs: OperationsNeeds) {
             ? nothing
             : html`
               <div class="three">
-                <button id="previous" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => console.move(-1))}>上一题</button>
-                <button id="next" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => console.move(1))}>下一题</button>
+                <button id="previous" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(-1))}>上一题</button>
+                <button id="next" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(1))}>下一题</button>
                 <button id="correct-button" class="button soft" ?disabled=${!figures.item} @click=${openCorrect}>设置答案</button>
               </div>`
         }
         ${
           isOn
-            ? html`<button id="stop" class="button" @click=${attempting(console.stop)}>${icon('stop')}结束收答</button>`
-            : html`<button id="start" class="button" ?disabled=${state.isBusy || !state.snapshot?.scope} @click=${attempting(console.start)}>${icon('play')}开始收答</button>`
+            ? html`<button id="stop" class="button" @click=${attempting(quiz.stop)}>${icon('stop')}结束收答</button>`
+            : html`<button id="start" class="button" ?disabled=${state.isBusy || !state.snapshot?.scope} @click=${attempting(quiz.start)}>${icon('play')}开始收答</button>`
         }`
     },
   }

@@ -5,12 +5,12 @@ import type { QuizConsole } from './quiz-console'
 import type { Call } from './quiz-requests'
 
 /** Does what a teacher's phone orders, one thing at a time, and says how it went: the phone has no view of this page. */
-export function createTeacherCommands({ console, call, showStatistics }: { console: QuizConsole; call: Call; showStatistics: () => void }) {
+export function createTeacherCommands({ quiz, call, showStatistics }: { quiz: QuizConsole; call: Call; showStatistics: () => void }) {
   const orders = new Map<TeacherCommand['action'], () => unknown>([
-    ['quiz.start', console.start],
-    ['quiz.stop', console.stop],
-    ['quiz.next', () => console.move(1)],
-    ['quiz.previous', () => console.move(-1)],
+    ['quiz.start', quiz.start],
+    ['quiz.stop', quiz.stop],
+    ['quiz.next', () => quiz.move(1)],
+    ['quiz.previous', () => quiz.move(-1)],
     ['quiz.statistics', showStatistics],
   ])
   let isBusy = false
@@ -19,7 +19,7 @@ export function createTeacherCommands({ console, call, showStatistics }: { conso
     if (isBusy) refuse('正在处理上一条教师指令')
     isBusy = true
     try {
-      await console.orderFor(scopeKey, async () => {
+      await quiz.orderFor(scopeKey, async () => {
         const run = orders.get(action) ?? refuse('不支持的教师指令')
         await run()
       })
@@ -34,6 +34,6 @@ export function createTeacherCommands({ console, call, showStatistics }: { conso
       () => ({ requestId, success: true }),
       (error) => ({ requestId, success: false, message: textOf(error) }),
     )
-    await call('remote-result', result).catch((error) => globalThis.console.warn('[quiz] phone not told:', error))
+    await call('remote-result', result).catch((error) => console.warn('[quiz] phone not told:', error))
   }
 }

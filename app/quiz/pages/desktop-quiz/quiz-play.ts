@@ -1,0 +1,133 @@
+import type { Outcome } from '../../../desktop/shared/outcome'
+import type { ScreenAnswer, ScreenQuestion, ScreenQuiz, ScreenResult } from '../../shared/screen-quiz'
+
+export const CODE_LENGTH = 3
+const RESULT_MS = 3000
+
+export interface PlayState {
+  quiz: ScreenQuiz | undefined
+  /** Of the question on view. */
+  index: number
+  /** What is chosen, in one word. */
+  answer: string
+  /** The pupil's digits, as far as they are there. */
+  code: string
+  message: string
+  isBusy: boolean
+  /** When the time for the question is over; 0 for never. */
+  deadline: number
+  /** Somebody has ended it on this screen alone. */
+  isLeft: boolean
+  /** Of the last answer, while everybody looks at it. */
+  result: ScreenResult | undefined
+}
+
+type Submitted = Outcome<{ result: ScreenResult }> | { success: false; message: string; isUncertain: true }
+
+export interface PlayNeeds {
+  submit: (answer: ScreenAnswer) => Promise<Submitted>
+  begin: (which: { classId: string }) => Promise<Outcome>
+  changed: () => void
+  /** Another question is on view. */
+  turned: (question: ScreenQuestion) => void
+}
+
+/** A quiz at the screen: pupils come one after the other, answer, and say by three digits who they are. */
+export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
+  const state: PlayState = {
+    quiz: undefined,
+    index: 0,
+    answer: '',
+    code: '',
+    message: '',
+    isBusy: false,
+    deadline: 0,
+    isLeft: false,
+    result: undefined,
+  }
+  /** The school may have the answer: only a person may send it once more. */
+  let isUncertain = false
+  let shownAt = 0
+  let step: ReturnType<typeof setTimeout> | undefined
+
+  const question = () => state.quiz?.questions[state.index]
+  const canAnswer = () => state.quiz?.state === 'running' && !state.quiz.displayOnly && question()?.displayOnly === false
+
+  function change(next: Partial<PlayState>): void {
+    Object.assign(state, next)
+    changed()
+  }
+
+  function setTimer(seconds: number): void {
+    change({ deadline: seconds > 0 && canAnswer() ? Date.now() + seconds * 1000 : 0 })
+  }
+
+  /** What was entered for another question goes. */
+  function show(index: number): void {
+    clearTimeout(step)
+    isUncertain = false
+    shownAt = Date.now()
+    change({ index, answer: '', code: '', message: '', result: undefined })
+    setTimer(state.quiz?.timePerQuestion ?? 0)
+    const shown = question()
+    if (shown) turned(shown)
+  }
+
+  async function send(): Promise<void> {
+    const { quiz, code, answer } = state
+    const asked = question()
+    if (!quiz || !asked || state.isBusy || state.result) return
+    if (code.length < CODE_LENGTH) return change({ message: '请输入完整的3位操作码' })
+    if (!answer) return change({ message: asked.type === 'fill' ? '请输入答案' : '请选择答案' })
+    const { classId, sessionId, revision } = quiz
+    const answerTime = Math.round((Date.now() - shownAt) / 1000)
+    change({ isBusy: true, message: '' })
+    const outcome = await submit({ classId, sessionId, questionId: asked.id, studentCode: code, answer, answerTime })
+    change({ isBusy: false })
+    // It belongs to a quiz that is over.
+    if (state.quiz?.revision !== revision) return
+    if (!outcome.success) {
+      isUncertain = 'isUncertain' in outcome
+      return change({ message: outcome.message })
+    }
+    change({ result: outcome.result, answer: '', code: '' })
+    step = setTimeout(() => show(Math.min(state.index + 1, quiz.questions.length - 1)), RESULT_MS)
+  }
+
+  return {
+    state,
+    question,
+    canAnswer,
+    show,
+    send,
+    setTimer,
+    take(quiz: ScreenQuiz): void {
+      const isSame = quiz.revision === state.quiz?.revision && quiz.state === state.quiz.state
+      change({ quiz, ...(!isSame && { isLeft: false }) })
+      if (!isSame) show(0)
+    },
+    choose(answer: string): void {
+      isUncertain = false
+      change({ answer })
+    },
+    enterCode: (code: string) => change({ code: code.replace(/\D/g, '').slice(0, CODE_LENGTH) }),
+    async start(): Promise<void> {
+      if (!state.quiz || state.isBusy) return
+      change({ isBusy: true, message: '' })
+      const { message = '' } = await begin({ classId: state.quiz.classId })
+      change({ isBusy: false, message })
+    },
+    leave(): void {
+      clearTimeout(step)
+      change({ isLeft: true, deadline: 0, result: undefined })
+    },
+    /** What has been entered when the time is over counts; what may have arrived is sent by a person alone. */
+    look(): void {
+      if (!state.deadline || state.deadline > Date.now()) return
+      change({ deadline: 0 })
+      if (state.answer && !isUncertain) void send()
+    },
+    say: (message: string) => change({ message }),
+    closeResult: () => change({ result: undefined }),
+  }
+}
