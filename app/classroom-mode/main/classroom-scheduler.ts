@@ -137,7 +137,11 @@ export function createClassroomScheduler(
       sessionWindow.close()
       return
     }
-    if (!schedule) void planning.timetable().then(startDue)
+    if (schedule) return
+    planning
+      .timetable()
+      .then(startDue)
+      .catch((error) => console.error('[classroom] scheduled opening failed:', error))
   }
 
   function startDue(): void {

@@ -178,9 +178,10 @@ listen('v2-classroom-full-screen', (is) => {
   draw()
 })
 // A small countdown covers most of the time of day.
-follow(ask('classroom-timer-read'), 'classroom-timer-state', (timer) =>
-  element('clock').classList.toggle('aside', timer.mode === 'compact'),
-)
+follow(ask('classroom-timer-read'), 'classroom-timer-state', (timer) => {
+  element('clock').classList.toggle('aside', timer.mode === 'compact')
+  fit()
+})
 
 element('recent-range').addEventListener('click', () => {
   recentMinutes = recentMinutes === 3 ? 5 : 3
