@@ -1,4 +1,4 @@
-import { createPublicKey } from 'node:crypto'
+import { createHash, createPublicKey } from 'node:crypto'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
@@ -72,11 +72,12 @@ async function buildApp(out: string) {
       format: 'cjs',
       external: ['electron'],
       plugins: [gathered(), later],
-      supported: { 'dynamic-import': false },
+      supported: { 'dynamic-import': false, 'template-literal': false },
       // Every start reads it. Names stay as they are, and lines short, for whoever looks up what the log tells.
       minifyWhitespace: true,
       minifySyntax: true,
       lineLimit: 160,
+      charset: 'ascii',
     }),
     build({
       ...common,
@@ -132,6 +133,16 @@ async function buildApp(out: string) {
     cpSync(`node_modules/@serialport/bindings-cpp/prebuilds/${system}`, join(out, 'prebuilds', system), { recursive: true })
   }
   cpSync('package.json', join(out, 'package.json'))
+  finishProgram(join(out, 'main.js'))
+}
+
+/**
+ * Plain signs alone are read several times faster, and take half the memory; the compiler leaves others in patterns. The
+ * end tells one build from another (`load-program.ts`).
+ */
+function finishProgram(file: string) {
+  const plain = readFileSync(file, 'utf8').replace(/[\u0080-\uffff]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  writeFileSync(file, `${plain}//${createHash('md5').update(plain).digest('hex')}`)
 }
 
 /** What runs the client without Electron, its screen page included. */

@@ -73,8 +73,9 @@ export function createDigitPad(place: HTMLElement, { placeholder, action, send, 
   return {
     /** Begins anew; `text` is what people read until they get something wrong. */
     reset(text: string): void {
+      // On a slow PC somebody may type before the page knows what to say.
+      if (prompt) input().value = ''
       prompt = text
-      input().value = ''
       say({ text })
       input().focus()
     },

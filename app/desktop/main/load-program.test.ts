@@ -11,7 +11,7 @@ test('what V8 has made of a program serves its next start, but no other program 
   const file = join(userData, 'program.js')
   const isKept = () => existsSync(join(userData, 'compiled-program'))
   const start = (text: string) => {
-    writeFileSync(file, `exports.say = () => '${text}'.replace(/（.*/, '')`)
+    writeFileSync(file, `exports.say = () => '${text}'`)
     const clock = createFakeClock()
     const { say } = loadProgram(file, { userData }, clock) as { say: () => string }
     return {
@@ -22,13 +22,13 @@ test('what V8 has made of a program serves its next start, but no other program 
       },
     }
   }
-  const first = start('one（一）')
+  const first = start('one')
   await first.stands()
   // It is as long as the one before.
-  const second = start('two（二）')
+  const second = start('two')
   assert.deepEqual([first.said, second.said, isKept()], ['one', 'two', false])
   await second.stands()
-  const third = start('two（二）')
+  const third = start('two')
   assert.deepEqual([third.said, isKept()], ['two', false])
   await third.stands()
 })

@@ -8,9 +8,11 @@ import { type Clock, systemClock } from './clock'
 /** By then all that a start needs has run once. */
 const STARTED_MS = 20_000
 const DIGEST_LENGTH = 16
+/** What a build ends with. */
+const ID_LENGTH = 32
 
 /**
- * What a program of the client exports. To read and compile it is a good part of a start on an old PC, so what V8 has made
+ * What a program of the client exports, which is written in plain signs alone. To read and compile it is a good part of a start on an old PC, so what V8 has made
  * of it is kept beside the client's files for the next one.
  */
 export function loadProgram(file: string, { userData }: { userData: string }, clock: Pick<Clock, 'after'> = systemClock): object {
@@ -19,7 +21,10 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
   // Under another name until the client stands: what would keep it from starting is used only once.
   const tried = `${kept}.tried`
   const cachedData = take(kept, tried, source)
-  const script = new Script(`(function (exports, require, module, __filename, __dirname) {${source}\n})`, { filename: file, cachedData })
+  const script = new Script(`(function (exports, require, module, __filename, __dirname) {${source.toString('latin1')}\n})`, {
+    filename: file,
+    cachedData,
+  })
   const module = { exports: {} }
   script.runInThisContext()(module.exports, require, module, file, join(file, '..'))
 
@@ -38,7 +43,7 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
 }
 
 /** V8 itself only looks at the program's length. */
-const digest = (source: Buffer, compiled: Buffer) => createHash('md5').update(source).update(compiled).digest()
+const digest = (source: Buffer, compiled: Buffer) => createHash('md5').update(source.subarray(-ID_LENGTH)).update(compiled).digest()
 
 function take(kept: string, tried: string, source: Buffer): Buffer | undefined {
   try {
