@@ -159,7 +159,7 @@ function showQuestion(
   { pictures, document }: { pictures: readonly AttachedPicture[]; document?: AiDocumentAttachment },
 ): void {
   const parts = html`
-    ${pictures.length ? html`<div class="pictures">${pictures.map(({ url }) => html`<img src=${url} alt="题目图片">`)}</div>` : null}
+    ${pictures.length ? html`<div class="pictures">${pictures.map(({ url }) => html`<img src=${url} alt="题目图片" @load=${() => URL.revokeObjectURL(url)}>`)}</div>` : null}
     ${words ? html`<p>${words}</p>` : null}
     ${document ? html`<p class="document">${icon('paper')}<b>附加文档:</b> ${document.filename}</p>` : null}`
   render(parts, append('user'))
@@ -175,6 +175,7 @@ listen('ai-answer', ({ id, ...news }) => {
 })
 
 question.oninput = fitQuestion
+window.addEventListener('resize', fitQuestion)
 question.onkeydown = (event) => {
   // A word that is still being spelled takes the key itself.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return

@@ -39,7 +39,7 @@ export function createConversation(messages: readonly ShownMessage[]) {
   for (const { role, text } of messages) {
     const content = append(role)
     if (role === 'assistant') renderMarkdownAndMath(answerIn(content), text)
-    else content.append(text)
+    else render(html`<p>${text}</p>`, content)
   }
 
   /** Returns what the message is written into. */
@@ -146,7 +146,8 @@ function createAnswer(content: HTMLElement) {
       cancelAnimationFrame(frame)
       if (end.feedback) fail(end.feedback)
       else {
-        if (box) say('✅ 已完成: 任务工具调用', true)
+        // Not every PC's fonts have that sign.
+        if (box) say(html`<span class="spoken">✅ </span>${icon('check')}已完成: 任务工具调用`, true)
         draw(true)
       }
     },
