@@ -9,7 +9,7 @@ import { listWindows } from '../browser-shell/control'
 import { eventLine } from '../school/features/models'
 import { openClassroom } from './classroom'
 import { filmOf, sheetWithCode } from './film'
-import { openClassTool } from './main-window'
+import { openClassTool, shownPage } from './main-window'
 import type { Room } from './room'
 import { createTestFolder } from './test-folder'
 
@@ -54,8 +54,15 @@ test('an answer comes word by word and belongs to the chat that asked; chats are
   await askFor(page, '再讲一遍')
   await page.getByText('想一想').waitFor()
 
-  await room.restart()
-  page = await openAssistant(room)
+  await room.restart({ enableCourseDisplay: true })
+  await room.school.connected()
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('minimize-to-floating'))
+  const card = await room.page('course-display-unified')
+  await card.getByRole('button', { name: '课程 | 功能' }).click()
+  await card.getByRole('button', { name: '功能', exact: true }).click()
+  await card.getByRole('button', { name: 'AI解题' }).click()
+  await room.gone('course-display-unified')
+  page = await shownPage(await room.page('dashboard-shell'), TITLE)
   await page.getByText('再讲一遍').waitFor()
   await page.locator('.answer svg').first().waitFor()
   const asked = room.school.received.requests.filter(({ path }) => path.endsWith('/chat'))

@@ -50,7 +50,8 @@ async function chooseArea(room: Room, name: string): Promise<Frame> {
   return shell
 }
 
-async function shownPage(shell: Frame, title: string): Promise<Frame> {
+/** The tool that the main window shows, once it is the one with this title. */
+export async function shownPage(shell: Frame, title: string): Promise<Frame> {
   const frame = await (await shell.waitForSelector('iframe:not([inert])')).contentFrame()
   await frame?.waitForFunction((wanted) => document.title === wanted, title)
   if (!frame) throw new Error(`${title} was closed`)
