@@ -123,6 +123,17 @@ test('a forgotten window holds up no plan, a class at work or in an exam does', 
   assert.equal(happened.length, 5)
 })
 
+test('a plan whose time comes while an exam ends begins after it', async (context) => {
+  const { plan, until, happened, show } = openClass(context)
+  await plan('study', '08:10', '08:30')
+  await until('08:09:45')
+  show([{ kind: 'exam', origin: 'live', state: 'shown' }])
+  await until('08:10:20')
+  show([])
+  await until('08:12')
+  assert.deepEqual(happened, ['08:10 study'])
+})
+
 test('a plan that is changed in its last minute goes by its new time', async (context) => {
   const { plan, until, happened } = openClass(context)
   await plan('study', '08:10', '08:30')
@@ -145,5 +156,9 @@ test('a teacher hears what became of a command, or why nothing did', async (cont
   assert.equal(await start({ mode: 'noon' }), '其他课堂模式正在运行，请先结束')
   assert.equal(scheduler.stopFromAfar(command({})).message, '当前课堂模式已结束')
   assert.equal(scheduler.stopFromAfar(command({})).message, '当前没有运行中的课堂模式，无需重复结束')
+  // Somebody else has ended what had not begun yet.
+  const overtaken = start({})
+  scheduler.stop()
+  assert.equal(await overtaken, '启动已取消或班级已改变')
   assert.equal(await start({ mode: 'noon', runMode: 'silent' }), '午读已后台静默启动，08:30结束')
 })
