@@ -161,4 +161,7 @@ test('a teacher hears what became of a command, or why nothing did', async (cont
   scheduler.stop()
   assert.equal(await overtaken, '启动已取消或班级已改变')
   assert.equal(await start({ mode: 'noon', runMode: 'silent' }), '午读已后台静默启动，08:30结束')
+  scheduler.stop()
+  const { running, runMode } = scheduler.snapshot()
+  assert.deepEqual([running, runMode], [false, 'silent'])
 })

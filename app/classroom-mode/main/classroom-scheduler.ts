@@ -57,6 +57,8 @@ export function createClassroomScheduler(
 ) {
   const { clock } = core
   let waiting: Waiting | undefined
+  /** Of the last session, which the school goes on showing. */
+  let lastRunMode: RunMode = 'window'
   /** Rises whenever somebody wants something else: what was asked for before that comes too late. */
   let intent = 0
 
@@ -90,6 +92,7 @@ export function createClassroomScheduler(
   ) {
     forget()
     const run = sessionWindow.create(mode, runMode, schedule)
+    lastRunMode = runMode
     const isToldNow = isTold || runMode === 'silent' || mode === 'study'
     const told = isToldNow ? Promise.resolve() : preparation.show(mode, clock.now() + PREPARATION_MS)
     void told.then(() => sessionWindow.present(run, camera)).catch((error) => console.error('[classroom] not opened:', error))
@@ -291,7 +294,7 @@ export function createClassroomScheduler(
         running: !!run,
         pendingStart: !!waiting,
         silentSupported: true,
-        runMode: run?.runMode ?? waiting?.runMode ?? 'window',
+        runMode: run?.runMode ?? waiting?.runMode ?? lastRunMode,
         mode: run?.mode ?? waiting?.mode ?? null,
         startAt: schedule?.startAt ?? null,
         endAt: schedule?.endAt ?? null,

@@ -124,7 +124,7 @@ export function createComparison({
             : comparison?.problem
               ? '多班比较暂不可用，当前显示本机历史。'
               : comparison?.data
-                ? '当前只有本班符合比较条件，展示本班历史'
+                ? (comparison.data.participants === 0 && comparison.data.message) || '当前只有本班符合比较条件，展示本班历史'
                 : '完成朗读后自动比较，先看本班历史'
       return html`
         <header><h2 class="grow">${others ? '班级对比' : '本班历史'}</h2>${parts.button('ranking', '排名区域')}
