@@ -6,6 +6,7 @@ import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/c
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
+import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
 
 const roster = element('roster')
@@ -55,11 +56,17 @@ function renderDutyTable(rows: readonly WeeklyDutyRow[]): void {
     const isToday = index + 1 === today
     return html`<section class=${own.length ? '' : 'free'} aria-current=${isToday ? 'date' : nothing}>
       <h3>${label}${isToday ? ' 今天' : ''} <small>${own.length} 人</small></h3>
-      ${own.length ? html`<ul>${own.map(({ student, area }) => html`<li><b>${student}</b><span>${area}</span></li>`)}</ul>` : html`<p>未安排</p>`}
+      ${own.length ? html`<ul>${own.map(({ student, area }) => renderPupil(student, area))}</ul>` : html`<p>未安排</p>`}
     </section>`
   }
   const most = Math.max(4, ...byDay.map(({ length }) => length))
   render(html`<div class="week" style=${`--most: ${most}`}>${WEEKDAYS.map(column)}</div>`, roster)
+}
+
+function renderPupil(name: string, task: string) {
+  const lines = nameLines(name)
+  const size = `--lines: ${lines.length}; --width: ${Math.max(...lines.map(nameWidth))}`
+  return html`<li><b style=${size}>${lines[0]}${lines.slice(1).map((line) => html`<br>${line}`)}</b><span title=${task}>${task}</span></li>`
 }
 
 function updateSummary(rows: readonly WeeklyDutyRow[]): void {

@@ -79,7 +79,7 @@ const cleaning = () => result?.cleaning ?? (began === undefined ? 0 : performanc
 
 function draw(): void {
   const students = task?.students ?? []
-  const columns = students.length <= 3 ? Math.max(1, students.length) : students.length <= 6 ? 3 : students.length <= 12 ? 4 : 5
+  const columns = students.length <= 3 ? Math.max(1, students.length) : students.length <= 6 ? 3 : 4
   const state = !result ? '未完成' : result.preview ? '预览完成' : '已完成'
   const hint = !result ? '打扫完毕后，请点击下方按钮' : result.queued ? '已在本机确认，等待同步' : '感谢值日生的辛勤打扫'
   document.body.dataset.done = String(Boolean(result))
@@ -136,7 +136,7 @@ function drawStudent(student: DutyStudent) {
       <span class="did">
         <input type="checkbox" role="switch" aria-label="${name}未打扫" .checked=${live(isAbsent)} ?disabled=${Boolean(result) || busy}
           @change=${() => toggle(student)}>
-        <small>${isAbsent ? '未打扫' : '已打扫'}</small>
+        ${isAbsent ? html`<small>未打扫</small>` : nothing}
       </span>
     </label>
   </li>`
