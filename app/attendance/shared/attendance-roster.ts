@@ -20,8 +20,6 @@ export interface AttendanceRosterStudent {
   /** Counted from 1; 0 without a seat. */
   row: number
   col: number
-  /** Somebody else has the same number, so that it does not say who is meant. */
-  duplicateNumber: boolean
 }
 
 export type AttendanceSummary = Record<AttendanceStatus | 'total', number>
@@ -43,20 +41,15 @@ export function rows(value: unknown, deepest = 4): readonly unknown[] {
 export function students(raw: unknown, seats: unknown = []): AttendanceRosterStudent[] {
   const places = readSeats({ seats: rows(seats) })
   const roster = new Map<string, AttendanceRosterStudent>()
-  const timesUsed = new Map<string, number>()
   for (const row of rows(raw)) {
     const id = text(firstPresent(row, 'id', 'student_id'))
     if (!/^[1-9]\d*$/.test(id) || roster.has(id)) continue
     const seat = places.find(({ studentId }) => studentId === id) ?? readSeats({ seats: [row] })[0]
     const number = plainNumber(text(firstPresent(row, 'seat_number') ?? seat?.number))
-    timesUsed.set(number, (timesUsed.get(number) ?? 0) + 1)
     const name = pupilName(row) || '学生'
-    roster.set(id, { id, name, number, row: seat?.row || 0, col: seat?.col || 0, duplicateNumber: false })
+    roster.set(id, { id, name, number, row: seat?.row || 0, col: seat?.col || 0 })
   }
-  return inNumberOrder([...roster.values()]).map((student) => ({
-    ...student,
-    duplicateNumber: student.number !== '' && Number(timesUsed.get(student.number)) > 1,
-  }))
+  return inNumberOrder([...roster.values()])
 }
 
 /** 007 is 7, and 0 is no number. A3 stays as it is. */
@@ -83,8 +76,8 @@ export function summary(roster: readonly { id: string }[], statuses: AttendanceS
 /** Who is in the room: late ones have come too. */
 export const attendedCount = ({ present = 0, late = 0 }: { present?: number; late?: number }) => present + late
 
-/** The board of seat numbers that fits a width in pixels. */
-export function numberGrid<Student>(roster: readonly Student[], width: number) {
-  const columns = between(Math.floor(width / 64), 4, 30)
-  return { students: roster, columns, rows: Math.max(2, Math.ceil(roster.length / columns)) }
+/** How many cards stand side by side where `count` of them fill a room, each about twice as wide as high. */
+export function cardColumns(count: number, { width, height }: { width: number; height: number }): number {
+  const columns = Math.round(Math.sqrt((count * width) / (2 * Math.max(1, height))))
+  return between(columns, 1, Math.max(1, count))
 }

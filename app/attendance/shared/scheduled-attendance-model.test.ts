@@ -82,12 +82,12 @@ test('the roster is who the school can register, by seat number, wherever the ro
     { id: 4, seat_number: '00' },
   ])
   assert.deepEqual(
-    numbered.map(({ id, number, duplicateNumber }) => [id, number, duplicateNumber]),
+    numbered.map(({ id, number }) => [id, number]),
     [
-      ['2', '7', true],
-      ['3', '7', true],
-      ['1', '10', false],
-      ['4', '', false],
+      ['2', '7'],
+      ['3', '7'],
+      ['1', '10'],
+      ['4', ''],
     ],
   )
 })

@@ -24,14 +24,15 @@ export interface PupilCard extends PupilNote {
 }
 
 /**
- * A pupil among the class, with a name as large as its card lets it be: a long one gets smaller and takes two
- * lines. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
+ * A pupil among the class, with a name as large as its card lets it be: a long one stands on one line or on two, whichever
+ * is larger. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
  */
 export function pupilCard({ name, number = '', note = '', tone, title = name, label, isNew, chosen, press }: PupilCard) {
-  const lines = nameLines(name)
+  const [first, second] = nameLines(name)
   // Names of two and three characters are of one size.
-  const widest = Math.max(3, ...lines.map(nameWidth))
-  const content = html`<b style="--width: ${widest}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>${
+  const flat = Math.max(3, nameWidth(name))
+  const parted = second ? Math.max(3, nameWidth(first ?? ''), nameWidth(second)) : 2 * flat
+  const content = html`<b style="--flat: ${flat}; --parted: ${parted}">${first}${second ? html`<wbr>${second}` : nothing}</b>${
     note || number ? html`<small>${number}${note ? html`<i>${note}</i>` : nothing}</small>` : nothing
   }`
   if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}>${content}</div>`

@@ -12,9 +12,9 @@ import {
   type AttendanceSession,
   type AttendanceStatus,
   attendedCount,
+  cardColumns,
   LABELS,
   leaveText,
-  numberGrid,
   SESSIONS,
   STATUS_NAMES,
   summary,
@@ -172,7 +172,8 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       </header>
       <main class="editor">
         ${drawFailure()}
-        ${mode === 'numbers' ? drawExceptions(all) : html`<div class="students chart"></div>`}
+        ${mode === 'numbers' ? drawExceptions(all) : nothing}
+        <div class="students ${mode === 'numbers' ? 'number-board' : 'chart'}"></div>
       </main>
       <footer class="dock">
         <div class="modes">
@@ -187,7 +188,6 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
           <p class="chosen" role="status" title=${names}>${names ? html`已选：<b>${names}</b>` : '请选择需要标记的学生'}</p>
           <p class="hint">可连续点选多人，再统一标记状态<br>已停止自动全勤</p>
         </div>
-        ${mode === 'numbers' ? html`<div class="students number-board"></div>` : nothing}
         <div class="actions">
           <button class="button mark warn" ?disabled=${rests} @click=${() => actions.mark('late')}>迟到</button>
           <button class="button mark info" ?disabled=${rests} @click=${actions.markLeave}>请假</button>
@@ -203,10 +203,9 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
 
   function drawExceptions(all: readonly Attendee[]) {
     const away = all.filter(({ status }) => status !== 'present')
-    if (!away.length) return html`<p class="empty">${icon('people')}<b>先点底部座位号，再选择迟到、请假或缺勤。</b></p>`
+    if (!away.length) return html`<p class="first">先点座位号，再选择迟到、请假或缺勤。</p>`
     return html`
-      <h2>异常学生</h2>
-      <ul class="exceptions scroll">
+      <ul class="exceptions" aria-label="异常学生">
         ${away.map(({ student, status, leave }) => {
           const length = status === 'leave' && leaveText(leave)
           return html`<li data-tone=${TONES[status] ?? nothing}><b>${student.name}</b>
@@ -220,15 +219,13 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
     if (!place?.isConnected) return
     const box = boxOf(place)
     if (box.width <= 0) return
-    render(state.mode === 'numbers' ? drawBoard(place.clientWidth) : drawSeats(box), place)
+    render(state.mode === 'numbers' ? drawBoard(box) : drawSeats(box), place)
   }
 
-  function drawBoard(width: number) {
-    const { students, columns } = numberGrid(attendees(state), width)
-    return html`<div class="numbers" style="--columns: ${columns}">${students.map((attendee) => {
-      const { number, name, duplicateNumber } = attendee.student
-      return drawStudent(attendee, { name: number.padStart(2, '0'), number: duplicateNumber ? name : '' })
-    })}</div>`
+  function drawBoard(box: { width: number; height: number }) {
+    const all = attendees(state)
+    const cards = all.map((attendee) => drawStudent(attendee, attendee.student))
+    return html`<div class="numbers" style="--columns: ${cardColumns(all.length, box)}">${cards}</div>`
   }
 
   function drawSeats(box: { width: number; height: number }) {
@@ -251,9 +248,9 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
   function drawStudent({ student, status }: Attendee, { name, number }: { name: string; number: string }) {
     const tone = TONES[status]
     return pupilCard({
-      name: student.number ? name : student.name,
+      name,
       number,
-      note: state.mode === 'seats' && tone ? STATUS_NAMES[status] : '',
+      note: tone ? STATUS_NAMES[status] : '',
       tone,
       title: labelOf(student),
       label: `${labelOf(student)} ${STATUS_NAMES[status]}`,

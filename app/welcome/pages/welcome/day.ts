@@ -118,7 +118,7 @@ const showBroadcasts = createTurns<FeedItem>({ ms: 8000, places: 1 }, (items, tu
   const [item] = inTurn(items ?? [], turn, { count: 1 })
   render(
     item
-      ? keyed(turn, html`<span class="turn one-line"><b>${item.sender}</b><time>${item.time}</time>${item.summary}</span>`)
+      ? keyed(turn, html`<span class="turn"><b>${item.sender}</b><time>${item.time}</time>${item.summary}</span>`)
       : html`<span class="nothing">${items ? '最近暂无广播消息' : '广播消息加载中...'}</span>`,
     element('broadcastFeed'),
   )
