@@ -30,16 +30,13 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
   const entered = ({ target }: Event) => (target as HTMLInputElement).value
 
   const filter = (name: Filter, label: string, all: string, choices: readonly Choice[]) => html`
-    <label class="field">
-      <span>${label}</span>
-      <select class="input" @change=${(event: Event) => bank.filter(name, entered(event))}>
-        ${all && html`<option value="" .selected=${live(!query[name])}>${all}</option>`}
-        ${choices.map(({ value, label }) => html`<option value=${value} .selected=${live(value === query[name])}>${label || value}</option>`)}
-      </select>
-    </label>`
+    <select class="input" aria-label=${label} @change=${(event: Event) => bank.filter(name, entered(event))}>
+      ${all && html`<option value="" .selected=${live(!query[name])}>${all}</option>`}
+      ${choices.map(({ value, label }) => html`<option value=${value} .selected=${live(value === query[name])}>${label || value}</option>`)}
+    </select>`
 
   const date = (label: string, value: string, change: (value: string) => void, disabled = false) => html`
-    <label class="field"><span>${label}</span><input class="input" type="date" .value=${live(value)} ?disabled=${disabled}
+    <label class="date"><span>${label}</span><input class="input" type="date" .value=${live(value)} ?disabled=${disabled}
       @change=${(event: Event) => change(entered(event))}></label>`
 
   /** Whose library it is; a teacher's is copied to this PC first. */
@@ -134,24 +131,25 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
     'bank-dialog',
     '题库筛选与选题',
     () => html`
+      ${context()}
+      ${filters()}
+      <div class="bar">
+        <p class="grow" data-tone=${state.status.isError ? 'bad' : 'plain'} role="status">${state.status.text}</p>
+        <button class="button soft" ?disabled=${state.isSearching || !query.cursor} @click=${() => bank.find(true)}>下一页</button>
+      </div>
+      <div class="list scroll" aria-busy=${state.isSearching}>
+        ${state.page?.questions.map(entry)}
+        ${emptyNote(state) && html`<p class="empty">${emptyNote(state)}</p>`}
+        <p class="hint">${classificationNote(state)}</p>
+      </div>`,
+    bank.closed,
+    () => html`
       <div class="tabs" role="group" aria-label="题库">
         ${LIBRARIES.map(
           ([library, text]) =>
             html`<button aria-pressed=${library === query.library} @click=${() => library === query.library || bank.switchTo(library)}>${text}</button>`,
         )}
-      </div>
-      ${context()}
-      ${filters()}
-      <p class="status" data-tone=${state.status.isError ? 'bad' : 'plain'} role="status">${state.status.text}</p>
-      <div class="list scroll" aria-busy=${state.isSearching}>
-        ${state.page?.questions.map(entry)}
-        ${emptyNote(state) && html`<p class="empty">${emptyNote(state)}</p>`}
-      </div>
-      <footer>
-        <p class="grow">${classificationNote(state)}</p>
-        <button class="button soft" ?disabled=${state.isSearching || !query.cursor} @click=${() => bank.find(true)}>下一页</button>
-      </footer>`,
-    bank.closed,
+      </div>`,
   )
   document.addEventListener('desktop-question-math-ready', dialogs.draw)
 

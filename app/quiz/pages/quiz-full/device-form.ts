@@ -121,7 +121,6 @@ export function createDeviceForm({ dialogs, quiz, call, configure, openRemote, o
     () =>
       device && edited
         ? html`
-          <p>${device.kind} · …${device.id.slice(-6)}</p>
           <form @submit=${(event: Event) => {
             event.preventDefault()
             void attempt(() => save(true))
@@ -141,6 +140,7 @@ export function createDeviceForm({ dialogs, quiz, call, configure, openRemote, o
       device = undefined
       closed()
     },
+    () => device && html`<p>${device.kind} · …${device.id.slice(-6)}</p>`,
   )
 
   async function readPupils(): Promise<void> {

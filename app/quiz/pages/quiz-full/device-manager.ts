@@ -251,7 +251,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
       </ul>
     </details>`
 
-  const dialog = dialogs.add('device-management-dialog', '设备管理', () => {
+  const content = () => {
     const { snapshot } = state
     if (!snapshot) return html``
     const { scope, running } = snapshot
@@ -259,7 +259,6 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
     const count = (status: DeviceStatus) => devices.filter((device) => device.status === status).length
     const code = classroomCode(scope?.key)
     return html`
-      <p>${scope?.className || '未选择班级'} · 统一管理接收器与答题单元</p>
       <div class="row">
         <button class="button soft" ?disabled=${!scope || state.isBusy} @click=${() => attempt(toggleReceiver)}>${receiverSwitch(state)}</button>
         <button class="button soft" @click=${() => attempt(() => scan(true))}>重新搜索</button>
@@ -272,7 +271,6 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
             say('目标教室码已复制，可填写到官网烧录或USB配网。')
           })}>复制</button>
       </div>
-      <p class="hint">已连接、已发现和保存过的离线设备都在这里。教室码用于发现范围，不是连接密码；新设备需点击连接。</p>
       <div class="bar">
         <input class="input grow" type="search" aria-label="搜索设备" placeholder="搜索设备编号、名称、绑定或地址" @input=${({
           target,
@@ -293,13 +291,21 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
       ${portPicker()}
       <div class="scroll">
         ${list({ devices, running })}
+        <p class="hint">已连接、已发现和保存过的离线设备都在这里。教室码用于发现范围，不是连接密码；新设备需点击连接。</p>
         ${usb(snapshot)}
         <details>
           <summary>兼容旧版固件</summary>
           <button class="button soft" @click=${() => attempt(openPairing)}>显示旧版配对码</button>
         </details>
       </div>`
-  })
+  }
+  const dialog = dialogs.add(
+    'device-management-dialog',
+    '设备管理',
+    content,
+    () => {},
+    () => html`<p>${state.snapshot?.scope?.className || '未选择班级'} · 统一管理接收器与答题单元</p>`,
+  )
 
   return (): void => {
     tell('')

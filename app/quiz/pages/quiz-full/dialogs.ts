@@ -1,4 +1,4 @@
-import { html, render, type TemplateResult } from 'lit-html'
+import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { QuizConsole } from './quiz-console'
@@ -18,7 +18,8 @@ export type Dialogs = ReturnType<typeof createDialogs>
 export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>) {
   const all: { dialog: QuizDialog; draw: () => void }[] = []
 
-  function add(id: string, title: string, content: () => TemplateResult, closed = () => {}): QuizDialog {
+  /** `beside` stands in the line of the title. */
+  function add(id: string, title: string, content: () => TemplateResult, closed = () => {}, beside = (): unknown => nothing): QuizDialog {
     const element = document.createElement('dialog')
     element.id = id
     element.setAttribute('aria-labelledby', `${id}-title`)
@@ -29,6 +30,7 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
         html`
           <header>
             <h2 id="${id}-title">${title}</h2>
+            <div class="grow">${beside()}</div>
             <button type="button" class="window-button" aria-label="关闭" @click=${() => element.close()}>${icon('close')}</button>
           </header>
           ${content()}
