@@ -93,7 +93,14 @@ function createScreenLink() {
       if (socket !== newest) return
       const [name, ...said] = read(data.toString()) as MainMessage
       if (name === 'hello') screen = socket
-      events.emit(name, ...said)
+      try {
+        events.emit(name, ...said)
+      } catch (error) {
+        // The program's own fault, which it hears of as ever; the socket would take no other message.
+        setImmediate(() => {
+          throw error
+        })
+      }
     })
     socket.on('close', () => {
       if (socket !== newest) return

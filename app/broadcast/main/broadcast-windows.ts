@@ -117,6 +117,7 @@ export function createBroadcastWindows({
     if (isBack) window.showInactive()
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => {
+      if (window.isDestroyed()) return
       sendMessage(window, page, message)
       queue().noteSeen(window)
     })

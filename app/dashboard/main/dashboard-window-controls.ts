@@ -30,7 +30,7 @@ export function registerDashboardWindowControls({
 
 /** Keeps the page told how its window stands. */
 export function observeDashboardWindowState(window: BrowserWindow, { pushToWindow }: Announcer): void {
-  const tell = () => pushToWindow(window, 'dashboard-window-state', dashboardWindowState(window))
+  const tell = () => window.isDestroyed() || pushToWindow(window, 'dashboard-window-state', dashboardWindowState(window))
   window.on('maximize', tell)
   window.on('unmaximize', tell)
   whenFullScreenChanges(window, tell)

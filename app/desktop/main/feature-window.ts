@@ -77,7 +77,8 @@ export function createPageOpener({
     }
     // The page's own title would take the place of the one that names this build.
     if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
-    if (onLoaded) window.webContents.on('did-finish-load', () => onLoaded(window))
+    // A page outlives its window by a moment, in which it may still come.
+    if (onLoaded) window.webContents.on('did-finish-load', () => window.isDestroyed() || onLoaded(window))
     // Nobody in a classroom can repair a blank window.
     window.webContents.on('render-process-gone', (_event, { reason }) => {
       if (reason !== 'clean-exit') console.error(`[windows] ${page} has ended:`, reason)
