@@ -11,7 +11,7 @@ import { login } from './bench/login'
 import { longClassData } from './bench/long-class-data'
 import { memory, widgetMemory } from './bench/memory'
 import { oldPc } from './bench/old-pc'
-import { papers } from './bench/papers'
+import { gradingPage, papers } from './bench/papers'
 import { questions } from './bench/questions'
 import { quiz } from './bench/quiz'
 import { reminders } from './bench/reminders'
@@ -45,6 +45,7 @@ const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   aiAssistant,
   quiz,
   papers,
+  gradingPage,
   reminders,
   longClassData,
   firstPicture,

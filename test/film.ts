@@ -12,13 +12,13 @@ export type Scene = (x: number, y: number, second: number) => Colour
 const grey = (brightness: number): Colour => [brightness, 128, 128]
 
 /** A Y4M film of a scene. One that stands still needs no seconds. */
-export function filmOf(scene: Scene, seconds?: number, framesPerSecond = FRAMES_PER_SECOND): Buffer {
-  const frames = Array.from({ length: Math.round((seconds ?? 0) * framesPerSecond) || 1 }, (_, index) => {
+export function filmOf(scene: Scene, seconds = 1 / FRAMES_PER_SECOND): Buffer {
+  const frames = Array.from({ length: Math.round(seconds * FRAMES_PER_SECOND) }, (_, index) => {
     const frame = Buffer.alloc(WIDTH * HEIGHT * 1.5)
     const colours = WIDTH * HEIGHT
     for (let y = 0; y < HEIGHT; y++) {
       for (let x = 0; x < WIDTH; x++) {
-        const [brightness, blue, red] = scene(x, y, index / framesPerSecond)
+        const [brightness, blue, red] = scene(x, y, index / FRAMES_PER_SECOND)
         frame[y * WIDTH + x] = brightness
         // Four points share their colour.
         if (x % 2 || y % 2) continue
@@ -29,7 +29,7 @@ export function filmOf(scene: Scene, seconds?: number, framesPerSecond = FRAMES_
     }
     return [Buffer.from('FRAME\n'), frame]
   })
-  return Buffer.concat([Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F${framesPerSecond}:1 Ip A1:1 C420mpeg2\n`), ...frames.flat()])
+  return Buffer.concat([Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F${FRAMES_PER_SECOND}:1 Ip A1:1 C420mpeg2\n`), ...frames.flat()])
 }
 
 /** A sheet of paper with a QR code, flat under the document camera. */
@@ -42,21 +42,6 @@ export function sheetWithCode(text: string): Scene {
     const isCode = Math.min(column, line) >= 0 && Math.max(column, line) < code.size
     return grey(!isPaper ? 90 : isCode && code.get(column, line) ? 30 : 225)
   }
-}
-
-/** Written sheets that come to lie under the document camera, one after another, and go again. */
-export function sheetsComeAndGo(count: number): Buffer {
-  const [FREE, LYING] = [5, 6]
-  const scene: Scene = (x, y, second) => {
-    const number = Math.floor(second / (FREE + LYING))
-    const isLying = second % (FREE + LYING) >= FREE
-    if (!isLying || x < 300 || x > 980) return grey(90)
-    const [line, within] = [Math.floor(y / 45), y % 45]
-    const isWritten = line > 0 && line < 15 && x > 340 && x < 600 + ((line * 37 + number * 91) % 330) && within > 10 && within < 28
-    return grey(isWritten && (x * (number + 3) + line * 17) % 23 < 9 ? 45 : 225)
-  }
-  // Nothing moves but once a second.
-  return filmOf(scene, count * (FREE + LYING), 1)
 }
 
 /** A class at its desks, three rows of pupils who do not quite sit still. */

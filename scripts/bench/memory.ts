@@ -43,7 +43,7 @@ export async function widgetMemory(browser: Browser): Promise<Row> {
 }
 
 /** How much more the pages take after something was opened. */
-async function grownMegabytes(open: () => unknown) {
+export async function grownMegabytes(open: () => unknown) {
   await wait(5000)
   const before = pagesMegabytes()
   await open()

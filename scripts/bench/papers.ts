@@ -6,9 +6,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import type { PaperGradingBridge } from '../../app/paper-grading/shared/channels'
 import { longestBlock } from '../../browser-shell/control'
+import { lay, playDocumentCamera } from '../../test/document-camera'
 import { prepareRoom, type Room } from '../../test/room'
 import type { Row } from '../bench'
 import { median } from './median'
+import { grownMegabytes } from './memory'
 
 declare const paperGrading: PaperGradingBridge
 declare const stand: { lay(sheet: number): number }
@@ -19,11 +21,53 @@ const PHOTOS = 15
 const PHOTO_BYTES = 500_000
 const SHEETS = 7
 
+/** What the page costs that a class has once opened: in memory, and by what it does while nobody sees it. */
+export async function gradingPage(browser: Browser): Promise<Row[]> {
+  const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
+  await playDocumentCamera(room)
+  await room.show()
+  const shell = await room.page('dashboard-shell')
+  const page = await room.screen.context().newCDPSession(room.screen)
+  await page.send('Performance.enable', { timeDomain: 'threadTicks' })
+  /** Of all pages on the screen. */
+  const busyMs = async () => {
+    const { metrics } = await page.send('Performance.getMetrics')
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
+  }
+  const inTenSeconds = async () => {
+    await wait(3000)
+    const before = await busyMs()
+    await wait(10_000)
+    return (await busyMs()) - before
+  }
+  await shell.locator('#v3-primary').getByRole('button', { name: '课堂应用' }).click()
+  const without = await inTenSeconds()
+  const grown = await grownMegabytes(() => openGrading(room))
+  await shell.getByRole('tab', { name: '早读' }).click()
+  const hidden = await inTenSeconds()
+  await room.close()
+
+  const empty = await prepareRoom(browser, { main: 'scripts/bench/empty-banner.js' })
+  await empty.show()
+  const bare = await grownMegabytes(() => void empty.client.process.send('open'))
+  await empty.close()
+  return [
+    { name: 'Memory of the page for papers', client: grown, floor: bare, unit: 'MB', against: 'an empty window' },
+    {
+      name: 'All pages in ten seconds, with that one hidden',
+      client: hidden,
+      floor: without,
+      unit: 'ms',
+      against: 'the same before it was opened',
+    },
+  ]
+}
+
 /** How soon papers are photographed, safe and found again, where a class has kept thousands. */
 export async function papers(browser: Browser): Promise<Row[]> {
   const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
   fillArchive(room)
-  await room.screen.context().addInitScript(playStand)
+  await playDocumentCamera(room)
   await room.show()
   // The first time ever, all of them are read once.
   await openArchive(await openGrading(room))
@@ -186,36 +230,9 @@ async function photographSheets(page: Frame): Promise<number> {
         return performance.now() - from
       }, times.length + 1),
     )
-    await page.evaluate(() => stand.lay(0))
+    await lay(page, 0)
   }
   await page.getByRole('button', { name: '结束收取' }).click()
   await page.getByText(/已保存 \d+ 份作业记录/).waitFor()
   return median(times)
-}
-
-/** Runs in every page: a stand on which sheets lie when they are told to. */
-function playStand(): void {
-  if (!location.pathname.endsWith('/ai-grading.html')) return
-  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
-  const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
-  let sheet = 0
-  const draw = () => {
-    drawing.fillStyle = '#5a5a5a'
-    drawing.fillRect(0, 0, 640, 360)
-    if (!sheet) return
-    drawing.fillStyle = '#e1e1e1'
-    drawing.fillRect(160, 14, 310, 332)
-    drawing.fillStyle = '#2d2d2d'
-    for (let line = 0; line < 14; line++) drawing.fillRect(180, 36 + line * 20, 100 + ((line * 37 + sheet * 61) % 170), 6)
-  }
-  // A camera gives pictures whether anything moves or not, but does not draw them in the page.
-  setInterval(draw, 200)
-  draw()
-  navigator.mediaDevices.getUserMedia = async () => canvas.captureStream()
-  const lay = (next: number) => {
-    sheet = next
-    draw()
-    return performance.now()
-  }
-  Object.assign(window, { stand: { lay } })
 }

@@ -1,5 +1,4 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { unsafeSVG } from 'lit-html/directives/unsafe-svg.js'
 import { addBox, addRing, changeMark, dragMark, type MarkDrag } from '../shared/paper-marks-edit'
 import {
@@ -81,7 +80,7 @@ export function marksEditor({
     ${marks.slice(shown * GROUP, (shown + 1) * GROUP).map((mark, place) => {
       const at = shown * GROUP + place
       return html`<div class="paper-mark">
-        <input class="input" aria-label="第${at + 1}个标注题号" maxlength=${LONGEST_QUESTION_NO} .value=${live(mark.questionNo)}
+        <input class="input" aria-label="第${at + 1}个标注题号" maxlength=${LONGEST_QUESTION_NO} .value=${mark.questionNo}
           @change=${({ target }: Event) => emit(changeMark(marks, at, { questionNo: (target as HTMLInputElement).value }))} />
         <div class="tabs">
           ${Object.entries(VERDICTS).map(

@@ -114,6 +114,7 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
         if (scopeKey && scopeKey !== archive.scope().session) refuse('账号或班级已切换，请重试')
         return { success: true as const, data: await run(fields(said) as GradingInput<Name>, speaker) }
       }, '批改操作失败')(undefined)
+    // What `run` takes and gives is what the channel of that name carries; the compiler can't tell for all of them at once.
     channels.answer(
       `paper-grading-${name}` as never,
       (speaker) => speaker.isTopFrame && isGradingPage(speaker),

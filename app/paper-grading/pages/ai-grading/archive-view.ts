@@ -21,8 +21,10 @@ const archive = {
   isReading: false,
   hasFailed: false,
   shown: undefined as PaperDetail | undefined,
-  /** As the teacher has them now; not kept before the review is. */
+  // As the teacher has them now; not kept before the review is.
   marks: [] as PaperMark[],
+  score: '',
+  feedback: '',
   group: 0,
 }
 /** What comes for an earlier question is dropped. */
@@ -41,25 +43,26 @@ export function clearArchive(): void {
   Object.assign(archive, { filter: { studentId: '', subject: '', date: '' }, list: undefined, rows: [] })
 }
 
-export async function loadArchive({ append = false, studentId = archive.filter.studentId } = {}): Promise<void> {
+/** `stays`: the same papers again, of which one has changed; it stays on view meanwhile. */
+export async function loadArchive({ append = false, stays = false, studentId = archive.filter.studentId } = {}): Promise<void> {
   const ticket = ++listTicket
   const scope = currentScope()
   const before = archive.shown?.id
   archive.filter = { ...archive.filter, studentId }
-  if (!append) {
+  if (!append && !stays) {
     archive.rows = []
     clearDetail()
   }
   Object.assign(archive, { isReading: true, hasFailed: false })
   draw()
   try {
-    const list = await call('records', { ...archive.filter, offset: archive.rows.length })
+    const list = await call('records', { ...archive.filter, offset: append ? archive.rows.length : 0 })
     if (ticket !== listTicket || scope !== currentScope() || list.classId !== page.context?.classId) return
     archive.list = list
-    archive.rows = [...archive.rows, ...list.rows]
-    const [first] = archive.rows
-    const next = archive.rows.find(({ id }) => id === before) ?? first
-    if (!append && next) safe(() => showDetail(next.id))
+    archive.rows = append ? [...archive.rows, ...list.rows] : list.rows
+    const isListed = stays || archive.rows.some(({ id }) => id === before)
+    const next = (isListed && before) || archive.rows[0]?.id
+    if (!append && next) safe(() => showDetail(next))
   } catch (error) {
     archive.hasFailed = true
     throw error
@@ -76,6 +79,8 @@ async function showDetail(id: string): Promise<void> {
   if (ticket !== detailTicket || scope !== currentScope() || page.panel !== 'archive') return
   archive.shown = paper
   archive.marks = normalizePaperMarks(paper.review?.annotations ?? paper.analysis?.annotations)
+  archive.score = String(paper.review?.score ?? paper.analysis?.score ?? '')
+  archive.feedback = paper.review?.feedback ?? paper.analysis?.feedback ?? ''
   archive.group = 0
   draw()
 }
@@ -83,7 +88,7 @@ async function showDetail(id: string): Promise<void> {
 async function refresh(): Promise<void> {
   const { lastError } = await call('cloud-sync')
   if (lastError) notice(`本地档案已保留，云同步暂未完成：${lastError}`, 'error')
-  await loadArchive()
+  await loadArchive({ stays: true })
 }
 
 async function gradeAgain(): Promise<void> {
@@ -91,16 +96,19 @@ async function gradeAgain(): Promise<void> {
   const model = chosenModel()
   if (!model) return openSettings()
   notice('正在重新批改，请稍候…', 'success')
-  await call('grade', { id, model })
-  await loadArchive()
+  await call('grade', { id, model }).finally(() => loadArchive({ stays: true }))
 }
 
-async function review(event: SubmitEvent): Promise<void> {
+async function review(): Promise<void> {
   const { id } = archive.shown ?? refuse('请先选择记录')
-  const form = new FormData(event.target as HTMLFormElement)
-  await call('review', { id, score: String(form.get('score')), feedback: String(form.get('feedback')), annotations: archive.marks })
+  const { score, feedback, marks: annotations } = archive
+  await call('review', { id, score, feedback, annotations })
   notice('已保存老师确认的分数和批注。', 'success')
-  await loadArchive()
+  await loadArchive({ stays: true })
+}
+
+const write = (field: 'score' | 'feedback') => (event: Event) => {
+  archive[field] = (event.target as HTMLInputElement).value
 }
 
 const filterBy = (filter: Partial<typeof archive.filter>) => {
@@ -151,7 +159,7 @@ function detail(): TemplateResult {
   const paper = archive.shown
   if (!paper)
     return html`<section class="card paper-detail"><p class="empty">${icon('paper')}<b>选择学生，查看已保存的作业原图与批改记录</b></p></section>`
-  const { student, identitySource, task, analysis, review: given, image, error, createdAt, mode } = paper
+  const { student, identitySource, task, analysis, image, error, createdAt, mode } = paper
   const who = !student ? '按份编号 · 未关联学生' : identitySource === 'qr' ? '二维码匹配' : '老师确认身份'
   const identity = analysis?.recognizedIdentity
   const seen = (value?: string) => value || '未识别'
@@ -188,10 +196,10 @@ function detail(): TemplateResult {
     </div>
     <form class="review" @submit=${(event: SubmitEvent) => {
       event.preventDefault()
-      safe(() => review(event))
+      safe(review)
     }}>
-      <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${task.maxScore} step="any" .value=${live(String(given?.score ?? analysis?.score ?? ''))} /></label>
-      <label class="grow">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(given?.feedback ?? analysis?.feedback ?? '')} /></label>
+      <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${task.maxScore} step="any" .value=${live(archive.score)} @input=${write('score')} /></label>
+      <label class="grow">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(archive.feedback)} @input=${write('feedback')} /></label>
       <button class="button">${student ? '确认并保存学生档案' : '确认并保存批改记录'}</button>
     </form>
   </section>`

@@ -175,7 +175,7 @@ function pupilCell(student: PaperGradingStudent, entry: CollectionEntry | undefi
   return {
     name: name || '未命名学生',
     note: `${seatNumber ? `${seatNumber}号` : ''}${entry ? ' ✓' : ''}`,
-    look: isNext ? `${look} next` : look,
+    look: [look, isNext && 'next', entry && page.newest === student.id && 'new'].filter(Boolean).join(' '),
     title: `${name} · ${seatNumber ? `${seatNumber}号` : '未设座号'} · ${state}`,
     spoken: `${name}，${entry ? statusLabel(entry.status) : '未提交'}`,
     press: () => (entry ? safe(() => showPaper(entry.id)) : chooseStudent(student)),

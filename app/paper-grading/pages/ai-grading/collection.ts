@@ -127,6 +127,7 @@ export async function submit({ image, print }: Shot, { isManual = false } = {}):
     noteTaken(paper.student, print, isManual && methodNow() === 'paper')
     // The next paper may be somebody else's.
     page.identity = { ...page.identity, studentId: '', isConfirmed: false }
+    if (!paper.reused) page.newest = paper.student?.id ?? ''
     await updateProgress()
     const name = recordName(paper)
     page.scan = paper.reused

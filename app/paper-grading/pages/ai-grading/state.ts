@@ -33,6 +33,8 @@ export const page = {
   notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
   filter: 'all' as RosterFilter,
   result: null as PaperRecord | null,
+  /** Whose paper has just come. */
+  newest: '',
 
   /** Whose the paper is that lies there, as far as anybody knows. */
   identity: { qrData: '', student: null as PaperGradingStudent | null, studentId: '', isConfirmed: false },
