@@ -82,8 +82,9 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
         name = text(reply.name)
         session = (reply.session as typeof session) ?? null
         if (reply.status === 401) token = ''
-      } catch {
-        // The PC's receiver is off.
+      } catch (error) {
+        // A line that was cut is made anew. Else the PC's receiver is off, or has another port by now.
+        if ((error as NodeJS.ErrnoException).code !== 'ECONNREFUSED') return
         port = 0
         session = null
       }

@@ -209,7 +209,11 @@ async function connectDevices(room: Room, quiz: Console, count: number) {
   await quiz.ask('wireless-quiz-receiver', { enabled: true })
   await answerDevices.switchOn(count)
   const { hardware } = await quiz.until(({ hardware }) => hardware.discovered.length === count)
-  for (const { id } of hardware.discovered) await quiz.hardware('bind', { id })
+  for (const [index, { id }] of hardware.discovered.entries()) {
+    // An offer is good for half a minute, in which a busy machine may not connect all of them.
+    if (index % 10 === 0) await answerDevices.report()
+    await quiz.hardware('bind', { id })
+  }
   await answerDevices.report()
   await quiz.until(({ summary }) => summary.online === count)
   return answerDevices.all()

@@ -25,7 +25,9 @@ export function answerDevices({ environment, changed }: Ground) {
     await Promise.all(devices.map((device) => device.report()))
     if (JSON.stringify(onDesk()) !== before) changed()
   }
-  setInterval(() => void report(), REPORT_EVERY_MS).unref()
+  // Each round waits for the one before, however slow the PC is.
+  const goOn = () => void setTimeout(() => void report().finally(goOn), REPORT_EVERY_MS).unref()
+  goOn()
 
   const onDesk = () => ({
     last,

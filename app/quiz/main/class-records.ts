@@ -169,8 +169,9 @@ export async function openClassRecords(folder: string, key: string) {
   }
 
   const seen = fields(stored.current)
-  const onView = text(seen.id)
-  if (onView) await records.find(onView).then(records.view, () => console.warn('[quiz] what was on view is gone'))
+  const activity = await read(text(seen.activityId))
+  const question = activity?.questions.find(({ id }) => id === seen.id)
+  if (activity && question) current = { activity, question }
   if (isEarlier) await records.save()
   return records
 }
