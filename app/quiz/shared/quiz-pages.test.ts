@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { QuizBankQuestion } from '../../questions/shared/question-library'
-import type { QuizSnapshot } from './channels'
+import type { PresentationState, QuizSnapshot } from './channels'
 import type { AnswerDeviceView, QuizDeviceView } from './devices'
 import { answersOf, figuresOf, timeLeft } from './distribution'
 import { faultOfConfiguration, findDevices, managedDevices } from './managed-devices'
+import { clockOf, overlayView } from './overlay-view'
 import { emptySlot, numberBeside } from './question-slot'
 import { questionSpec } from './question-spec'
 import type { AnswerMode, QuizAnswer, QuizQuestion } from './quiz'
@@ -135,4 +136,31 @@ test('a board is only told of a network that it can join', () => {
     ['', '', '', ''],
   )
   assert.ok(unfit.every((given) => fault(given)))
+})
+
+test('above slides, one button does what comes next', () => {
+  const state = (details: Partial<PresentationState>) =>
+    ({
+      available: true,
+      config: { number: '3', mode: 'single', keys: ['A', 'B'] },
+      current: null,
+      statistics: { total: 2, expected: 5, options: { A: 2 } },
+      ...details,
+    }) as PresentationState
+  const current = (status: 'active' | 'ended', mode: AnswerMode, keys: string[] = []) => ({ id: 'q', status, mode, keys, deadline: null })
+  const shown: [Partial<PresentationState>, string][] = [
+    [{ available: false, config: null }, '第 1 题 A2 B0 C0 D0 待开始 请选择题目 undefined'],
+    [{}, '第 3 题 A2 B0 待开始 开始答题 start'],
+    [{ current: current('active', 'boolean', ['T', 'F']) }, '第 3 题 ✓0 ×0 作答中 结束答题 stop'],
+    [
+      { current: current('ended', 'number'), statistics: { total: 2, expected: 5, options: { '7': 2 } } },
+      '第 3 题 72 已结束 重新开始 restart',
+    ],
+  ]
+  for (const [details, words] of shown) {
+    const { title, options, phase, main } = overlayView(state(details))
+    const counts = options.map(({ label, count }) => `${label}${count}`).join(' ')
+    assert.equal([title, counts, phase, main.text, `${main.action}`].join(' '), words)
+  }
+  assert.deepEqual([clockOf(62_000, 0), clockOf(500, 0), clockOf(0, 900)], ['1:02', '0:01', '0:00'])
 })

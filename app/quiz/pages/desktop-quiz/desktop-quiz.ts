@@ -110,7 +110,7 @@ function side() {
       ${deadline ? timeSetting() : nothing}
     </section>
     <p class="notice warn" role="alert" ?hidden=${!message}>${message}</p>
-    ${quiz?.state === 'received' ? offer() : canAnswer() ? entry() : nothing}`
+    ${quiz?.state === 'received' && !quiz.displayOnly ? offer() : canAnswer() ? entry() : nothing}`
 }
 
 const timeSetting = () => html`
