@@ -12,20 +12,23 @@ const TIMES_SLOWER = 6
 
 /** What people wait for in the morning, on a PC six times slower than this one. */
 export async function oldPc(browser: Browser): Promise<Row[]> {
-  const empty = await slowStarts(browser, { main: 'scripts/bench/empty-window.js' }, async (room) =>
-    paintedAt(await room.page('empty-window')),
-  )
-  const login = await slowStarts(browser, {}, async (room) => paintedAt(await room.page('login')))
-  const lessons = await slowStarts(browser, { loggedIn: true, args: ['--show-main-window'] }, async (room) => {
-    const tool = await (await room.page('dashboard-shell')).waitForSelector('iframe:not([inert])')
-    const home = (await tool.contentFrame()) as Frame
-    return (await home.waitForFunction(() => globalThis.lessonsPaintedAt)).jsonValue()
-  })
+  const starts = [
+    await openSlowRoom(browser, { main: 'scripts/bench/empty-window.js' }, async (room) => paintedAt(await room.page('empty-window'))),
+    await openSlowRoom(browser, {}, async (room) => paintedAt(await room.page('login'))),
+    await openSlowRoom(browser, { loggedIn: true, args: ['--show-main-window'] }, async (room) => {
+      const tool = await (await room.page('dashboard-shell')).waitForSelector('iframe:not([inert])')
+      const home = (await tool.contentFrame()) as Frame
+      return (await home.waitForFunction(() => globalThis.lessonsPaintedAt)).jsonValue()
+    }),
+  ]
+  // In turns, so that whatever else the machine does slows down all.
+  for (let turn = 0; turn < STARTS; turn++) for (const { start } of starts) await start()
+  const [empty = 0, login = 0, lessons = 0] = await Promise.all(starts.map(({ close }) => close()))
   const row = (name: string, client: number): Row => ({ name, client, floor: empty, unit: 'ms', against: 'an empty window there' })
   return [row('Start until the login page is painted, on a PC six times slower', login), row("… until the day's lessons are", lessons)]
 }
 
-async function slowStarts(browser: Browser, options: RoomOptions, seenAt: (room: Room) => Promise<number>): Promise<number> {
+async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (room: Room) => Promise<number>) {
   const room = await prepareRoom(browser, options)
   await room.screen.context().addInitScript(noteLessons)
   await room.show()
@@ -34,18 +37,23 @@ async function slowStarts(browser: Browser, options: RoomOptions, seenAt: (room:
   const pages = await room.screen.context().newCDPSession(room.screen)
   await pages.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
   const times: number[] = []
-  while (times.length < STARTS) {
-    const { client: former } = room
-    const restarted = room.restart()
-    while (room.client === former) await wait(1)
-    const { client } = room
-    const freed = slowDown(client.process.pid as number)
-    await restarted
-    times.push((await seenAt(room)) - client.startedAt)
-    freed()
+  return {
+    async start() {
+      const { client: former } = room
+      const restarted = room.restart()
+      while (room.client === former) await wait(1)
+      const { client } = room
+      const freed = slowDown(client.process.pid as number)
+      await restarted
+      times.push((await seenAt(room)) - client.startedAt)
+      freed()
+    },
+    /** Answers how long it took. */
+    async close() {
+      await room.close()
+      return median(times)
+    },
   }
-  await room.close()
-  return median(times)
 }
 
 /** Lets a process rest after each moment in which it has worked, as long as a slow PC would have gone on. Returns its undo. */
