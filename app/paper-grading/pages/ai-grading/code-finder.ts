@@ -5,7 +5,7 @@ import { surface } from '../../../page-kit/redraw'
 const PART = { width: 520, height: 420 }
 /** In the whole photo, as small, the codes are found that are too large for a part. */
 const WHOLE_WIDTH = 640
-const PATIENCE_MS = 20
+const PATIENCE_MS = 40
 
 type Area = { x: number; y: number; width: number; height: number }
 
@@ -20,7 +20,9 @@ export function createCodeFinder() {
   const { context } = surface({ width: WHOLE_WIDTH, height: WHOLE_WIDTH }, { willReadFrequently: true })
   let lastPlace = 0
 
-  return async (photo: OffscreenCanvas): Promise<string> => {
+  /** A code of `strangers` counts only where there is no other: many workbooks bear their publisher's. */
+  return async (photo: OffscreenCanvas, strangers: ReadonlySet<string>): Promise<string> => {
+    let strange = ''
     const { width, height } = photo
     const size = { width: Math.min(PART.width, width), height: Math.min(PART.height, height) }
     const parts: Area[] = starts(height, size.height).flatMap((y) => starts(width, size.width).map((x) => ({ x, y, ...size })))
@@ -33,11 +35,12 @@ export function createCodeFinder() {
       const drawn = { width: Math.round(area.width * scale), height: Math.round(area.height * scale) }
       context.drawImage(photo, area.x, area.y, area.width, area.height, 0, 0, drawn.width, drawn.height)
       const text = readQr(context.getImageData(0, 0, drawn.width, drawn.height), PATIENCE_MS)
-      if (text) {
+      if (text && strangers.has(text)) strange = text
+      else if (text) {
         lastPlace = place
         return text
       }
     }
-    return ''
+    return strange
   }
 }

@@ -40,6 +40,8 @@ const paperGate = createPageCaptureGate({
   ...{ exposureTolerance: 4, minChange: 7, minChangedFraction: 0.025 },
 })
 const findCode = createCodeFinder()
+/** Codes that are no pupil's here. */
+const strangers = new Set<string>()
 
 let needs: EyeNeeds
 let remembered = ''
@@ -104,6 +106,7 @@ export function beginCollection(isNew: boolean): void {
   seatGate.reset()
   if (!isNew) return
   prints.clear()
+  strangers.clear()
   lastSeatPrint = undefined
   isRetake = false
 }
@@ -174,14 +177,18 @@ export async function shoot(): Promise<Shot> {
 /** Whose code it is; nothing where the camera has closed meanwhile. */
 export async function match(raw: string): Promise<PaperGradingStudent | null> {
   const [stream, scope] = [page.camera?.stream, currentScope()]
-  const student = await call('identify', { qrData: raw })
+  const student = await call('identify', { qrData: raw }).catch((error) => {
+    strangers.add(raw)
+    searched = undefined
+    throw error
+  })
   if (page.camera?.stream !== stream || currentScope() !== scope) return null
   page.identity = { qrData: raw, student, studentId: student.id, isConfirmed: false }
   say(`已识别：${student.name}${student.seatNumber ? ` · ${student.seatNumber}号` : ''}`)
   return student
 }
 
-export const readCode = findCode
+export const readCode = (photo: OffscreenCanvas) => findCode(photo, strangers)
 
 function say(title: string, hint = page.scan.hint): void {
   if (page.scan.title === title && page.scan.hint === hint) return
@@ -198,6 +205,8 @@ async function look(): Promise<void> {
     const method = methodNow()
     if (method === 'paper') await lookForPaper(shown)
     else if (isCapturing()) await (method === 'seat' ? lookForSeat(shown) : lookForCode(shown))
+    else if (isFree() && method === 'seat') say('按座号依次收取', '先清空展台，再点击启动')
+    else if (isFree()) say('二维码自动匹配', '点击启动后放作业')
   } catch (error) {
     safe(() => {
       throw error
@@ -206,6 +215,9 @@ async function look(): Promise<void> {
     isLooking = false
   }
 }
+
+/** Nothing is being collected, not even paused. */
+const isFree = () => !session() || session()?.status === 'finished'
 
 /** Enough to see whether anything moves. */
 const glimpse = async (shown: HTMLVideoElement, size: typeof SMALL) => (await glance?.look(size)) ?? greys(shown, size)
@@ -221,8 +233,7 @@ const PAPER_HINTS: Readonly<Record<string, string>> = {
 async function lookForPaper(shown: HTMLVideoElement): Promise<void> {
   const { capture, state } = paperGate.sample(await glimpse(shown, PAPER), { preview: !isCapturing() })
   if (!isCapturing()) {
-    const isFree = !session() || session()?.status === 'finished'
-    if (isFree) say('按份自动拍照', state === 'empty' ? '空展台已就绪，点击启动后放作业' : '启动前请保持展台空置')
+    if (isFree()) say('按份自动拍照', state === 'empty' ? '空展台已就绪，点击启动后放作业' : '启动前请保持展台空置')
     return
   }
   const shots = page.progress?.stats?.shots ?? 0
@@ -237,6 +248,15 @@ const SEAT_HINTS: Readonly<Record<string, string>> = {
   moving: '请放稳，正在准备拍照',
 }
 
+/** Whose code lies there. Without one it is the paper of whom it is expected from. */
+async function ownerOf(photo: OffscreenCanvas, expected: PaperGradingStudent): Promise<PaperGradingStudent | null> {
+  for (let code = await readCode(photo); code && !strangers.has(code); code = await readCode(photo)) {
+    const student = await match(code).catch(() => undefined)
+    if (student !== undefined) return student
+  }
+  return expected
+}
+
 async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
   const next = page.progress?.collection?.nextStudent
   if (!next) return say('已到名单末尾，可结束收取或重拍上一份', '')
@@ -246,12 +266,9 @@ async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
   const photo = photograph(shown)
   const print = fingerprint(greys(photo, SMALL))
   const image = await encode(photo)
-  const code = await findCode(photo)
-  if (code) {
-    const student = await match(code)
-    if (!student) return
-    if (student.id !== next.id) return stop('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
-  }
+  const student = await ownerOf(photo, next)
+  if (!student) return
+  if (student.id !== next.id) return stop('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
   if (!isRetake && similarFingerprint(print, lastSeatPrint))
     return stop('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
   await take({ image, print })
@@ -264,7 +281,7 @@ async function codeIn(shown: HTMLVideoElement, grey: Uint8Array): Promise<string
   const now = performance.now()
   if (searched && movement(grey, searched.grey) < SAME_PICTURE && now - searched.at < SEARCH_AGAIN_MS) return lastCode
   searched = { grey, at: now }
-  return findCode(photograph(shown))
+  return readCode(photograph(shown))
 }
 
 async function lookForCode(shown: HTMLVideoElement): Promise<void> {

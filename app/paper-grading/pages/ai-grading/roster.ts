@@ -15,6 +15,13 @@ export interface RosterCell {
 /** So many, and the names have all the room. */
 const MANY = 40
 
+/** What somebody with a long name is called by, unless another one is too. */
+function calledBy(name: string, all: readonly RosterCell[]): string {
+  const own = givenName(name)
+  return all.filter((other) => givenName(other.name) === own).length > 1 ? name : own
+}
+const givenName = (name: string) => name.split(/[·•]/)[0] || name
+
 /** Pupils in columns, as large as all of them fit. */
 export function roster(cells: readonly RosterCell[], columns: number, label: string): TemplateResult {
   const rows = Math.ceil(cells.length / columns)
@@ -22,7 +29,7 @@ export function roster(cells: readonly RosterCell[], columns: number, label: str
   return html`<div class="roster-place">
     <ul class=${isDense ? 'roster dense' : 'roster'} aria-label=${label} style="--columns: ${columns}; --rows: ${rows}">
       ${cells.map(({ name, note, look, title, spoken, isPressed, press }) => {
-        const lines = nameLines(name)
+        const lines = nameLines(isDense ? calledBy(name, cells) : name)
         const width = Math.max(3, ...lines.map(nameWidth))
         return html`<li>
           <button class=${look} title=${title} aria-label=${spoken} aria-pressed=${isPressed ?? nothing} @click=${press}
