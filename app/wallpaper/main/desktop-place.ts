@@ -1,4 +1,5 @@
 import { type BrowserWindow, type BrowserWindowConstructorOptions, type Rectangle, screen } from 'electron'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { DesktopAttachResult } from '../shared/channels'
 import { attachDesktopWindow } from './desktop-wallpaper'
@@ -32,7 +33,9 @@ export interface DesktopPlaceNeeds extends Pick<Core, 'clock' | 'isQuiting' | 'p
 /** The place of one window behind the icons of the primary display. It is shown there or nowhere. */
 export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag, window, placed }: DesktopPlaceNeeds) {
   let attaching: Promise<DesktopAttachResult> | undefined
-  let again = false
+  /** What is asked for while Windows is at it. */
+  let next: Promise<boolean> | undefined
+  let timesLeft = 0
 
   async function attach(target: BrowserWindow, bounds: Rectangle): Promise<DesktopAttachResult> {
     if (platform !== 'win32') return { ok: false, error: 'not Windows' }
@@ -47,7 +50,7 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
     }
   }
 
-  /** Puts the window there, or back there. What is asked for meanwhile happens once, afterwards. */
+  /** Puts the window there, or back there, and says whether it lies there. What is asked for meanwhile happens once, afterwards. */
   async function position(): Promise<boolean> {
     const target = window()
     if (!target) return false
@@ -56,16 +59,14 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
     // The mouse is for the icons. Following it from here would make it wait for this process.
     target.setIgnoreMouseEvents(true)
     if (attaching) {
-      again = true
-      return false
+      next ??= afterwards(attaching)
+      return next
     }
     const attempt = attach(target, bounds)
     attaching = attempt
     const result = await attempt
     if (attaching !== attempt) return false
     attaching = undefined
-    if (again) clock.after(ATTACH_AGAIN_MS, () => void position())
-    again = false
     if (isQuiting() || window() !== target) return false
     // Windows' script has shown the window already, so it counts as visible; but until it is shown from here, nothing is drawn in it.
     if (result.ok) target.showInactive()
@@ -74,13 +75,22 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
     return result.ok
   }
 
+  async function afterwards(underWay: Promise<DesktopAttachResult>): Promise<boolean> {
+    const before = timesLeft
+    await underWay
+    await pause(clock, ATTACH_AGAIN_MS)
+    if (timesLeft !== before) return false
+    next = undefined
+    return position()
+  }
+
   return {
     position,
     /** Nothing comes of what is under way; it is returned, since Windows is still at it. */
     leave(): Promise<DesktopAttachResult> | undefined {
       const underWay = attaching
-      attaching = undefined
-      again = false
+      attaching = next = undefined
+      timesLeft++
       return underWay
     },
   }
