@@ -100,7 +100,7 @@ test('a client that is killed while it collects has every paper, and brings it t
   await school.connected()
   const names = () => school.paperGrading.onDesk(school.classId).papers.map(({ name }) => name)
   await room.letPass(600_000, () => names().includes('李沐辰') && names().includes('王一诺'))
-  assert.equal(new Set(names()).size, names().length)
+  assert.deepEqual(names().sort(), ['李沐辰', '王一诺'])
 })
 
 test('a teacher asks for papers from afar, but a locked PC shows nothing of them', async () => {

@@ -83,6 +83,8 @@ test('a camera whose name tells only after opening that it is the better one tak
   const { camera, told } = await openCamera(context, mediaDevices, {
     prefer: (devices) => devices.find(({ label }) => label.startsWith('Integrated')),
   })
+  void camera.start()
+  // Whoever asks meanwhile waits for the same picture.
   await camera.start()
   assert.deepEqual(open(), ['id of Integrated Camera'])
   assert.deepEqual(told(), ['opening: 正在开启摄像头…', 'on: 摄像头已开启'])

@@ -131,6 +131,7 @@ export function createCamera(options: CameraOptions) {
   let lock: CameraPreference | undefined
   /** Rises with each start and stop. */
   let revision = 0
+  let opening: Promise<void> = Promise.resolve()
   let disposed = false
   let isAway = false
 
@@ -147,14 +148,19 @@ export function createCamera(options: CameraOptions) {
     show(state())
   }
 
-  async function start(): Promise<void> {
-    if (disposed || isActive()) return
+  /** Who asks while it opens waits for the same opening. */
+  function start(): Promise<void> {
+    if (!disposed && !isActive()) opening = open()
+    return opening
+  }
+
+  async function open(): Promise<void> {
     if (!mediaDevices?.getUserMedia) return become('error', '当前环境无法访问摄像头，请使用桌面客户端。')
     if (!sight.isSeen()) return become('off', '此页面不在屏幕上，请打开后再开启摄像头。')
     const ticket = ++revision
     become('opening', '正在开启摄像头…')
     let fresh: MediaStream | undefined
-    const open = async (target: string) => {
+    const take = async (target: string) => {
       const device = target ? { deviceId: { exact: target } } : undefined
       fresh = await openCameraStream({ audio: false, video: { ...options.video, ...device } }, lock, mediaDevices)
     }
@@ -164,13 +170,13 @@ export function createCamera(options: CameraOptions) {
       await readDevices()
       if (isLate()) return
       const target = lock?.deviceId || chosen || prefer(devices)?.deviceId || ''
-      await open(target)
+      await take(target)
       // Only now are the cameras' names known, which may show that a better one is there.
       if (!isLate()) await readDevices()
       const better = lock || chosen ? undefined : prefer(devices)?.deviceId
       if (!isLate() && better && better !== target && better !== deviceOf(fresh)) {
         closeStream(fresh)
-        await open(better)
+        await take(better)
       }
       if (isLate()) return closeStream(fresh)
       become('on', opened, fresh)

@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { unsafeSVG } from 'lit-html/directives/unsafe-svg.js'
 import { addBox, addRing, changeMark, dragMark, type MarkDrag } from '../shared/paper-marks-edit'
 import {
@@ -43,11 +44,14 @@ function beginDrag(event: PointerEvent, before: readonly PaperMark[], change: Ch
   draw()
   layer.style.visibility = 'hidden'
   layer.after(shown)
-  const move = ({ clientX, clientY }: PointerEvent) => {
+  // Another finger on the screen has no part in it.
+  const move = ({ pointerId, clientX, clientY }: PointerEvent) => {
+    if (pointerId !== event.pointerId) return
     marks = dragMark(before, drag, ((clientX - event.clientX) / width) * WHOLE, ((clientY - event.clientY) / height) * WHOLE)
     draw()
   }
-  const end = ({ type }: PointerEvent) => {
+  const end = ({ pointerId, type }: PointerEvent) => {
+    if (pointerId !== event.pointerId) return
     window.removeEventListener('pointermove', move)
     for (const name of ['pointerup', 'pointercancel'] as const) window.removeEventListener(name, end)
     shown.remove()
@@ -80,7 +84,7 @@ export function marksEditor({
     ${marks.slice(shown * GROUP, (shown + 1) * GROUP).map((mark, place) => {
       const at = shown * GROUP + place
       return html`<div class="paper-mark">
-        <input class="input" aria-label="第${at + 1}个标注题号" maxlength=${LONGEST_QUESTION_NO} .value=${mark.questionNo}
+        <input class="input" aria-label="第${at + 1}个标注题号" maxlength=${LONGEST_QUESTION_NO} .value=${live(mark.questionNo)}
           @change=${({ target }: Event) => emit(changeMark(marks, at, { questionNo: (target as HTMLInputElement).value }))} />
         <div class="tabs">
           ${Object.entries(VERDICTS).map(

@@ -64,6 +64,8 @@ test('each paper goes to the school once, and what a teacher says of it there co
   items = [{ id: '100', version: 2, status: 'confirmed', analysis: { score: 5 }, review: { score: 9 } }]
   await sync.run(true)
   assert.deepEqual(await seen(), ['confirmed', 9, 5, 'teacher'])
+  // The school keeps only a part of what a model has said; pages count on all of it.
+  assert.deepEqual((await archive.detail(id)).analysis?.questionOptions, [])
   await grading.grade(id, 'shuangyu')
   await sync.run(true)
   assert.deepEqual(await seen(), ['ai_graded', 9, 6, 'teacher'])
@@ -90,6 +92,11 @@ test('a paper that the school does not want holds up no other, and a school that
     return whatWasAsked().filter((asked) => asked === 'submissions').length
   }
   assert.deepEqual([await until(4900), await until(200), await until(9000), await until(1200), await until(19_000)], [0, 1, 0, 1, 0])
+  // The next time lies far ahead once the PC's clock was set back.
+  const earlier = clock.now() - 86_400_000
+  context.mock.method(clock, 'now', () => earlier)
+  await sync.run()
+  assert.ok(whatWasAsked().includes('submissions'))
   sync.dispose()
 })
 

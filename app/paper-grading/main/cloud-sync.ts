@@ -128,7 +128,9 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     const waiting = toUpload(opened)
     status.pending = waiting.length
     if (!waiting.length && !sent.length) return
-    if (!force && clock.now() < notBefore) return schedule(notBefore - clock.now())
+    const wait = notBefore - clock.now()
+    // After the PC's clock was set back, nobody waits for the old time to come again.
+    if (!force && wait > 0 && wait <= LONGEST_WAIT_MS) return schedule(wait)
     status.uploading = true
 
     const papers = []
@@ -154,7 +156,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
         rejection = error
       }
     }
-    if (force || clock.now() - pulledAt >= PULL_EVERY_MS) await pull(opened)
+    if (force || Math.abs(clock.now() - pulledAt) >= PULL_EVERY_MS) await pull(opened)
     if (rejection) throw rejection
 
     failures = notBefore = 0
@@ -226,7 +228,7 @@ function merged(paper: StoredPaper, item: unknown): StoredPaper | undefined {
     cloudVersion: version,
     cloudReview: reviewOf(review),
     cloudStatus: clip(status, 40),
-    cloudAnalysis: (analysis as StoredPaper['cloudAnalysis']) ?? null,
+    cloudAnalysis: analysis ?? null,
     publishedAt: text(publishedAt) || null,
   }
   return isDeepStrictEqual({ ...paper }, next) ? undefined : next

@@ -14,7 +14,7 @@ function createSessions(context: TestContext, askModel = async () => GOOD) {
   const open = () => {
     const { archive, grading, asked } = papers.open()
     const sessions = createPaperGradingSessions({ ...papers, archive, grading, changed() {} })
-    return { archive, sessions, asked }
+    return { archive, grading, sessions, asked }
   }
   return { ...papers, open }
 }
@@ -85,6 +85,40 @@ test('after the client was killed no photographed paper is missing, and the next
   context.mock.method(console, 'error', () => {})
   writeFileSync(path, '{"id":')
   assert.equal((await open().sessions.progress()).session, null)
+  // The first versions knew neither seats nor methods.
+  writeFileSync(path, JSON.stringify({ id: session?.id, status: 'capturing', mode: 'teacher' }))
+  const first = await open().sessions.progress()
+  assert.deepEqual([first.session?.status, first.collection?.method, first.stats?.submitted], ['paused', 'qr', 3])
+})
+
+test('a paper that is graded anew holds up the end of its collection, and no longer', async (context) => {
+  const waiting: (() => void)[] = []
+  const { open } = createSessions(context, () => new Promise((resolve) => waiting.push(() => resolve(GOOD))))
+  const room = open()
+  await room.archive.setTask({ question: { questionText: '1+1=?' } })
+  const { id } = await layer(room, await room.sessions.start(AI))('one')
+  const answer = async () => {
+    while (!waiting.length) await new Promise(setImmediate)
+    waiting.pop()?.()
+  }
+  await answer()
+  while ((await room.sessions.progress()).grading) await new Promise(setImmediate)
+  const again = room.grading.grade(id, 'shuangyu')
+  while (!waiting.length) await new Promise(setImmediate)
+  assert.equal((await room.sessions.finish({ save: true })).session?.status, 'closing')
+  await answer()
+  await again
+  assert.equal((await room.sessions.progress()).session?.status, 'finished')
+})
+
+test('a collection is found paused by whoever logs in anew, as it was at that moment', async (context) => {
+  const { open, logInAnew } = createSessions(context)
+  const room = open()
+  await room.archive.setTask({ question: { questionText: '1+1=?' } })
+  const { session } = await room.sessions.start({ ...AI, mode: 'teacher' })
+  logInAnew()
+  const found = await room.sessions.progress()
+  assert.deepEqual([found.session?.id, found.session?.status], [session?.id, 'paused'])
 })
 
 test('what waited to be graded when the client ended is graded once the collection goes on', async (context) => {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson, replaceFile } from '../../desktop/main/files'
 import { refuse } from '../../desktop/shared/outcome'
-import { fields, firstText, isFields, text, word } from '../../desktop/shared/read'
+import { fields, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
 import {
   type CollectionMethod,
   type CollectionOutcome,
@@ -96,9 +96,11 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
 
   async function load(): Promise<Loaded> {
     const opened = await archive.open()
-    if (loaded?.scope.session !== opened.scope.session) {
-      loaded = { ...opened, saving: 0, session: readSession(opened) }
-    }
+    const isLoaded = () => loaded?.scope.session === opened.scope.session
+    // What an earlier login has written last may still be on its way.
+    if (!isLoaded()) await written
+    opened.ensureCurrent(OTHER_LOGIN)
+    if (!loaded || !isLoaded()) loaded = { ...opened, saving: 0, session: readSession(opened) }
     return loaded
   }
 
@@ -111,7 +113,13 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       renameSync(path, `${path}.damaged`)
       return undefined
     }
-    const session = stored as unknown as PaperCollectionSession
+    const session = {
+      ...stored,
+      collectionMethod: word(stored.collectionMethod, 'qr', 'seat', 'paper'),
+      seatOrder: list(stored.seatOrder),
+      seatCursor: number(stored.seatCursor) || 0,
+      rosterIds: list(stored.rosterIds),
+    } as unknown as PaperCollectionSession
     // The client may have ended between a paper and this file: it is the next one's turn all the same.
     const taken = papersOf(opened, session).length
     if (session.collectionMethod === 'seat' && taken > (session.shots ?? taken)) moveOn(session)
@@ -186,9 +194,11 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     runQueue()
   }
 
+  /** Papers that are being saved or graded, also those that a teacher has graded anew, or wait for it. */
   const pending = (own: Loaded, { id }: PaperCollectionSession) => {
     const ids = new Set(papersOf(own, { id }).map((paper) => paper.id))
-    return own.saving + [...queue, ...running.values()].filter((job) => ids.has(job.id)).length
+    const atWork = new Set([...queue.map((job) => job.id), ...running.keys(), ...own.store.busy])
+    return own.saving + [...atWork].filter((paper) => ids.has(paper)).length
   }
 
   /** Once nothing of it is left to be done. */
@@ -212,12 +222,12 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       own.report = { papers, latestResult: latestResult && { ...latestResult, archived: isKept || latestResult.archived } }
       const finishedAt = new Date(clock.now()).toISOString()
       Object.assign(session, { status: 'finished', finishedAt, outcome, error: undefined, summary: { ...summary, students: [] } })
+      changed()
     } catch (error) {
       session.error = (error as Error).message
       throw error
     } finally {
       save(own)
-      changed()
     }
   }
 
@@ -350,7 +360,12 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       return progressOf(own)
     },
 
-    progress: async (): Promise<PaperCollectionProgress> => progressOf(await load()),
+    async progress(): Promise<PaperCollectionProgress> {
+      const own = await load()
+      // What has kept it from ending may be over; it was said when it came.
+      await end(own).catch(() => {})
+      return progressOf(own)
+    },
 
     /** Papers that belong together are graded by one question. */
     async canChangeTask(): Promise<void> {

@@ -1,3 +1,5 @@
+import { fields, isFields, list, number, text } from '../../desktop/shared/read'
+import { normalizePaperMarks } from '../shared/paper-marks-model'
 import type { PaperGradingAnalysis, PaperRecord, PaperReview, PaperStatus } from '../shared/papers'
 
 /** What the school has said of a paper that it has; absent before. */
@@ -11,7 +13,8 @@ interface CloudState {
   localVersion?: unknown
   cloudReview?: PaperReview | null
   cloudStatus?: string
-  cloudAnalysis?: PaperGradingAnalysis | null
+  /** As the school has given it. */
+  cloudAnalysis?: unknown
   publishedAt?: string | null
 }
 
@@ -57,9 +60,31 @@ const isNewerHere = (paper: StoredPaper) => paper.cloudId !== undefined && paper
 
 const reviewOf = (paper: StoredPaper) => (paper.cloudId === undefined ? undefined : paper.cloudReview) ?? paper.review ?? null
 const analysisOf = (paper: StoredPaper) =>
-  (paper.cloudId === undefined || isNewerHere(paper) ? undefined : paper.cloudAnalysis) ?? paper.analysis
+  paper.cloudId !== undefined && !isNewerHere(paper) && isFields(paper.cloudAnalysis) ? completed(paper) : paper.analysis
 const statusOf = (paper: StoredPaper) =>
   ((paper.cloudId === undefined || isNewerHere(paper) ? '' : paper.cloudStatus) || paper.status) as PaperStatus
+
+const NOTHING_SAID: Omit<PaperGradingAnalysis, 'maxScore'> = {
+  recognizedIdentity: { name: '', school: '', seatNumber: '', className: '' },
+  ...{ questionText: '', questionOptions: [], transcription: '', answer: '', score: null, uncertain: true, annotations: [], feedback: '' },
+  ...{ steps: [], gradingBasis: 'reference', identityWarnings: [] },
+}
+
+/** The school is told of a part of each analysis, and tells no more of it itself. */
+function completed({ analysis, cloudAnalysis, task: { maxScore } }: StoredPaper): PaperGradingAnalysis {
+  const known = analysis ?? { ...NOTHING_SAID, maxScore }
+  const { score, uncertain, annotations, feedback, questionText, transcription, steps } = fields(cloudAnalysis)
+  return {
+    ...known,
+    score: Number.isFinite(number(score)) ? number(score) : null,
+    uncertain: uncertain !== false,
+    annotations: normalizePaperMarks(annotations),
+    feedback: text(feedback),
+    questionText: text(questionText) || known.questionText,
+    transcription: text(transcription) || known.transcription,
+    steps: Array.isArray(steps) ? list(steps).map(text) : known.steps,
+  }
+}
 
 export function summaryOf(paper: StoredPaper): PaperSummary {
   const { id, order, student, paperNumber, mode, sessionId, createdAt, imageHash, task, photo } = paper

@@ -8,9 +8,10 @@ import type { GradingOpening, GradingPanel, PaperGradingHostState, PresentationA
 import { archiveFilters, archiveView, clearArchive, loadArchive } from './archive-view'
 import { bridge, call, currentScope, enterScope } from './bridge'
 import { captureButtons, captureView, dialogs } from './capture-view'
-import { pauseCapture, submit, takeProgress, updateProgress, whenTaskIsNew } from './collection'
+import { forgetResult, pauseCapture, submit, takeProgress, updateProgress, whenTaskIsNew } from './collection'
 import { camera, maybePreview, rememberCamera, startEye } from './eye'
-import { draw, drawWith, isCapturing, isOpen, isShown, notice, page, recallChoices, recallModel, safe, session } from './state'
+import { AT_REST, draw, drawWith, isCapturing, isShown, notice, page, recallChoices, recallModel, safe, session } from './state'
+import { closeQuestion } from './task-panel'
 
 const LOOK_EVERY_MS = 800
 
@@ -23,7 +24,10 @@ async function refresh(): Promise<void> {
   const scope = currentScope()
   const context = await call('context')
   if (currentScope() !== scope) return
-  if (context.task?.id !== page.context?.task?.id) page.result = null
+  if (context.task?.id !== page.context?.task?.id) {
+    forgetResult()
+    closeQuestion()
+  }
   page.context = context
   if (!session()) rememberCamera(recallChoices())
   draw()
@@ -54,7 +58,9 @@ function forgetClass(): void {
   enterScope('')
   camera.stop()
   clearArchive()
-  Object.assign(page, { context: null, progress: null, result: null, models: [], model: '', modelsState: 'loading' })
+  closeQuestion()
+  forgetResult()
+  Object.assign(page, { context: null, progress: null, scan: AT_REST, newest: '', models: [], model: '', modelsState: 'loading' })
   page.identity = { qrData: '', student: null, studentId: '', isConfirmed: false }
   draw()
 }
@@ -63,8 +69,11 @@ async function enter(key: string): Promise<void> {
   forgetClass()
   enterScope(key)
   await refresh()
+  // A page that has just come never films by itself.
+  if (isCapturing()) takeProgress(await call('pause'))
   maybePreview()
   safe(readModels)
+  if (page.panel === 'archive') safe(loadArchive)
 }
 
 // ---- How its state stays fresh
@@ -237,6 +246,4 @@ safe(async () => {
   if (state.supported) takeHost(state)
   const { key } = await call('scope')
   if (key !== currentScope()) await enter(key)
-  // A page that has just come never films by itself.
-  if (isCapturing() && isOpen()) takeProgress(await call('pause'))
 })

@@ -26,6 +26,10 @@ const archive = {
   score: '',
   feedback: '',
   group: 0,
+  /** Something of that is the teacher's, and nowhere else yet. */
+  isTouched: false,
+  /** The paper that a model is grading anew. */
+  graded: '',
 }
 /** What comes for an earlier question is dropped. */
 let listTicket = 0
@@ -62,8 +66,9 @@ export async function loadArchive({ append = false, stays = false, studentId = a
     archive.rows = append ? [...archive.rows, ...list.rows] : list.rows
     const isListed = stays || archive.rows.some(({ id }) => id === before)
     const next = (isListed && before) || archive.rows[0]?.id
-    if (!append && next) safe(() => showDetail(next))
+    if (!append && next) safe(() => showDetail(next, stays))
   } catch (error) {
+    if (ticket !== listTicket) return
     archive.hasFailed = true
     throw error
   } finally {
@@ -72,17 +77,21 @@ export async function loadArchive({ append = false, stays = false, studentId = a
   }
 }
 
-async function showDetail(id: string): Promise<void> {
+/** `isSame`: news of the paper on view, on which somebody may be writing. */
+async function showDetail(id: string, isSame = false): Promise<void> {
   const ticket = ++detailTicket
   const scope = currentScope()
   const paper = await call('detail', { id })
   if (ticket !== detailTicket || scope !== currentScope() || page.panel !== 'archive') return
+  const isWritten = isSame && archive.isTouched && archive.shown?.id === id
   archive.shown = paper
+  draw()
+  if (isWritten) return
+  archive.isTouched = false
   archive.marks = normalizePaperMarks(paper.review?.annotations ?? paper.analysis?.annotations)
   archive.score = String(paper.review?.score ?? paper.analysis?.score ?? '')
   archive.feedback = paper.review?.feedback ?? paper.analysis?.feedback ?? ''
   archive.group = 0
-  draw()
 }
 
 async function refresh(): Promise<void> {
@@ -95,20 +104,30 @@ async function gradeAgain(): Promise<void> {
   const { id } = archive.shown ?? refuse('请先选择记录')
   const model = chosenModel()
   if (!model) return openSettings()
-  notice('正在重新批改，请稍候…', 'success')
-  await call('grade', { id, model }).finally(() => loadArchive({ stays: true }))
+  archive.graded = id
+  draw()
+  try {
+    await call('grade', { id, model })
+    if (archive.shown?.id === id) archive.isTouched = false
+  } finally {
+    archive.graded = ''
+    draw()
+    safe(() => loadArchive({ stays: true }))
+  }
 }
 
 async function review(): Promise<void> {
   const { id } = archive.shown ?? refuse('请先选择记录')
   const { score, feedback, marks: annotations } = archive
   await call('review', { id, score, feedback, annotations })
+  if (archive.shown?.id === id) archive.isTouched = false
   notice('已保存老师确认的分数和批注。', 'success')
   await loadArchive({ stays: true })
 }
 
 const write = (field: 'score' | 'feedback') => (event: Event) => {
   archive[field] = (event.target as HTMLInputElement).value
+  archive.isTouched = true
 }
 
 const filterBy = (filter: Partial<typeof archive.filter>) => {
@@ -120,10 +139,7 @@ function paperList(): TemplateResult {
   const { rows, list, isReading, hasFailed, shown, filter } = archive
   const nobody = filter.studentId ? '该学生暂无符合条件的已保存记录' : '暂无符合条件的已保存记录'
   return html`<section class="card archive-list">
-    <header>
-      <span class="grow faint">${list ? `已保存 ${list.total} 份记录 · 本机档案` : '正在读取本机档案…'}</span>
-      <button class="button quiet icon-only" title="刷新" aria-label="刷新" @click=${() => safe(refresh)}>${icon('refresh')}</button>
-    </header>
+    <header class="faint one-line">${list ? `已保存 ${list.total} 份记录 · 本机档案` : hasFailed ? '本机档案' : '正在读取本机档案…'}</header>
     <div class="list scroll">
       ${rows.map(
         (row) => html`<button aria-current=${row.id === shown?.id || nothing} @click=${() => safe(() => showDetail(row.id))}>
@@ -164,7 +180,9 @@ function detail(): TemplateResult {
   const identity = analysis?.recognizedIdentity
   const seen = (value?: string) => value || '未识别'
   const change = (marks: PaperMark[]) => {
-    archive.marks = marks
+    // Another paper may have come while something was dragged.
+    if (archive.shown?.id !== paper.id) return
+    Object.assign(archive, { marks, isTouched: true })
     draw()
   }
   const { marks, group } = archive
@@ -175,7 +193,7 @@ function detail(): TemplateResult {
         <p class="faint one-line">${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
-      ${mode === 'teacher' ? nothing : html`<button class="button soft" @click=${() => safe(gradeAgain)}>重新AI批改</button>`}
+      ${mode === 'teacher' ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}
     </header>
     <div class="scroll sheet">
       ${markedPaper({ image, marks, change })}
@@ -194,12 +212,12 @@ function detail(): TemplateResult {
         ${part('识别信息', identity ? `姓名：${seen(identity.name)} · 学校：${seen(identity.school)} · 座号：${seen(identity.seatNumber)}` : '未进行AI识别')}
         <p class="faint">${callsLine(paper)}</p>
     </div>
-    <form class="review" @submit=${(event: SubmitEvent) => {
+    <form class="review" novalidate @submit=${(event: SubmitEvent) => {
       event.preventDefault()
       safe(review)
     }}>
+      <label class="remark">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(archive.feedback)} @input=${write('feedback')} /></label>
       <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${task.maxScore} step="any" .value=${live(archive.score)} @input=${write('score')} /></label>
-      <label class="grow">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(archive.feedback)} @input=${write('feedback')} /></label>
       <button class="button">${student ? '确认并保存学生档案' : '确认并保存批改记录'}</button>
     </form>
   </section>`
@@ -242,4 +260,5 @@ export const archiveFilters = () => html`
     ${archive.list?.subjects.map(({ value, label }) => html`<option value=${value} .selected=${live(value === archive.filter.subject)}>${label}</option>`)}
   </select>
   <input class="input" type="date" aria-label="日期" .value=${live(archive.filter.date)} @change=${({ target }: Event) => filterBy({ date: (target as HTMLInputElement).value })} />
-  <button class="button quiet" ?disabled=${!archive.filter.date} @click=${() => filterBy({ date: '' })}>全部日期</button>`
+  <button class="button quiet" ?disabled=${!archive.filter.date} @click=${() => filterBy({ date: '' })}>全部日期</button>
+  <button class="button soft" @click=${() => safe(refresh)}>刷新</button>`

@@ -96,8 +96,9 @@ function methodLine(): string {
   const method = methodNow()
   if (method === 'paper') return '按份自动拍照 · 作业放稳后自动拍摄'
   if (method === 'qr') return '二维码自动匹配 · 学生可不按顺序'
+  if (!isOpen()) return '按座号收取 · 启动前清空展台'
   const next = page.progress?.collection?.nextStudent
-  return `按座号收取 · ${next ? `${next.seatNumber}号 ${next.name}` : isOpen() ? '已到名单末尾' : '启动前清空展台'}`
+  return `按座号收取 · ${next ? `${next.seatNumber}号 ${next.name}` : '已到名单末尾'}`
 }
 
 function uploadLine(): string {
@@ -109,7 +110,7 @@ function uploadLine(): string {
 const scanLine = () => html`<section class="scan" role="status">
   <div class="grow">
     <b class="one-line">${page.scan.title}</b>
-    <p class="one-line">${page.scan.hint}</p>
+    <p class="one-line">${session()?.status === 'paused' ? '已暂停，继续收取后再放作业' : page.scan.hint}</p>
     <small class="one-line faint">${methodLine()}${uploadLine()}</small>
   </div>
   ${
@@ -136,7 +137,7 @@ async function keep(id: string): Promise<void> {
 
 function liveResult(): TemplateResult | typeof nothing {
   const paper = page.result
-  if (!paper) return nothing
+  if (paper?.mode !== modeNow()) return nothing
   const { id, status, analysis, review, task, mode, student, error, archived } = paper
   const isDoubtful = REVIEWED.includes(status)
   const points = review?.score ?? analysis?.score ?? null
@@ -267,7 +268,7 @@ export const captureView = () => html`<main class=${isAiNow() ? 'capture' : 'cap
     ${startBar()}
     <div class="stand">${stage()}${isAiNow() ? taskPanel() : nothing}</div>
     ${scanLine()}
-    ${isAiNow() ? liveResult() : nothing}
+    ${liveResult()}
   </div>
   ${progressPanel()}
 </main>`

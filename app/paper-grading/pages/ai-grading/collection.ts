@@ -17,7 +17,7 @@ import {
   type Shot,
   shoot,
 } from './eye'
-import { draw, isCapturing, isShown, methodNow, modelValue, modeNow, notice, page, rememberChoices, session } from './state'
+import { AT_REST, draw, isCapturing, isShown, methodNow, modelValue, modeNow, notice, page, rememberChoices, session } from './state'
 
 const MOST_BYTES = 9 * 2 ** 20
 const LONGEST_SIDE = 1600
@@ -35,6 +35,12 @@ export function chosenModel(): string {
   const chosen = page.models.find((model) => modelValue(model) === page.model)
   if (chosen?.imageSupported === false) refuse(`${chosen.id} 不支持图片输入，请换用支持图片的模型。`)
   return page.model
+}
+
+/** The paper on view belongs to another question, collection or class. */
+export function forgetResult(): void {
+  page.result = null
+  lastResult = ''
 }
 
 export function takeProgress(progress: PaperCollectionProgress): void {
@@ -73,7 +79,7 @@ async function act(run: () => Promise<void>): Promise<void> {
 }
 
 async function openCamera(): Promise<boolean> {
-  if (page.camera?.phase !== 'on') await camera.start()
+  await camera.start()
   const { phase, message } = camera.state()
   if (phase === 'error') refuse(message)
   return phase === 'on'
@@ -97,10 +103,7 @@ export const begin = (withCamera = true) =>
     if (currentScope() !== scope) return
     if (!isStillWanted() || (withCamera && page.camera?.stream !== stream)) return takeProgress(await call('pause'))
     const isNew = progress.session?.id !== before
-    if (isNew) {
-      page.result = null
-      lastResult = progress.latestResult ? lastResult : ''
-    }
+    if (isNew) forgetResult()
     beginCollection(isNew)
     if (!page.context?.task) await readContext()
     takeProgress(progress)
@@ -151,6 +154,7 @@ export const finish = () =>
     camera.stop()
     await sending
     takeProgress(await call('finish', { save: true, sessionId: session()?.id ?? '' }))
+    page.scan = AT_REST
   })
 
 export const moveSeat = (action: 'skip' | 'retake') =>
@@ -169,10 +173,14 @@ export async function upload(file: File): Promise<void> {
   const bitmap = await createImageBitmap(file).catch(() => refuse('图片无法读取'))
   const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
   const { canvas, context } = surface({ width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) })
+  // What is transparent would become black.
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
   if (!isCapturing()) await begin(false)
   if (!isCapturing()) return
+  if (page.isSending) refuse('正在保存上一份，请稍候')
   const next = page.progress?.collection?.nextStudent
   if (methodNow() !== 'paper') {
     page.identity = { ...page.identity, qrData: '', student: null }

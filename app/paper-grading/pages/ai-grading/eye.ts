@@ -311,6 +311,8 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
 
 /** One failure must not come again at each look. */
 async function take(shot: Shot): Promise<void> {
+  // Somebody has paused or ended the collection since.
+  if (!isCapturing() || page.isActing) return
   try {
     await needs.take(shot)
   } catch (error) {

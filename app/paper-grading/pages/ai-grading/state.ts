@@ -1,9 +1,12 @@
 import { textForPeople } from '../../../desktop/shared/outcome'
-import { fields, text, word } from '../../../desktop/shared/read'
+import { type Fields, fields, text, word } from '../../../desktop/shared/read'
 import type { CameraState } from '../../../media/kit/camera'
 import type { GradingPanel, PaperGradingHostState, PaperGradingModelOption } from '../../shared/channels'
 import type { CollectionMethod, PaperCollectionProgress } from '../../shared/collection'
 import type { GradingMode, PaperGradingContext, PaperGradingStudent, PaperRecord } from '../../shared/papers'
+
+/** Before anything is collected. */
+export const AT_REST = { title: '准备开始收取', hint: '选择模式后点击启动' }
 
 export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
 
@@ -29,7 +32,7 @@ export const page = {
   isActing: false,
   /** A photo is on its way to the disk. */
   isSending: false,
-  scan: { title: '准备开始收取', hint: '选择模式后点击启动' },
+  scan: AT_REST,
   notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
   filter: 'all' as RosterFilter,
   result: null as PaperRecord | null,
@@ -94,27 +97,36 @@ export const methodNow = () => (isOpen() ? (page.progress?.collection?.method ??
 
 const keyOf = (what: string) => `${what}:${page.context?.schoolId ?? ''}:${page.context?.classId ?? ''}`
 
-function read(what: string): unknown {
+function read(what: string): string {
   try {
-    return JSON.parse(localStorage.getItem(keyOf(what)) ?? 'null')
+    return localStorage.getItem(keyOf(what)) ?? ''
   } catch {
-    return null
+    return ''
   }
 }
 
-function write(what: string, value: unknown): void {
+function write(what: string, value: string): void {
   try {
-    localStorage.setItem(keyOf(what), JSON.stringify(value))
+    localStorage.setItem(keyOf(what), value)
   } catch {
     // It only saves a press next time.
   }
 }
 
-export const rememberChoices = (camera: string) => write('paper-collection', { mode: page.mode, continuousMethod: page.method, camera })
+export const rememberChoices = (camera: string) =>
+  write('paper-collection', JSON.stringify({ mode: page.mode, continuousMethod: page.method, camera }))
+
+function readChoices(): Fields {
+  try {
+    return fields(JSON.parse(read('paper-collection')))
+  } catch {
+    return {}
+  }
+}
 
 /** Returns the camera. */
 export function recallChoices(): string {
-  const stored = fields(read('paper-collection'))
+  const stored = readChoices()
   page.mode = word(stored.mode, 'ai', 'teacher')
   page.method = word(stored.continuousMethod, 'paper', 'qr', 'seat')
   return text(stored.camera)
@@ -126,7 +138,7 @@ export const modelValue = ({ value, id }: PaperGradingModelOption) => value ?? i
 
 /** The model of last time, else the only one that surely reads photos. */
 export function recallModel(): void {
-  const remembered = text(read('paper-grading-model'))
+  const remembered = read('paper-grading-model')
   const images = page.models.filter(({ imageSupported }) => imageSupported)
   const found =
     page.models.find((model) => modelValue(model) === remembered) ??

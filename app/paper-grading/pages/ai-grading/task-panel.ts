@@ -67,6 +67,9 @@ export function taskPanel(): TemplateResult {
   </section>`
 }
 
+/** It shows a question that is none any more. */
+export const closeQuestion = () => document.querySelector<HTMLDialogElement>('.large-question')?.close()
+
 function enlarge({ title, text, options, images }: ShownQuestion): void {
   const dialog = Object.assign(document.createElement('dialog'), { className: 'large-question' })
   const heading = Object.assign(document.createElement('h2'), { textContent: title })
