@@ -35,10 +35,11 @@ async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (roo
   // On a Sunday too there is a lesson to look at.
   room.school.timetable.beginLesson()
   const pages = await room.screen.context().newCDPSession(room.screen)
-  await pages.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
   const times: number[] = []
   return {
     async start() {
+      // Only while it counts: a page that is slowed down keeps a processor busy.
+      await pages.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
       const { client: former } = room
       const restarted = room.restart()
       while (room.client === former) await wait(1)
@@ -47,6 +48,7 @@ async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (roo
       await restarted
       times.push((await seenAt(room)) - client.startedAt)
       freed()
+      await pages.send('Emulation.setCPUThrottlingRate', { rate: 1 })
     },
     /** Answers how long it took. */
     async close() {
