@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import { chinaClock } from '../app/desktop/shared/china-time'
 import { setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
+import { remindersKept } from './reminders'
 import type { Room } from './room'
 
 const MINUTE = 60_000
@@ -17,22 +15,13 @@ function soon() {
   return { time: chinaClock(due), setBefore: (room: Room, ms: number) => setClock(room.client.process, due - ms - Date.now()) }
 }
 
-/** Waits until the PC has the school's reminders on its disk. */
-async function known({ userData }: Room) {
-  const folder = join(userData, 'local-recurring')
-  const isKept = () =>
-    existsSync(folder) &&
-    readdirSync(folder).some((name) => name.endsWith('.rules') && readFileSync(join(folder, name), 'utf8').includes(REMINDER.title))
-  while (!isKept()) await wait(50)
-}
-
 test('a reminder of the school plays at its minute without the school, which does not repeat it', async () => {
   const room = await openClassroom({ loggedIn: true })
   const { school } = room
   const { time, setBefore } = soon()
   await school.connected()
   const id = school.reminders.add({ ...REMINDER, time })
-  await known(room)
+  await remindersKept(room, REMINDER.title)
   await school.stop()
   await setBefore(room, 1000)
   const banner = await room.page('banner')
@@ -63,7 +52,7 @@ test('a reminder waits for what a teacher sends, and goes when a teacher sends s
   const { time, setBefore } = soon()
   await school.connected()
   school.reminders.add({ ...REMINDER, time, displayMode: 'popup' })
-  await known(room)
+  await remindersKept(room, REMINDER.title)
   school.broadcasts.send({ content: '请到操场集合' })
   const live = await room.page('banner')
   await setBefore(room, 500)

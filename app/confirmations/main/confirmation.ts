@@ -19,8 +19,8 @@ export const TICK_MS = 1000
 const OUTCOME_MS = 60_000
 
 /**
- * Why nobody is asked now: something goes on that a question by itself would disturb, the client is locked, or something
- * fills the screen, which no new question may cover.
+ * Why nobody is asked now: something goes on that a question by itself would disturb, the client is locked, or what
+ * somebody has sent fills the screen, and no new question may cover it.
  */
 export type Rest = 'disturbs' | 'locked' | 'covers' | undefined
 

@@ -38,7 +38,8 @@ export function createConfirmations(core: Core, { connection, classData }: Confi
     if (supervision.isLocked()) return 'locked'
     // A whiteboard program counts as slides all day: in a break the class can answer all the same.
     if (stage.isLeftInPeace() || (teachingMode.isOn() && !classData.isBreak())) return 'disturbs'
-    return stage.now().some(({ fillsScreen }) => fillsScreen) ? 'covers' : undefined
+    // This PC's own reminders stand longer than anybody reads them.
+    return stage.now().some(({ fillsScreen, origin }) => fillsScreen && origin === 'live') ? 'covers' : undefined
   }
 
   function tick(): void {
