@@ -1,6 +1,6 @@
 import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../test/screen-browser'
-import { aiAssistant } from './bench/ai-assistant'
+import { aiAnswers, aiChats, aiPictures } from './bench/ai-assistant'
 import { broadcast } from './bench/broadcast'
 import { classData } from './bench/class-data'
 import { classroomSession } from './bench/classroom-session'
@@ -42,7 +42,9 @@ const measures: Record<string, (browser: Browser) => Promise<Row | Row[]>> = {
   homePage,
   request,
   questions,
-  aiAssistant,
+  aiAnswers,
+  aiPictures,
+  aiChats,
   quiz,
   papers,
   gradingPage,

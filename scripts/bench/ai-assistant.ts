@@ -27,27 +27,27 @@ async function askFor(page: Frame, question: string) {
   await page.getByLabel('问题').press('Enter')
 }
 
-/** How soon a class reads what a model says, and what a teacher's pictures and chats cost everybody else. */
-export async function aiAssistant(browser: Browser): Promise<Row[]> {
+async function openRoom(browser: Browser) {
   const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
   await room.show()
   await room.school.connected()
-  const page = await openAssistant(room)
+  return { room, page: await openAssistant(room) }
+}
+
+/** How soon a class reads what a model says. */
+export async function aiAnswers(browser: Browser): Promise<Row[]> {
+  const { room, page } = await openRoom(browser)
   const first = await firstWords(room, page)
   const pieces = await furtherPieces(room, page)
-  const held = await photos(room, page)
   await room.close()
-  const [few, many] = [await openings(browser, 1, 0), await openings(browser, 500, 2)]
   return [
     { name: "A model's first words until they are painted", ...first, unit: 'ms', against: 'one frame' },
     {
-      name: 'A piece of an answer of 10,000 characters with 60 formulas, on a PC six times slower',
+      name: 'The next words after 10,000 characters with 60 formulas, on a PC six times slower',
       ...pieces,
       unit: 'ms',
-      against: 'the same text on a bare page',
+      against: 'one frame',
     },
-    { name: 'Longest pause while six photos of 5 MB are asked about', ...held, unit: 'ms', against: 'a quiet second' },
-    { name: 'The assistant with 500 chats and 1,000 pictures', client: many, floor: few, unit: 'ms', against: 'one chat' },
   ]
 }
 
@@ -106,12 +106,17 @@ async function furtherPieces(room: Room, page: Frame) {
   return { client: median(client), floor: median(floor) }
 }
 
-async function photos(room: Room, page: Frame) {
+/** What a teacher's pictures cost everybody else. */
+export async function aiPictures(browser: Browser): Promise<Row> {
+  const { room, page } = await openRoom(browser)
   const { process } = room.client
   await page.getByLabel('AI模型').selectOption('glm-4v-school')
-  const files = Array.from({ length: 6 }, (_, index) => ({ name: `${index}.jpg`, mimeType: 'image/jpeg', buffer: PICTURE }))
-  await page.locator('input[accept="image/*"]').setInputFiles(files)
-  await page.locator('#attached img').nth(5).waitFor()
+  const photo = join(room.userData, 'photo.jpg')
+  writeFileSync(photo, PICTURE)
+  for (let count = 0; count < 6; count++) {
+    await page.locator('input[accept="image/*"]').setInputFiles(photo)
+    await page.locator('#attached img').nth(count).waitFor()
+  }
   await wait(1000)
   await longestBlock(process)
   await wait(1000)
@@ -119,7 +124,16 @@ async function photos(room: Room, page: Frame) {
   const answer = room.school.models.dictate()
   await page.getByRole('button', { name: '发送' }).click()
   await answer.asked
-  return { client: await longestBlock(process), floor }
+  const client = await longestBlock(process)
+  await room.close()
+  return { name: 'Longest pause while six photos of 5 MB are asked about', client, floor, unit: 'ms', against: 'a quiet second' }
+}
+
+/** What many chats cost whoever opens the assistant. */
+export async function aiChats(browser: Browser): Promise<Row> {
+  const floor = await openings(browser, 1, 0)
+  const client = await openings(browser, 500, 2)
+  return { name: 'The assistant with 500 chats and 1,000 pictures', client, floor, unit: 'ms', against: 'one chat' }
 }
 
 /** From the press on its name until the assistant shows its chats. */

@@ -19,10 +19,10 @@ test('chats outlast restarts, lost lists and earlier versions, and a deleted one
   const first = chats.current().summary.id
   chats.add(first, { role: 'user', content: '一二三四五六七八九十一二三四五六七八九十一' })
   const second = chats.begin().summary.id
-  const picture = await chats.keepPicture(second, 'image/svg+xml', Buffer.alloc(400_000, 7))
+  const picture = await chats.keepPicture(second, { type: 'image/svg+xml', name: '', bytes: Buffer.alloc(400_000, 7) })
   chats.add(second, { role: 'user', content: questionContent('', [picture]) })
   chats.add(first, { role: 'assistant', content: '答' })
-  chats.takeOver({ id: '5', title: '以前', messages: [{ role: 'user', content: [{ type: 'image_url', image_url: { url: PNG } }] }] })
+  await chats.takeOver({ id: '5', title: '以前', messages: [{ role: 'user', content: [{ type: 'image_url', image_url: { url: PNG } }] }] })
   chats.close()
 
   const reopened = createChats({ clock, folder })

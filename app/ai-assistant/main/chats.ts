@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Clock } from '../../desktop/main/clock'
-import { readJson, syncFile } from '../../desktop/main/files'
+import { readJson } from '../../desktop/main/files'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { type ChatMessage, type ChatSummary, NEW_CHAT, readEarlierMessages, titleOf } from '../shared/chat'
 
@@ -44,7 +44,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
     const summaries = new Map(list(stored.chats).map((chat) => [firstText(chat, 'id'), chat as ChatSummary]))
     return folders()
       .map((id) => summaries.get(id) ?? summaryOf(id, readJson(join(folderOf(id), CHAT))))
-      .sort((one, other) => Number(other.id) - Number(one.id))
+      .sort(newestFirst)
   }
 
   function folders(): string[] {
@@ -126,21 +126,22 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
       else isListBehind = true
     },
 
-    /** Answers with the name by which a question speaks of it. */
-    async keepPicture(id: string, type: string, bytes: Uint8Array): Promise<string> {
-      const name = pictureName(type)
+    /** Answers with the name by which a question speaks of it, and by which more of the same picture follows. */
+    async keepPicture(id: string, { type, name, bytes }: { type: string; name: string; bytes: Uint8Array }): Promise<string> {
+      const known = PICTURE.test(name) ? name : pictureName(type)
       await mkdir(folderOf(id), { recursive: true })
-      const path = join(folderOf(id), name)
-      await writeFile(path, bytes)
-      await syncFile(path)
-      return name
+      await appendFile(join(folderOf(id), known), bytes)
+      return known
     },
     /** Nothing but a chat's own pictures has a place. */
     picturePath: (id: string, name: string): string | undefined => (PICTURE.test(name) ? join(folderOf(id), name) : undefined),
 
-    takeOver(stored: unknown): void {
+    /** False when the disk does not take it; then it can be tried again. */
+    async takeOver(stored: unknown): Promise<boolean> {
       const id = firstText(stored, 'id')
-      if (!/^\d{1,15}$/.test(id) || find(id)) return
+      if (!/^\d{1,15}$/.test(id)) return true
+      const known = find(id)
+      if (known?.messages.length) return known.file.settle()
       mkdirSync(folderOf(id), { recursive: true })
       const messages = readEarlierMessages(fields(stored).messages, (dataUrl) => {
         const [, type = '', content = ''] = /^data:(image\/[\w.+-]+);base64,(.*)$/s.exec(dataUrl) ?? []
@@ -149,11 +150,12 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
         writeFileSync(join(folderOf(id), name), Buffer.from(content, 'base64'))
         return name
       })
-      const chat = open(summaryOf(id, stored))
+      const chat = known ?? open(summaryOf(id, stored))
       chat.messages.push(...messages)
-      known = [...all(), chat.summary].sort((one, other) => Number(other.id) - Number(one.id))
-      void chat.file.save()
+      if (!known) all().push(chat.summary)
+      all().sort(newestFirst)
       void listFile.save()
+      return chat.file.save()
     },
 
     close(): void {
@@ -163,5 +165,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
     },
   }
 }
+
+const newestFirst = (one: ChatSummary, other: ChatSummary) => Number(other.id) - Number(one.id)
 
 const pictureName = (type: string) => `${randomUUID()}.${type.replace(/^image\//, '').replace(/[^\w.+-]/g, '') || 'png'}`

@@ -42,13 +42,15 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
     await chats.delete(id)
     return shown()
   })
-  channels.answer('take-over-ai-chat', page, chats.takeOver)
+  channels.answer('take-over-ai-chat', page, async (chat) => {
+    if (!(await chats.takeOver(chat))) refuse('以前的对话没有保存，下次再试')
+  })
 
   channels.answer('keep-ai-picture', page, (picture) => {
-    const { chatId, type, bytes } = fields(picture)
+    const { chatId, type, name, bytes } = fields(picture)
     const chat = chats.find(chatId)
     if (!chat || !(bytes instanceof Uint8Array)) refuse('图片没有保存，请重新添加')
-    return chats.keepPicture(chat.summary.id, text(type), bytes)
+    return chats.keepPicture(chat.summary.id, { type: text(type), name: text(name), bytes })
   })
   channels.answer('ask-ai', page, (question, speaker) =>
     outcomeOf(() => {

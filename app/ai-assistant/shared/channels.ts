@@ -39,8 +39,11 @@ declare module '../../desktop/shared/channels' {
     'delete-ai-chat': (id: string) => AiChats
     /** One that an earlier version has left in the page's storage. */
     'take-over-ai-chat': (chat: unknown) => void
-    /** Puts a picture beside the chat in which it is to be asked about. Its kind is a MIME type. */
-    'keep-ai-picture': (picture: { chatId: string; type: string; bytes: Uint8Array }) => string
+    /**
+     * Puts a picture beside the chat in which it is to be asked about, and answers with its name there; what follows under that
+     * name is more of it. Its kind is a MIME type.
+     */
+    'keep-ai-picture': (picture: { chatId: string; type: string; name: string; bytes: Uint8Array }) => string
     /** Answers once the question is kept; what the model says follows as `ai-answer`. */
     'ask-ai': (question: AiQuestion) => Outcome<{ chats: readonly ChatSummary[] }>
 

@@ -11,14 +11,19 @@ import { renderMarkdownAndMath } from './answer-view'
 const NEAR_PX = 80
 
 const scroller = element('conversation')
+/** So soon after somebody has touched the conversation, it scrolls because of that; else because something has another size. */
+const HAND_MS = 1000
 /** Whoever reads further up is left there. */
 let isFollowed = true
-let lastTop = 0
+let touchedAt = Number.NEGATIVE_INFINITY
+for (const touch of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
+  scroller.addEventListener(touch, () => void (touchedAt = performance.now()), { passive: true })
+}
 scroller.onscroll = () => {
-  const { scrollHeight, scrollTop, clientHeight } = scroller
-  if (scrollTop < lastTop) isFollowed = false
-  isFollowed ||= scrollHeight - scrollTop - clientHeight < NEAR_PX
-  lastTop = scrollTop
+  if (performance.now() - touchedAt > HAND_MS) return
+  isFollowed = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX
+  // A long drag is still the same touch.
+  if (!isFollowed) touchedAt = performance.now()
 }
 /** The end stays in view while words are added, formulas are set and pictures come. */
 const growth = new ResizeObserver(() => {
