@@ -58,9 +58,10 @@ test('an answer comes word by word and belongs to the chat that asked; chats are
   await room.school.connected()
   await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('minimize-to-floating'))
   const card = await room.page('course-display-unified')
-  await card.getByRole('button', { name: '课程 | 功能' }).click()
-  await card.getByRole('button', { name: '功能', exact: true }).click()
-  await card.getByRole('button', { name: 'AI解题' }).click()
+  const leading = card.getByRole('button', { name: 'AI解题' })
+  // What the card shows first depends on the time of day.
+  while (!(await leading.isVisible())) await card.getByRole('button', { name: /功能$/ }).click()
+  await leading.click()
   await room.gone('course-display-unified')
   page = await shownPage(await room.page('dashboard-shell'), TITLE)
   await page.getByText('再讲一遍').waitFor()

@@ -97,7 +97,7 @@ async function furtherPieces(room: Room, page: Frame) {
         }),
     )
     await page.evaluate(() => {})
-    answer.say(client.length % 10 === 9 ? '。\n\n' : `再看 $${client.length}$ 份，`)
+    answer.say(client.length % 10 === 9 ? `得 $${client.length}$。\n\n` : '再看一份，')
     client.push(await painted)
     floor.push(await frameMs(page, 'send'))
   }
