@@ -32,6 +32,7 @@ export function createImageViewer({
         height: Math.min(900, workArea.height * 0.8, (workArea.height - top - MARGIN) / scale),
         minWidth: 600,
         minHeight: 400,
+        frame: false,
         autoHideMenuBar: true,
       }),
       onLoaded: tellPage,

@@ -53,5 +53,6 @@ stage.onpointermove = ({ pointerId, movementX, movementY }) => {
 function show(next: View) {
   view = next
   picture.style.transform = `translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.zoom / 100})`
+  picture.classList.toggle('sideways', view.rotation % 180 !== 0)
   element('zoom').textContent = `${view.zoom}%`
 }
