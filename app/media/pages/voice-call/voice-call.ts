@@ -16,7 +16,7 @@ import { ring } from './ringing'
 const UNTOUCHED_MS = 20_000
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
-type View = 'dial' | 'incoming' | 'connected'
+type View = 'dial' | 'incoming' | 'talking'
 
 const clock = {
   now: () => performance.now(),
@@ -41,7 +41,7 @@ const call = createCall({
 })
 const directory = createDirectory({ ...needs, isBusy: call.isBusy, say: call.say })
 let shown: View | undefined
-let wasBusy = false
+let cameByItself = false
 let isMaximized = false
 let stopRinging: (() => void) | undefined
 let cancelLeaving = () => {}
@@ -71,20 +71,19 @@ function drawTeachers() {
   if (!teachers) return html`<p class="empty">${directory.isLoadingTeachers() ? '正在获取本班教师…' : '还没有收到教师名单'}</p>`
   if (!teachers.length) return html`<p class="empty">${icon('person')}<b>本班暂无可联系的老师</b></p>`
   return html`<div class="teachers scroll">${teachers.map(
-    ({ id, name }) => html`<button aria-pressed=${id === directory.chosenTeacher()} ?disabled=${call.isBusy()}
+    ({ id, name }) => html`<button aria-pressed=${id === directory.chosenTeacher()}
       @click=${() => directory.chooseTeacher(id)}><span class="avatar">${[...name][0] ?? '师'}</span><b>${name}</b></button>`,
   )}</div>`
 }
 
 function drawDial() {
-  const isBusy = call.isBusy()
   const number = directory.number()
   const key = (label: string, next: string) =>
-    html`<button type="button" class=${label.length > 1 ? 'word' : ''} ?disabled=${isBusy} @click=${() => directory.type(next)}>${label}</button>`
+    html`<button type="button" class=${label.length > 1 ? 'word' : ''} @click=${() => directory.type(next)}>${label}</button>`
   return html`
     <section class="card">
       <header><h2>选择老师</h2>
-        <button class="button quiet" ?disabled=${isBusy || directory.isLoadingTeachers()} @click=${directory.loadTeachers}>${icon('refresh')}刷新名单</button>
+        <button class="button quiet" ?disabled=${directory.isLoadingTeachers()} @click=${directory.loadTeachers}>${icon('refresh')}刷新名单</button>
       </header>
       ${drawTeachers()}
     </section>
@@ -92,8 +91,8 @@ function drawDial() {
       <header><h2>哪位同学找老师？（选填）</h2></header>
       <div class="who">
         <input class="input numbers" inputmode="numeric" aria-label="座位号 / 学号" placeholder="输入号码" maxlength="100" autocomplete="off"
-          .value=${live(number)} ?disabled=${isBusy} @input=${({ target }: Event) => directory.type((target as HTMLInputElement).value)}>
-        <select class="input" aria-label="学生姓名" ?disabled=${isBusy}
+          .value=${live(number)} @input=${({ target }: Event) => directory.type((target as HTMLInputElement).value)}>
+        <select class="input" aria-label="学生姓名"
           @change=${({ target }: Event) => directory.chooseStudent((target as HTMLSelectElement).value)}>
           <option value="" .selected=${live(!directory.chosenStudent())}>不填写，直接呼叫</option>
           ${directory.students().map((row) => {
@@ -110,24 +109,21 @@ function drawDial() {
     </section>
     <div class="line">
       <div class="grow"><p class="status" role="status">${call.status()}</p>${duration()}</div>
-      ${
-        isBusy
-          ? [muteButton(), endButton()]
-          : html`<button class="button" ?disabled=${!directory.teachers() || !directory.chosenTeacher()} @click=${callTeacher}>${icon('call')}呼叫老师</button>`
-      }
+      <button class="button" ?disabled=${!directory.teachers() || !directory.chosenTeacher()} @click=${callTeacher}>${icon('call')}呼叫老师</button>
     </div>`
 }
 
 function drawPanel(view: View) {
   const record = call.record()
-  const teacher = directory.nameOf(firstText(record, 'teacherId') || firstText(record?.caller, 'id')) || '老师'
+  const caller = firstText(record, 'teacherId') || firstText(record?.caller, 'id')
+  const teacher = directory.nameOf(call.isIncoming() ? caller : directory.chosenTeacher()) || '老师'
   const student = studentOf(record)
   const isRinging = view === 'incoming'
   return html`<div class="panel">
     <p class="kind">${isRinging ? '老师来电' : '语音通话'}</p>
     <span class="avatar" data-ringing=${isRinging}>${[...teacher][0]}</span>
     <h2>${teacher}</h2>
-    ${student ? html`<p class="student">请 <b>${student}</b> 接听</p>` : nothing}
+    ${student ? html`<p class="student">${call.isIncoming() ? html`请 <b>${student}</b> 接听` : html`<b>${student}</b> 找老师`}</p>` : nothing}
     <p class="status" role="status">${isRinging ? '正在呼叫教室，请同学接听' : call.status()}</p>
     ${isRinging ? nothing : duration()}
     <div class="answers">
@@ -157,14 +153,15 @@ function drawWindow() {
 }
 
 function draw() {
-  const view: View = call.isRinging() ? 'incoming' : call.isIncoming() ? 'connected' : 'dial'
-  // Where one calls one also hangs up, and a call may come under a finger that was about to press something else.
-  if (shown && (view !== shown || call.isBusy() !== wasBusy)) takeNoPress()
-  wasBusy = call.isBusy()
+  const view: View = call.isRinging() ? 'incoming' : call.isBusy() ? 'talking' : 'dial'
+  // A call may come under a finger that was about to press something else.
+  if (shown && view !== shown) takeNoPress()
+  cameByItself ||= call.isIncoming()
   if (view !== shown) {
     cancelLeaving()
     // A call that nobody answers must not leave a window over the lesson.
-    if (shown && view === 'dial') cancelLeaving = clock.after(UNTOUCHED_MS, act('close'))
+    if (cameByItself && view === 'dial') cancelLeaving = clock.after(UNTOUCHED_MS, act('close'))
+    if (view === 'dial') cameByItself = false
     shown = view
     document.body.dataset.view = view
     document.body.classList.toggle('board', view !== 'dial')
