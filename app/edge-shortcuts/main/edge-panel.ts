@@ -84,14 +84,15 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
 
   function place(changes: Partial<EdgeShortcutsConfig> = {}, snap = true) {
     const stored = { ...config(), ...changes }
-    return geometry(stored, displays(), { snap, entries: entries(menuItems(stored.items)).length, secondary: SECONDARY_WIDTH[view] })
+    const count = entries(menuItems(stored.items)).length
+    return geometry(stored, displays(), { snap, entries: count, secondary: SECONDARY_WIDTH[view], isTall: view === 'wallpaper' })
   }
 
   function update(): void {
     const placement = drag?.position ? place({ position: drag.position }, false) : place()
     if (!isVisible || !placement) return void windows.hide()
     const { items, autoHideSeconds } = config()
-    const { side, scale, secondarySide, secondaryWidth } = placement
+    const { side, scale, secondarySide, secondaryWidth, menuHeight, grows } = placement
     const counts = view === 'menu' && !pinned && autoHideSeconds > 0
     const state: EdgeShortcutsState = {
       view,
@@ -99,6 +100,8 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
       scale,
       secondarySide,
       secondaryWidth,
+      menuHeight,
+      grows,
       pinned,
       busy,
       online: isOnline(),

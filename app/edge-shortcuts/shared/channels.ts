@@ -33,6 +33,8 @@ export interface EdgeShortcutsState {
   scale: number
   secondarySide: Side
   secondaryWidth: number
+  menuHeight: number
+  grows: 'up' | 'down'
   pinned: boolean
   /** A shortcut is being opened. */
   busy: boolean

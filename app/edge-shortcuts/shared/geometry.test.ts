@@ -54,4 +54,13 @@ test('a second panel opens where there is room for it', () => {
   assert.deepEqual([left.secondarySide, left.panel.x, left.panel.width], ['right', 20, 300])
   const narrow = place('right', null, [display(0, 250)], secondary)
   assert.deepEqual([narrow.secondaryWidth, narrow.panel.x, narrow.panel.width], [130, 0, 250])
+
+  const { workArea } = ONE[0] as EdgeDisplay
+  const low = place('right', null, ONE, { ...secondary, isTall: true })
+  assert.deepEqual([low.grows, low.panel.y, low.panel.y + low.panel.height], ['up', workArea.y, right.panel.y + right.panel.height])
+  const high = place('right', { x: 1900, y: 0 }, ONE, { ...secondary, isTall: true })
+  assert.deepEqual(
+    [high.grows, high.panel.y, high.panel.height, high.menuHeight],
+    ['down', workArea.y, workArea.height, right.panel.height],
+  )
 })

@@ -20,6 +20,9 @@ export interface Placement {
   /** What stands beside the menu, in the same window: at which side of it, and how wide. */
   secondarySide: Side
   secondaryWidth: number
+  /** The menu keeps its height when the window grows above or below it. */
+  menuHeight: number
+  grows: 'up' | 'down'
 }
 
 export interface PlacementOptions {
@@ -29,6 +32,8 @@ export interface PlacementOptions {
   entries: number
   /** How wide a second panel beside the menu would like to be. */
   secondary?: number
+  /** That one is a long list: it may have all the height on the side of the menu where there is more. */
+  isTall?: boolean
 }
 
 // On a screen of 1920 × 1080.
@@ -42,7 +47,7 @@ const GAP = 8
 export function geometry(
   { dockSide, position }: Pick<EdgeShortcutsConfig, 'dockSide' | 'position'>,
   displays: readonly EdgeDisplay[],
-  { snap = true, entries, secondary = 0 }: PlacementOptions,
+  { snap = true, entries, secondary = 0, isTall = false }: PlacementOptions,
 ): Placement | undefined {
   const usable = displays.filter(({ workArea: { width, height } }) => width > 0 && height > 0)
   const first = usable[0]
@@ -75,7 +80,10 @@ export function geometry(
     width,
     height,
   }
-  return { capsule, side, edges: { left, right }, scale, ...widened(panel, display, secondary) }
+  const grows = panel.y - area.y >= area.y + area.height - panel.y - panel.height ? ('up' as const) : ('down' as const)
+  const wide = widened(panel, display, secondary)
+  if (isTall) Object.assign(wide.panel, heightened(panel, area, grows))
+  return { capsule, side, edges: { left, right }, scale, menuHeight: height, grows, ...wide }
 }
 
 /** Makes room for a second panel: at the left of the menu, else at its right. */
@@ -89,6 +97,9 @@ function widened(panel: Box, { workArea: area, scale }: EdgeDisplay, wanted: num
   const x = fitsLeft ? panel.x - gap - secondaryWidth : fitsRight ? panel.x : between(panel.x, area.x, area.x + area.width - width)
   return { panel: { ...panel, x, width }, secondarySide: fitsLeft || !fitsRight ? ('left' as const) : ('right' as const), secondaryWidth }
 }
+
+const heightened = ({ y, height }: Box, area: Box, grows: Placement['grows']) =>
+  grows === 'up' ? { y: area.y, height: y + height - area.y } : { y, height: area.y + area.height - y }
 
 const sized = (length: number, scale: number) => Math.round(length * scale)
 

@@ -26,10 +26,10 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
   }
 
   function drawMain(now: EdgeShortcutsState): TemplateResult {
-    const { view, side, pinned, busy, error, remaining, autoHideSeconds } = now
+    const { view, side, pinned, busy, error, remaining, autoHideSeconds, menuHeight, grows } = now
     const isCustomizing = view === 'customizing'
     return html`
-      <main class="panel">
+      <main class="panel" style="height: ${menuHeight}px; align-self: ${grows === 'up' ? 'end' : 'start'}">
         <header>
           <button id="grip" aria-label="拖动侧栏" title="按住可拖动侧栏位置">${icon('grip')}</button>
           <button aria-label=${pinned ? '取消固定' : '固定展开'} title=${pinned ? '取消固定' : '固定展开'} aria-pressed=${pinned}
@@ -92,10 +92,10 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
   }
 
   function drawSecondary(now: EdgeShortcutsState): TemplateResult | typeof nothing {
-    const { view, secondarySide, secondaryWidth } = now
+    const { view, secondarySide, secondaryWidth, grows } = now
     const content = view === 'reading' ? drawReadingModes(now) : view === 'wallpaper' ? drawWallpaper(now) : undefined
     if (!content) return nothing
-    return html`<aside class="panel ${view}" style="order: ${secondarySide === 'left' ? -1 : 1}; width: ${secondaryWidth}px">${content}</aside>`
+    return html`<aside class="panel ${view} ${grows}" style="order: ${secondarySide === 'left' ? -1 : 1}; width: ${secondaryWidth}px">${content}</aside>`
   }
 
   const drawReadingModes = ({ readingModes, lastReadingMode, busy }: EdgeShortcutsState) => html`
