@@ -291,9 +291,9 @@ export function createReceipts(picker: () => StudentPicker) {
     const [first, ...others] = recent
     const entry = ({ text, points: given, tone: kind, at }: Entry) =>
       html`<li data-tone=${kind}><b>${text}</b>${given ? html`<i>+${given}分</i>` : nothing}<time>${chinaDateTime(at).slice(11)}</time></li>`
-    return html`<div class="camera" data-tone=${tone}>${cameraPicture(camera.state(), camera.stop)}<small class="one-line">${
-      report || 'Tick:- Video:- Canvas:- QR: 等待扫描...'
-    }</small></div>
+    return html`<div class="camera" data-tone=${tone}>${cameraPicture(camera.state(), camera.stop)}
+        <details><summary aria-label="识别状态" title="识别状态">${icon('info')}</summary><small>${report || 'Tick:- Video:- Canvas:- QR: 等待扫描...'}</small></details>
+      </div>
       <div class="latest" role="status" data-tone=${first?.tone ?? nothing}>
         ${first ? html`<b>${first.text}</b>${first.points ? html`<i>+${first.points}分</i>` : nothing}` : html`<p>名单将实时点亮更新</p>`}
       </div>
