@@ -2,18 +2,8 @@ import { html, render } from 'lit-html'
 import { emptyBar } from '../../page-kit/empty-bar'
 import { closingText } from '../shared/display-text'
 
-/** The badge that tells when the window closes, or makes room for the messages behind it, and closes it at once. */
-export function createCloseCountdown({
-  place,
-  hint = '关闭本条',
-  close,
-  onEnd = () => {},
-}: {
-  place: HTMLElement
-  hint?: string
-  close: () => void
-  onEnd?: () => void
-}) {
+/** The badge that tells when the window closes, or makes room for the messages behind it. With `close` it has the button for that, too. */
+export function createCloseCountdown({ place, close, onEnd = () => {} }: { place: HTMLElement; close?: () => void; onEnd?: () => void }) {
   let timer = 0
 
   return function start(milliseconds: number, waiting = 0) {
@@ -29,7 +19,7 @@ export function createCloseCountdown({
         html`<span class="close-countdown">
           <time>${closingText(left, waiting)}</time>
           ${waiting ? html`<span class="waiting">还有 ${waiting} 条</span>` : null}
-          <button title=${hint} @click=${close}>×</button>
+          ${close ? html`<button title="关闭本条" @click=${close}>×</button>` : null}
           <i></i>
         </span>`,
         place,

@@ -16,7 +16,7 @@ applyBroadcastTheme(document.body)
 element('close').onclick = close
 showUndelivered()
 
-const countDown = createCloseCountdown({ place: element('countdown'), close })
+const countDown = createCloseCountdown({ place: element('countdown') })
 listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
 
 listen('banner-data', (message) => {

@@ -29,13 +29,13 @@ const content = element('content')
 const confirm = element('confirm') as HTMLButtonElement
 
 applyBroadcastTheme(document.body)
-for (const button of document.querySelectorAll<HTMLElement>('.minimize')) button.onclick = () => tell('minimize-fullscreen-window')
-for (const button of document.querySelectorAll<HTMLElement>('.close')) button.onclick = close
+element('minimize').onclick = () => tell('minimize-fullscreen-window')
+element('close').onclick = close
 window.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') close()
 })
 
-const countDown = createCloseCountdown({ place: element('countdown'), close })
+const countDown = createCloseCountdown({ place: element('countdown') })
 listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
 void followFontSize('fullscreenFontSize', messageScale(screen))
 

@@ -62,7 +62,7 @@ function bodyOf(message: BroadcastMessage) {
   const heading = headingOf(message) && html`<p class="heading text">${headingOf(message)}</p>`
   if (type !== 'image_group' && type !== 'file') return html`${heading}<p class="text">${plainTextOf(message)}</p>`
   if (type === 'file') {
-    return html`${heading}${fileRow(message)}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}`
+    return html`${heading}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}${fileRow(message)}`
   }
   const count = pictureCount(message)
   return html`${heading}${preview(message, imageGroup[0]?.url || content, `点击查看全部 ${count} 张图片`)}
@@ -89,9 +89,9 @@ function neededSize() {
     card.style.cssText = `width: ${width}px; height: auto`
     return { width: width + 20, height: card.offsetHeight + 20 }
   }
-  const size = measure(Math.min(widest, Math.max(520 * scale, characters(12))))
+  const hasPicture = card.querySelector('.preview') !== null
+  const size = measure(Math.min(widest, Math.max((hasPicture ? 640 : 520) * scale, characters(12))))
   const wide = measure(Math.min(widest, Math.max(720 * scale, characters(18))))
   card.style.cssText = ''
-  // A picture only gets white beside it.
   return size.height > screen.availHeight * 0.6 && wide.height < size.height ? wide : size
 }
