@@ -11,7 +11,7 @@ import { createFloatingWindows, type FloatingWidget } from './floating-windows'
 const BOARD = {
   page: 'board',
   size: { width: 160, height: 110 },
-  place: { right: 24, top: 360 },
+  place: { left: 1736, top: 360 },
   position: positionSetting('boardPosition'),
 }
 
@@ -38,7 +38,7 @@ test('a widget comes up where it was dragged to, on a screen of any size, and ne
   assert.deepEqual(desktop.bounds(), { x: 3472, y: 720, width: 320, height: 220 })
   desktop.scale = 0.7
   open()
-  assert.deepEqual(desktop.bounds(), { x: 1208, y: 252, width: 112, height: 77 }, 'clear of the handle at the edge')
+  assert.deepEqual(desktop.bounds(), { x: 1215, y: 252, width: 112, height: 77 })
 })
 
 test('a widget is as large as its page says, and returns to its place when it shrinks', () => {

@@ -14,8 +14,11 @@ export interface FloatingWidget {
   size: Size
   /** For one that people make larger. Any other is as large as its page says, and keeps its right edge where it was put. */
   resizable?: { least: Size; most: Size; size: Setting<Size | undefined> }
-  /** Where it stands until somebody drags it: how far from the screen's right edge, and from its upper or its lower one. */
-  place: { right: number; top: number } | { right: number; bottom: number }
+  /**
+   * Where it stands until somebody drags it: how far from the screen's left edge, and from its upper or its lower one. On
+   * the left the wallpaper has nothing that a widget could cover.
+   */
+  place: { left: number; top: number } | { left: number; bottom: number }
   /** Where it was dragged to. */
   position: Setting<Point | undefined>
   /** When it is on the desktop. A forced opening does not ask. */
@@ -124,11 +127,10 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const storedSize = resizable && settings.get(resizable.size)
     // It may have been made that large on a larger screen.
     const { width, height } = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
-    // Clear of the handle at the screen's edge, which never gets too small for a finger.
-    const right = workArea.x + workArea.width - Math.round(place.right * scale + EDGE_ROOM * Math.max(0, 1 - scale))
+    const x = workArea.x + Math.round(place.left * scale)
     const bottom = workArea.y + workArea.height
     const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
-    return inside({ x: right - width, y, ...stored, width, height })
+    return inside({ x, y, ...stored, width, height })
   }
 
   const inside = (bounds: Rectangle): Rectangle => ({
@@ -224,7 +226,6 @@ export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 
 const LEAST_LENGTH = 24
-const EDGE_ROOM = 24
 
 const scaleOf = ({ bounds }: Display) => messageScale(bounds)
 

@@ -51,7 +51,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   const aiIcon = floatingWindows.add({
     page: 'ai-floating-icon',
     size: { width: 112, height: 133 },
-    place: { right: 16, bottom: 16 },
+    place: { left: 24, bottom: 16 },
     position: aiFloatingIconPosition,
     mode: () => aiMode.read().displayMode,
     // The handle at the edge stands for it.
@@ -61,7 +61,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   const courseCard = floatingWindows.add({
     page: 'course-display-unified',
     size: { width: 240, height: 170 },
-    place: { right: 24, top: 24 },
+    place: { left: 504, top: 24 },
     position: courseDisplayPosition,
     mode: () => (connection.classId() !== null && displaySettings.getWelcomeQuoteSettingsSync().enableCourseDisplay ? 'always' : 'never'),
   })

@@ -29,8 +29,8 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
-    // Below the course card, which is that high in the breaks.
-    place: { right: 24, top: 640 },
+    // Below the countdown, beside the course card.
+    place: { left: 168, top: 224 },
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
     staysBesideMainWindow: true,

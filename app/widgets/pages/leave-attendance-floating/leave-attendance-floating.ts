@@ -52,7 +52,7 @@ async function refreshData(): Promise<void> {
   element('title').textContent = `请假缺勤（${away.length}人）`
   element('pupils').hidden = !away.length
   render(
-    away.map(({ name, duration }) => html`<li><b>${name}</b>${duration && html`<span class="pill">${duration}</span>`}</li>`),
+    away.map(({ name, duration }) => html`<li><b>${name}</b>${duration && html`<span class="pill info">${duration}</span>`}</li>`),
     element('pupils'),
   )
 }
