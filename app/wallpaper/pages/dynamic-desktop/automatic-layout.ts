@@ -89,7 +89,7 @@ export function createAutomaticLayout(lists: CardLists) {
     const { small } = column
     const rows = small?.rows.map((row) => row * stretch.grid) ?? []
     const cards = [...column.cards, ...railCards.map(({ id, height, shape }) => cardOfHeight(id, height * stretch.rail, shape))]
-    const smallCards = small?.cards.map(({ id, place, shape }) => cardOfHeight(id, rows[place.row - 1] ?? 0, shape)) ?? []
+    const smallCards = small?.cards.map(({ id, place, shape }) => grownCard(id, rows[place.row - 1] ?? 0, shape)) ?? []
     return { cards, small, smallCards, rows, end: stretch.end }
   }
 
@@ -108,6 +108,14 @@ export function createAutomaticLayout(lists: CardLists) {
   const cardOfHeight = (id: ListId, height: number, shape: Shape): Card => {
     const room = { ...shape, height: Math.round(height - lists.natural(id, shape).frame) }
     return { id, height, room }
+  }
+
+  /** A card that has room left is written larger, up to what the last row can read. */
+  function grownCard(id: ListId, height: number, shape: Shape): Card {
+    const growth = SIZES.map(({ type }) => type).find(
+      (type) => type > (shape.growth ?? 1) && lists.natural(id, { ...shape, growth: type }).height <= height,
+    )
+    return cardOfHeight(id, height, growth ? { ...shape, growth } : shape)
   }
 
   const arrange = (size: TypeSize) => {
