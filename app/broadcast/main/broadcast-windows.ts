@@ -110,7 +110,7 @@ export function createBroadcastWindows({
       page,
       uninvited: true,
       layer: 'message',
-      options: { ...windowOptions(page, message, primaryDisplay()), show: !isBack },
+      options: { ...windowOptions(page, primaryDisplay()), show: !isBack },
     })
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
@@ -218,8 +218,8 @@ export function createBroadcastWindows({
   /** The screen has changed under what is open. What fills all of it does so by itself. */
   function fitScreen() {
     const display = primaryDisplay()
-    for (const { page, window, message } of live()) {
-      const { x = 0, y = 0, width = 0, height = 0 } = windowOptions(page, message, display)
+    for (const { page, window } of live()) {
+      const { x = 0, y = 0, width = 0, height = 0 } = windowOptions(page, display)
       if (page === 'banner') setFixedBounds(window, { x, y, width, height })
       else if (page === 'popup') window.setBounds(placeInside(window.getBounds(), display.workArea))
     }
@@ -261,7 +261,7 @@ const inCorner = ({ width, height }: { width: number; height: number }, area: Re
   height,
 })
 
-function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, workArea }: Screen): BrowserWindowConstructorOptions {
+function windowOptions(page: DisplayPage, { bounds, workArea }: Screen): BrowserWindowConstructorOptions {
   const common: BrowserWindowConstructorOptions = {
     frame: false,
     alwaysOnTop: true,
@@ -277,6 +277,5 @@ function windowOptions(page: DisplayPage, message: BroadcastMessage, { bounds, w
   if (page === 'popup') return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
   // A white screen until the page paints would dazzle the class.
-  if (page === 'fullscreen') return { ...whole, backgroundColor: '#10352a' }
-  return { ...whole, backgroundColor: isHeadTeacherMessage(message) ? '#162033' : '#08241f' }
+  return { ...whole, backgroundColor: '#10352a' }
 }

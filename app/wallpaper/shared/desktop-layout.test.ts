@@ -145,7 +145,7 @@ test('text on a coloured surface is legible', () => {
     [surfacePalette('#FFFFFF').surface, surfacePalette('navy', 0).surface],
     ['rgba(255, 255, 255, 0.9)', 'rgba(255, 255, 255, 0)'],
   )
-  assert.deepEqual([surfacePalette('#ffff00').text, surfacePalette('#123960', '').text], ['#142536', '#edf4ff'])
+  assert.deepEqual([surfacePalette('#ffff00').text, surfacePalette('#123960', '').text], ['#16241f', '#f1f7f3'])
   // Hardly any white over a dark picture.
   assert.deepEqual([surfacePalette('#ffffff', 20, '#203d36').light, surfacePalette('#ffffff', 90, '#203d36').light], [false, true])
 })

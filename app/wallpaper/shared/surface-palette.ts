@@ -11,8 +11,8 @@ export type SurfacePalette = {
   rule: string
 }
 
-const ON_LIGHT = { text: '#142536', muted: '#3e5369', accent: '#185a86', safety: '#137648', rule: 'rgba(20, 37, 54, .2)' }
-const ON_DARK = { text: '#edf4ff', muted: '#b7cce2', accent: '#bce5ff', safety: '#66e6a1', rule: 'rgba(166, 203, 237, .22)' }
+const ON_LIGHT = { text: '#16241f', muted: '#43564f', accent: '#0a5b47', safety: '#137648', rule: 'rgba(22, 36, 31, .2)' }
+const ON_DARK = { text: '#f1f7f3', muted: '#bdd3c9', accent: '#c6eddc', safety: '#66e6a1', rule: 'rgba(185, 216, 200, .22)' }
 
 /** What shines through the surface, `behind`, counts as much as can be seen of it. */
 export function surfacePalette(background: unknown, alpha: unknown = 90, behind: unknown = background): SurfacePalette {

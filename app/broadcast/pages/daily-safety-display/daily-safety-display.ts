@@ -4,7 +4,7 @@ import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { Speech } from '../../../speech/kit/speech'
-import { getPopupDurationSeconds, isHeadTeacherMessage } from '../../shared/broadcast-message'
+import { getPopupDurationSeconds } from '../../shared/broadcast-message'
 import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
 import { speechOf } from '../../shared/display-text'
 import { createCloseCountdown } from '../close-countdown'
@@ -41,7 +41,6 @@ function close() {
 const titleOf = ({ title, messageLabel }: DailySafetyDisplayData) => title.trim() || messageLabel
 
 function show(data: DailySafetyDisplayData) {
-  document.body.classList.toggle('head-teacher', isHeadTeacherMessage(data))
   const texts = {
     mark: data.markText,
     module: data.moduleLabel,
