@@ -27,7 +27,7 @@ export function createHygieneRecords(core: Core, { connection, hygiene }: Hygien
     openPage({
       page: 'hygiene-records',
       bridge: 'hygiene-records',
-      options: placement.fitBusinessWindowOptions({ width: 1000, height: 740, title: '值日参与记录', autoHideMenuBar: true }),
+      options: placement.fitBusinessWindowOptions({ width: 1000, height: 740, title: '值日参与记录', frame: false }),
     }),
   )
   const close = () => {

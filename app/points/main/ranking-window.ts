@@ -13,7 +13,7 @@ export function createRankingWindow({
   const ranking = createFeatureWindow(() =>
     openPage({
       page: 'ranking',
-      options: placement.fitBusinessWindowOptions({ width: 1200, height: 900, title: windowTitles.ranking, autoHideMenuBar: true }),
+      options: placement.fitBusinessWindowOptions({ width: 1200, height: 900, title: windowTitles.ranking, frame: false }),
     }),
   )
   channels.hear('open-ranking', senders.anyPage, () => void ranking.open())

@@ -38,6 +38,7 @@ export function createRollCalls({
       options: {
         ...placement.fitBusinessWindowOptions({ width: 1180, height: 760, minWidth: 960, minHeight: 640 }),
         title: '智能考勤',
+        frame: false,
         webPreferences: { backgroundThrottling: false },
       },
       onLoaded: tell,

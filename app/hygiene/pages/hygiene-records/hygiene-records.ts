@@ -4,6 +4,7 @@ import type { Outcome } from '../../../desktop/shared/outcome'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import type { DutyParticipationRecord, HygieneRecordsBridge } from '../../shared/channels'
 import { LABELS } from '../../shared/hygiene-confirmation-model'
 
@@ -76,9 +77,9 @@ function draw(): void {
   render(
     html`
       <header>
-        <div class="grow"><h1>值日参与记录</h1><p>最近31天 · 早／午／晚分别登记</p></div>
+        <p>最近31天 · 早／午／晚分别登记</p>
         <p class="status" role="status" data-failed=${status.failed ? '' : nothing}>${status.text}</p>
-        <button class="button soft" ?disabled=${busy} @click=${load}>${icon('refresh')}刷新</button>
+        <button class="button soft icon-only" title="刷新" aria-label="刷新" ?disabled=${busy} @click=${load}>${icon('refresh')}</button>
       </header>
       <section class="card list scroll" aria-label="记录">${drawRecords()}</section>
       <section class="card record">${chosen ? drawRecord(chosen) : html`<div class="empty">${icon('broom')}<h2>请选择记录</h2></div>`}</section>`,
@@ -123,4 +124,5 @@ window.addEventListener('beforeunload', (event) => {
   status = { text: '有未保存的登记，保存后才能关闭', failed: true }
   draw()
 })
+drawWindowHead()
 void load()

@@ -4,6 +4,7 @@ import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { closeButton } from '../../../page-kit/window-head'
 import { averagePoints, type PointsRow } from '../../shared/points-statistics'
 
 const LENGTHS = [10, 20, 50, 100]
@@ -53,10 +54,11 @@ function draw(hasFailed = false) {
   }
   render(
     html`
-      <header class="board">
+      <header class="board handle">
         ${icon('trophy')}
         <div class="grow"><h1>积分排行榜</h1><p>${className || (classId ? '未知班级' : '加载中...')}</p></div>
         <dl>${totals.map(([label, figure, unit]) => html`<div><dt>${label}</dt><dd>${figure}<small>${unit}</small></dd></div>`)}</dl>
+        ${closeButton(() => tell('close-ranking-window'))}
       </header>
       <main class="scroll" tabindex="0">
         ${rows.length && !hasFailed ? html`<ol>${rows.map(drawRow)}</ol>` : html`<p class="empty" role="status">${icon('chart')}<b>${status}</b></p>`}
@@ -66,8 +68,6 @@ function draw(hasFailed = false) {
           ${LENGTHS.map((length) => html`<button type="button" aria-pressed=${length === limit} @click=${() => choose(length)}>前${length}名</button>`)}
         </div>
         <button type="button" class="button soft icon-only" aria-label="刷新" title="刷新" @click=${load}>${icon('refresh')}</button>
-        <span class="grow"></span>
-        <button type="button" class="button" title="关闭" @click=${() => tell('close-ranking-window')}>关闭</button>
       </footer>`,
     document.body,
   )

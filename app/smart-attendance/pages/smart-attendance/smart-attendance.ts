@@ -14,6 +14,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import { tileGrid } from '../../shared/camera-profile'
 import {
   type AttendanceStatus,
@@ -46,6 +47,8 @@ const TONES: Readonly<Partial<Record<AttendanceStatus, PupilNote['tone']>>> = {
 
 /** A tab of the attendance tool, which goes by the class of this PC. A window of its own is told its session. */
 const isEmbedded = new URLSearchParams(location.search).get('embedded') === '1'
+
+drawWindowHead()
 
 let call: PicturedRollCall = beginRollCall(sessionOf({ mode: 'manual' }, { classId: '', className: '', schoolId: '', schoolName: '' }), [])
 /** The day on which the roll is taken. */
@@ -383,7 +386,6 @@ function drawFoot() {
     <p class="about own-heading">${hasSession ? `${schoolName} ${className || classId} · ${label}` : '等待智能考勤会话...'}</p>
     <p class="line" role="status">${line}</p>
     <div class="buttons">
-      ${isEmbedded ? nothing : html`<button type="button" class="button quiet" @click=${() => window.close()}>关闭</button>`}
       <button type="button" class="button" ?disabled=${working !== '' || !call.attendees.length}
         @click=${() => work('submit', confirmAndSubmitResults)}>${isSending ? '正在上传...' : call.testMedia ? '确认并上传服务器' : '提交考勤'}</button>
     </div>`
