@@ -6,6 +6,7 @@ import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/c
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
+import { drawIcons } from '../../../page-kit/icons'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
 
@@ -22,6 +23,7 @@ const { refresh } = followClassData({
   failed: '值日生数据加载失败',
 })
 element('refresh').onclick = refresh
+drawIcons()
 
 function begin({ classId, className }: OwnClass): void {
   write({
