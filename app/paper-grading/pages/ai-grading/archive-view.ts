@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import { icon } from '../../../page-kit/icons'
@@ -11,6 +12,7 @@ import { openSettings } from './capture-view'
 import { chosenModel } from './collection'
 import { roster } from './roster'
 import { draw, notice, page, safe } from './state'
+import { withFormulas } from './task-panel'
 
 // What the class has kept: a list, one paper of it, and how many each pupil has.
 
@@ -169,7 +171,7 @@ function callsLine({ revisions, task, aiAttempts = [] }: PaperDetail): string {
   return `AI批改版本 ${revisions.length} · 满分 ${task.maxScore}${aiAttempts.length ? ` · 本机调用 ${aiAttempts.length} 次${cost}` : ''}`
 }
 
-const part = (title: string, words: string) => html`<section><h3>${title}</h3><p class="text">${words}</p></section>`
+const part = (title: string, words: string) => html`<section><h3>${title}</h3><p class="text" ${ref(withFormulas(words))}></p></section>`
 
 function detail(): TemplateResult {
   const paper = archive.shown
@@ -179,6 +181,7 @@ function detail(): TemplateResult {
   const who = !student ? '按份编号 · 未关联学生' : identitySource === 'qr' ? '二维码匹配' : '老师确认身份'
   const identity = analysis?.recognizedIdentity
   const seen = (value?: string) => value || '未识别'
+  const about = `${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}`
   const change = (marks: PaperMark[]) => {
     // Another paper may have come while something was dragged.
     if (archive.shown?.id !== paper.id) return
@@ -190,7 +193,7 @@ function detail(): TemplateResult {
     <header>
       <div class="grow">
         <h2 class="one-line">${recordName(paper)} · ${task.title}</h2>
-        <p class="faint one-line">${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}</p>
+        <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
       ${mode === 'teacher' ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}

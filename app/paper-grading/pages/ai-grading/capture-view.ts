@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { cameraChoice, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
 import { zoomPaper } from '../../kit/paper-marks-view'
@@ -24,7 +25,7 @@ import {
   safe,
   session,
 } from './state'
-import { taskPanel } from './task-panel'
+import { taskPanel, withFormulas } from './task-panel'
 
 const MODES: Readonly<Record<GradingMode, string>> = { ai: '现场 AI 批改', teacher: '拍照收集' }
 const METHODS: Readonly<Record<CollectionMethod, string>> = { paper: '按份自动拍照', qr: '二维码自动匹配', seat: '按座号依次收取' }
@@ -148,7 +149,7 @@ function liveResult(): TemplateResult | typeof nothing {
   return html`<section class="card result" data-doubtful=${isDoubtful}>
     <div class="grow">
       <b class="one-line">${recordName(paper)} · ${statusLabel(status)}</b>
-      <p class="text">${words}</p>
+      <p class="text" ${ref(withFormulas(words))}></p>
     </div>
     ${score ? html`<strong class="numbers">${score}</strong>` : nothing}
     ${analysis?.annotations?.length ? html`<button class="button soft" @click=${() => safe(() => showMarks(id))}>查看圈注批改图</button>` : nothing}

@@ -1,5 +1,6 @@
 import { refuse } from '../../../desktop/shared/outcome'
 import { surface } from '../../../page-kit/redraw'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { Capture } from '../../shared/channels'
 import type { PaperCollectionProgress } from '../../shared/collection'
 import { type PaperRecord, recordName } from '../../shared/papers'
@@ -47,6 +48,8 @@ export function takeProgress(progress: PaperCollectionProgress): void {
   const before = session()
   page.progress = progress
   const { session: now, latestResult, stats } = progress
+  // Where somebody has just started or paused, there is a button now that ends the collection.
+  if (now?.status !== before?.status) takeNoPress()
   if (now?.status === 'finished' && before && before.status !== 'finished') {
     const saved = now.outcome?.saved ?? 0
     notice(saved ? `本次结束，已保存 ${saved} 份作业记录。` : '本次结束，临时答卷已清除。', 'success')

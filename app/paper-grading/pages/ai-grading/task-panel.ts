@@ -39,8 +39,8 @@ function shownQuestion(): ShownQuestion {
   return { title, source: origin || '系统题目', about: subject, text: questionText, options, images: questionImages }
 }
 
-/** The typesetter draws between the area's nodes, so that this area is not lit's. */
-const written = (text: string, options: readonly TaskOption[]) => {
+/** For `ref`: the typesetter draws between the area's nodes, so that this area is not lit's. */
+export const withFormulas = (text: string, options: readonly TaskOption[] = []) => {
   const content = [text, ...options.map(({ key, text: words }) => `${key}. ${words}`)].join('\n')
   return (area?: Element) => {
     if (!area || area.getAttribute('data-text') === content) return
@@ -61,7 +61,7 @@ export function taskPanel(): TemplateResult {
     </header>
     <p class="faint">${[source, about].filter(Boolean).join(' · ')}</p>
     <div class="scroll">
-      <p class="text" ${ref(written(text, options))}></p>
+      <p class="text" ${ref(withFormulas(text, options))}></p>
       ${images.map((image) => html`<img src=${image} alt="题目配图" />`)}
     </div>
   </section>`
@@ -74,7 +74,7 @@ function enlarge({ title, text, options, images }: ShownQuestion): void {
   const dialog = Object.assign(document.createElement('dialog'), { className: 'large-question' })
   const heading = Object.assign(document.createElement('h2'), { textContent: title })
   const area = Object.assign(document.createElement('p'), { className: 'text' })
-  written(text, options)(area)
+  withFormulas(text, options)(area)
   const close = Object.assign(document.createElement('button'), { className: 'button', textContent: '返回展台' })
   close.onclick = () => dialog.close()
   dialog.onclose = () => dialog.remove()
