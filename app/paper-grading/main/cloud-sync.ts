@@ -200,6 +200,13 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     /** Forced, it asks anew for all that it can, whatever has failed before. */
     run,
     status: () => ({ ...status }),
+    /** The school is back: what has failed without it waits no longer. */
+    retry(): void {
+      failures = notBefore = 0
+      cancel?.()
+      cancel = undefined
+      schedule()
+    },
     dispose(): void {
       isDisposed = true
       cancel?.()
