@@ -45,14 +45,15 @@ export async function quiz(browser: Browser): Promise<Row[]> {
   const [port] = (await once(bare, 'message')) as [number]
   const tellBare = createTeller(port)
 
-  const [receipts, floors, seen, pauses]: number[][] = [[], [], [], []]
+  const [receipts, floors, seen, pauses, quiet]: number[][] = [[], [], [], [], []]
   const { process: client } = room.client
   for (let turn = 1; turn <= TURNS; turn++) {
     const wish = { number: `${turn}`, mode: 'single', keys: [...'ABCD'], source: 'number', sourceId: '', policy: 'last', duration: 0 }
     await console.ask('wireless-quiz-control', { action: 'start', payload: wish })
     await answerDevices.report()
-    await wait(500)
     await longestBlock(client)
+    await wait(1000)
+    quiet?.push(await longestBlock(client))
     const answered = console.page.getByText(`${DEVICES}`, { exact: true }).first().waitFor()
     receipts?.push(await slowest(answerDevices.all().map((device) => () => device.press('1'))))
     const last = performance.now()
@@ -100,9 +101,9 @@ export async function quiz(browser: Browser): Promise<Row[]> {
     {
       name: '… the longest pause of everything else meanwhile',
       client: median(pauses ?? []),
-      floor: 20,
+      floor: median(quiet ?? []),
       unit: 'ms',
-      against: 'a dropped frame',
+      against: 'a quiet second',
     },
     { name: `Processor time for ${REPORTS} reports of devices`, client: reports, floor: bareReports, unit: 'ms', against: 'a bare server' },
   ]
