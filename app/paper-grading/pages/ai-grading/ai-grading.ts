@@ -68,9 +68,13 @@ function forgetClass(): void {
 async function enter(key: string): Promise<void> {
   forgetClass()
   enterScope(key)
-  await refresh()
-  // A page that has just come never films by itself.
-  if (isCapturing()) takeProgress(await call('pause'))
+  try {
+    await refresh()
+  } catch (error) {
+    // The next look tries it anew.
+    if (currentScope() === key) enterScope('')
+    throw error
+  }
   maybePreview()
   safe(readModels)
   if (page.panel === 'archive') safe(loadArchive)
@@ -241,6 +245,8 @@ window.addEventListener('pagehide', () => {
 
 draw()
 poller.start()
+// A page that has just come never films by itself. Without a class there is nothing to pause.
+call('pause').catch(() => {})
 safe(async () => {
   const state = await call('presentation', { action: 'state' })
   if (state.supported) takeHost(state)
