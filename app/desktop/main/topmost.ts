@@ -15,11 +15,18 @@ export type ReinforceWindowTopmost = (window: BrowserWindow, options?: TopmostOp
  * Holds a window above full-screen programs and the taskbar. They take the top again while they react to a new window,
  * so it is said several times.
  */
-export function createTopmost(clock: Clock): ReinforceWindowTopmost {
+export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(window: BrowserWindow): void } {
   /** Who was held anew is let go by the last time that counts. */
   const holds = new WeakMap<BrowserWindow, object>()
 
-  return (window, { focus = false, retries = [0, 120, 360, 900], letGoAfterMs } = {}) => {
+  /** At once, for one that is held for a moment only. */
+  function letGo(window: BrowserWindow): void {
+    if (window.isDestroyed() || !holds.delete(window)) return
+    window.setAlwaysOnTop(false)
+    window.setVisibleOnAllWorkspaces(false)
+  }
+
+  const reinforce: ReinforceWindowTopmost = (window, { focus = false, retries = [0, 120, 360, 900], letGoAfterMs } = {}) => {
     const hold = {}
     holds.set(window, hold)
     const apply = () => {
@@ -39,12 +46,10 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost {
     sendWhenLoaded(window, apply)
     if (letGoAfterMs === undefined) return
     clock.after(letGoAfterMs, () => {
-      if (window.isDestroyed() || holds.get(window) !== hold) return
-      holds.delete(window)
-      window.setAlwaysOnTop(false)
-      window.setVisibleOnAllWorkspaces(false)
+      if (holds.get(window) === hold) letGo(window)
     })
   }
+  return Object.assign(reinforce, { letGo })
 }
 
 /** How a small window floats: its page draws all that is seen of it, and whoever opens it shows it. */

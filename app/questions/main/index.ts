@@ -52,10 +52,10 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
     },
   })
 
-  const createFullWindow = createPresentation(core, widgets)
+  const { createFullWindow, makeWay } = createPresentation(core, widgets)
   const window = createQuestionWindow(core, { questions, createFullWindow, canGrade })
   const paperWindow = createTeacherPaperWindow(core, { paper, fetchPicture, createFullWindow, canGrade })
-  const ai = createPushedQuestionAI(core, { connection, questions, paper, paperWindow, requestDesktopAI })
+  const ai = createPushedQuestionAI(core, { connection, questions, paper, paperWindow, requestDesktopAI, makeWay })
   const routing = createQuestionRouting({ questions, window, paper, paperWindow, wallpaper })
 
   createDailyPractice(core, { folder: join(userData, 'daily-practice'), connection, library, fetchPicture, canGrade })

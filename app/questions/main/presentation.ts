@@ -27,7 +27,7 @@ export type CreateFullWindow = (create: (options: BrowserWindowConstructorOption
 export function createPresentation(
   { clock, supervision, quit }: Pick<Core, 'clock' | 'supervision' | 'quit'>,
   { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
-): CreateFullWindow {
+) {
   const hold = createTopmost(clock)
   const windows = new Set<BrowserWindow>()
   const ready = new WeakSet<BrowserWindow>()
@@ -71,7 +71,7 @@ export function createPresentation(
     }),
   )
 
-  return (create) => {
+  const createFullWindow: CreateFullWindow = (create) => {
     let window: BrowserWindow | undefined
     const current = () => (window && !window.isDestroyed() ? window : undefined)
     return {
@@ -92,6 +92,13 @@ export function createPresentation(
         return shown !== undefined && isSeen(shown)
       },
     }
+  }
+  return {
+    createFullWindow,
+    /** Somebody opens something from such a window: it would come up behind one that has just come itself. */
+    makeWay(): void {
+      for (const window of windows) hold.letGo(window)
+    },
   }
 }
 

@@ -40,12 +40,14 @@ export interface PushedQuestionAINeeds {
   paper: TeacherPaperCache
   paperWindow: Pick<TeacherPaperWindow, 'picture'>
   requestDesktopAI: RequestDesktopAI
+  /** Lets what is opened now stand above the questions. */
+  makeWay: () => void
 }
 
 /** Has a question of the lesson solved by a model of the school's. A teacher checks the answer before the class sees it. */
 export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds) {
   const { channels, senders, announcer, placement, pictures, quickActions } = core
-  const { connection, questions, paper, paperWindow, requestDesktopAI } = needs
+  const { connection, questions, paper, paperWindow, requestDesktopAI, makeWay } = needs
   const { authSession } = connection
   let task: AiSolveTask | undefined
   let scope = authSession.capture()
@@ -100,6 +102,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   async function launch(asked: unknown, speaker: Speaker): Promise<void> {
     const { action } = fields(asked)
+    makeWay()
     if (isBusy) {
       // It may lie behind the window that fills the screen.
       window.current()?.show()
