@@ -1,6 +1,7 @@
 import type { Messages, Pushes, Requests } from '../desktop/shared/channels'
 import { failureOfRequest } from '../desktop/shared/outcome'
 import './back-to-top'
+import './tell-of-dialogs'
 
 export { textForPeople } from '../desktop/shared/outcome'
 

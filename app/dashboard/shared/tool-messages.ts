@@ -27,6 +27,8 @@ export interface ToTools {
 
 /** Said with `tellShell`, heard with `hearTools`. */
 export interface FromTools {
+  /** Said by every page in a frame: the window around its dialog lies in the shade meanwhile. */
+  'dialog-open': (isOpen: boolean) => void
   'dashboard-switch-tool': (tool: string) => void
   /** Somebody has asked for an update, and wants to see what becomes of it. */
   'dashboard-show-update': () => void

@@ -40,8 +40,10 @@ const paperGrading = startPaperGradingPlace({
   hear: hearTools,
   tell: (state) => withFrames((shown) => shown.tell('paper-grading-host-status', state)),
 })
+const shade = (isDark: boolean) => document.body.classList.toggle('shaded', isDark)
 const navigation = createNavigation({
   show(entry) {
+    shade(false)
     dailyPractice.show(entry.tool === 'dailyQuestion')
     quizStrip.show(entry.tool === 'quiz')
     withFrames((shown) => shown.show(entry))
@@ -66,6 +68,7 @@ listen('edge-shortcuts-open-settings', (group) => {
 })
 
 hearTools('dashboard-switch-tool', switchTool)
+hearTools('dialog-open', shade)
 hearTools('v3-subtabs', navigation.showSubTabs)
 hearTools('v3-open-recurring', ({ group }) => navigate('recurring', group))
 hearTools('v3-open-settings', (opens) => navigate('settings', 'settings', opens))
