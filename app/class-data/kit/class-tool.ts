@@ -1,4 +1,3 @@
-import { html } from 'lit-html'
 import { followOwnClass, type OwnClass } from '../../connection/kit/own-class'
 import { hearShell } from '../../dashboard/kit/shell-messages'
 import { chinaDate } from '../../desktop/shared/china-time'
@@ -6,7 +5,6 @@ import { refuse } from '../../desktop/shared/outcome'
 import { listen, textForPeople } from '../../page-kit/channels'
 import { element } from '../../page-kit/element'
 import { everyMinute } from '../../page-kit/every-minute'
-import { type IconName, icon } from '../../page-kit/icons'
 import type { ClassDataModule } from '../shared/class-data'
 import { classToolData } from './class-tool-data'
 
@@ -104,9 +102,6 @@ export function showWorking(isWorking: boolean): void {
   if (isWorking) say('status', '正在同步')
   ;(element('refresh') as HTMLButtonElement).disabled = isWorking
 }
-
-/** What stands in place of a table or list. */
-export const insteadOfContent = (name: IconName, message: string) => html`<p class="empty">${icon(name)}<b>${message}</b></p>`
 
 function ageNote({ stale, cachedAt }: { stale: boolean; cachedAt: number | null }): string {
   if (!stale || !cachedAt || chinaDate(cachedAt) === chinaDate(Date.now())) return ''

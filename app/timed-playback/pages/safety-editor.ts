@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { ask } from '../../page-kit/channels'
+import { insteadOfContent } from '../../page-kit/instead-of-content'
 import { choice, numberEntry, selection, timeEntry, toggle } from '../../settings/kit/settings-fields'
 import type { SettingsForm } from '../../settings/kit/settings-panel'
 import { type DailySafetyPresetConfiguration, normalizeDailySafetyPresetConfiguration } from '../shared/daily-safety-plan'
@@ -43,7 +44,7 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
         <button class="button quiet" @click=${() => form.edit({ selectedKeys: [...new Set([...selectedKeys, ...found.map(({ key }) => key)])] })}>勾选筛选结果</button>
         <button class="button quiet" ?disabled=${!selectedKeys.length} @click=${() => form.edit({ selectedKeys: [] })}>清空</button>
       </div>
-      ${found.length ? nothing : html`<p class="empty">该分类暂无安全内容。</p>`}
+      ${found.length ? nothing : insteadOfContent('shield', '该分类暂无安全内容。')}
       <ul class="list safety-texts">
         ${found.map(
           ({ key, title, categoryLabel, content }) => html`

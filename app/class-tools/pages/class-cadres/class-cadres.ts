@@ -1,10 +1,11 @@
 import { html, render } from 'lit-html'
-import { followClassData, insteadOfContent, type OwnClass, write } from '../../../class-data/kit/class-tool'
+import { followClassData, type OwnClass, write } from '../../../class-data/kit/class-tool'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
+import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
 
 const NONE = '当前班级还没有设置班干部。'

@@ -5,6 +5,7 @@ import type { Pupil } from '../../../class-data/kit/student-picker'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
+import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import type { MissingHomeworkAction } from '../../shared/channels'
 import { type HomeworkContext, type MissingHomework, pupilKey } from '../../shared/missing-homework'
 import { COMMON_SUBJECTS, OTHER_SUBJECTS } from '../../shared/subjects'
@@ -157,7 +158,7 @@ export function createBoard(
       const card = (pupil: Pupil) =>
         pupilCard({ ...pupil, note: GROUPS[name], tone: TONES[name], chosen: chosen.has(keyOf(pupil)), press: () => press(pupil) })
       if (!(box.width > 0 && box.height > 0)) continue
-      const instead = records ? html`<p class="empty"><b>${none}</b></p>` : nothing
+      const instead = records ? insteadOfContent('book', none) : status.isFault ? insteadOfContent('offline', status.words) : nothing
       render(group.length ? cardSections([{ pupils: group }], box, card) : instead, boxes[name])
     }
   }

@@ -4,6 +4,7 @@ import type { Outcome } from '../../../desktop/shared/outcome'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
+import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { drawWindowHead } from '../../../page-kit/window-head'
 import type { DutyParticipationRecord, HygieneRecordsBridge } from '../../shared/channels'
 import { LABELS } from '../../shared/hygiene-confirmation-model'
@@ -89,7 +90,10 @@ function draw(): void {
 
 function drawRecords() {
   if (!records) return html`<p class="empty">${busy ? html`<span class="spinner"></span>正在读取…` : nothing}</p>`
-  if (!records.length) return status.failed ? nothing : html`<p class="empty">暂无值日确认记录；尚未确认不代表没有打扫。</p>`
+  if (!records.length)
+    return status.failed
+      ? insteadOfContent('offline', status.text)
+      : insteadOfContent('broom', '暂无值日确认记录；尚未确认不代表没有打扫。')
   return records.map((record) => {
     const missing = record.students.filter(({ participation }) => participation === 'not_done').length
     return html`<button aria-current=${record === chosen ? 'true' : nothing} @click=${() => turnTo(record)}>

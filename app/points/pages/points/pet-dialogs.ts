@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import type { Pupil } from '../../../class-data/kit/student-picker'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
+import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { pointsStepper } from '../../kit/points-stepper'
 import type { PetAction } from '../../shared/channels'
@@ -204,7 +205,7 @@ export function createPetDialogs({
                 <button type="button" class="button soft" ?disabled=${item.stock === 0} @click=${() => exchange(item)}>兑换</button>
               </li>`,
             )}</ul>`
-          : html`<p class="empty" role="status">${status}</p>`,
+          : insteadOfContent('gift', status),
       confirm: '关闭',
     }
     open(own)
