@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
+import { MEDIA } from '../school/media-list'
 import { openClassTool } from '../test/main-window'
-import { prepareRoom, type Room } from '../test/room'
+import { prepareRoom, READY, type Room } from '../test/room'
 
 const FOLDER = 'dist/pictures'
 const SIZES = [
@@ -22,6 +23,14 @@ type Show = (room: Room) => unknown
 
 const fromTray = (label: string) => (room: Room) => chooseInTray(room.client.process, label)
 const tell = (name: string) => async (room: Room) => (await room.page('dashboard-shell')).evaluate((said) => desktop.tell(said), name)
+/** Presses the handle at the screen's edge, and an entry of its menu. */
+const fromEdge = (label: string) => async (room: Room) => {
+  const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
+  await edge.first().contentFrame().getByRole('button').click()
+  await edge.last().contentFrame().getByRole('button', { name: label }).click()
+}
+const press = async (room: Room, page: string, name: string) =>
+  (await room.page(page)).locator(READY).getByRole('button', { name }).first().click()
 const send = (message: object) => (room: Room) => room.school.broadcasts.send(message as never)
 const LONG_TEXT =
   '各位同学请注意，今天下午的大扫除改到明天下午第二节课后进行，请值日的同学带好抹布和水桶，其余同学按时放学，路上注意安全，不要在校门口停留。'
@@ -37,8 +46,42 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
     show: ({ school }) => school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', durationSeconds: 60, showRanking: true }),
   },
   'call of a teacher': { page: 'voice-call', show: ({ school }) => school.voiceCall.ring() },
+  'safety text': {
+    page: 'daily-safety-display',
+    show: send({ displayMode: 'daily_safety_fullscreen', source: 'daily_safety', content: LONG_TEXT }),
+  },
+  'popup with a picture': { page: 'popup', show: send({ displayMode: 'popup', messageType: 'file', ...MEDIA.pictures[0] }) },
+  'popup with a voice': { page: 'popup', show: send({ displayMode: 'popup', messageType: 'audio', ...MEDIA.voice }) },
+  picture: {
+    page: 'image-viewer',
+    show: async (room) => {
+      room.school.broadcasts.send({ messageType: 'file', mediaUrl: '/uploads/avatars/li.png', fileName: '老师.png', fileType: 'image/png' })
+      await press(room, 'banner', '打开文件')
+    },
+  },
+  'answer to a message': {
+    page: 'feedback',
+    show: async (room) => {
+      room.school.broadcasts.send({ content: '有人受伤吗？', needsConfirmation: true })
+      await press(room, 'banner', '请点击收到并反馈情况')
+    },
+  },
+  'to-do': {
+    page: 'class-todo-floating',
+    show: ({ school }) => school.todos.add({ title: '交回执', content: '放学前交到讲台。', feedbackRequired: true }),
+  },
+  ranking: { page: 'ranking', show: tell('open-ranking') },
   question: { page: 'question-display', show: ({ school }) => school.questions.send('课堂练习', [0, 1, 2]) },
-  'screen quiz': { page: 'desktop-quiz', show: ({ school }) => school.screenQuiz.start([0, 1]) },
+  'whole paper': { page: 'teacher-paper', show: ({ school }) => school.questions.sendPaper() },
+  'question explained': {
+    page: 'pushed-question-ai',
+    show: async (room) => {
+      room.school.questions.send('课堂练习', [0])
+      await press(room, 'question-display', 'AI解题')
+    },
+  },
+  'wireless quiz': { page: 'quiz-full', show: tell('open-quiz-esp32') },
+  'screen quiz': { page: 'quiz-tabs', show: ({ school }) => school.screenQuiz.start([0, 1]) },
   'random call': { page: 'tray-random-call', show: fromTray('随机点名') },
   'leave board': { page: 'leave-attendance-floating', show: tell('open-leave-attendance-floating') },
   'exam countdown': { page: 'exam-countdown-floating', show: tell('open-exam-countdown') },
@@ -47,9 +90,32 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
     page: 'classroom-mode',
     show: async (room) => (await openClassTool(room, '早读', '课堂应用')).getByRole('button', { name: '开始早读' }).click(),
   },
+  'countdown of a lesson': { page: 'classroom-timer', show: fromEdge('课堂计时') },
+  assistant: {
+    page: 'dashboard-shell',
+    show: async (room) => {
+      const page = await openClassTool(room, 'AI助手', '课堂应用', 'AI 助手 - Tavrel')
+      const answer = room.school.models.dictate()
+      await page.getByLabel('问题').fill('三分之一和四分之一，哪个大？')
+      await page.getByLabel('问题').press('Enter')
+      answer.say(
+        '把一个饼平均分成 3 份，每份是 $\\frac{1}{3}$；分成 4 份，每份是 $\\frac{1}{4}$。份数越多，每份越小，所以 $\\frac{1}{3}$ 大。',
+      )
+      answer.end()
+    },
+  },
+  'paper grading': { page: 'paper-grading-window', show: tell('open-ai-grading') },
+  'attendance question': { page: 'scheduled-attendance', show: fromEdge('手动考勤') },
   'smart attendance': {
     page: 'smart-attendance',
     show: async (room) => (await room.page('dashboard-shell')).evaluate(() => desktop.ask('open-smart-attendance-manual')),
+  },
+  leaving: {
+    page: 'exit-code',
+    show: async (room) => {
+      room.school.exitApproval.require({ requireForQuit: true })
+      await chooseInTray(room.client.process, '退出程序')
+    },
   },
   // Both outlast the restart before the next one.
   shutdown: { page: 'remote-shutdown', show: ({ school }) => school.remoteControl.shutDown() },
@@ -58,11 +124,11 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
 
 /**
  * Takes every page that a class sees at three sizes of screen into `dist/pictures`, and makes one sheet of them, on which
- * it is seen at a glance which page stands out.
+ * it is seen at a glance which page stands out. With a pattern, only the windows whose names hold it.
  */
-export async function takePagePictures(browser: Browser): Promise<void> {
+export async function takePagePictures(browser: Browser, pattern = ''): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
-  const taken = await Promise.all(SIZES.map((size) => takeAll(browser, size)))
+  const taken = await Promise.all(SIZES.map((size) => takeAll(browser, size, pattern)))
   const [names = []] = taken
   const page = await browser.newPage({ viewport: SHEET })
   const pictures = (name: string) => SIZES.map(({ width }) => `<img src="${width}/${encodeURIComponent(name)}.png" height="${THUMB}">`)
@@ -77,12 +143,12 @@ export async function takePagePictures(browser: Browser): Promise<void> {
     .filter((file) => file.endsWith('.html'))
     .map((file) => file.replace('.html', ''))
     .filter((name) => !seen.has(name))
-  if (unseen.length) console.log(`Not on it: ${unseen.join(', ')}`)
+  if (unseen.length && !pattern) console.log(`Not on it: ${unseen.join(', ')}`)
 }
 
 const seen = new Set<string>()
 
-async function takeAll(browser: Browser, size: (typeof SIZES)[number]): Promise<string[]> {
+async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: string): Promise<string[]> {
   const folder = join(FOLDER, String(size.width))
   mkdirSync(folder, { recursive: true })
   const names: string[] = []
@@ -99,15 +165,17 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number]): Promise<
     names.push(name)
   }
 
-  const first = await open({})
-  await first.page('login')
-  await take(first, 'login')
-  await first.close()
+  if (!pattern) {
+    const first = await open({})
+    await first.page('login')
+    await take(first, 'login')
+    await first.close()
+  }
 
   const room = await open({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   await room.school.connected()
-  await walkMainWindow(room, (name) => take(room, name))
-  for (const [name, { page, show }] of Object.entries(WINDOWS)) {
+  if (!pattern) await walkMainWindow(room, (name) => take(room, name))
+  for (const [name, { page, show }] of Object.entries(WINDOWS).filter(([name]) => name.includes(pattern))) {
     await room.restart()
     await room.school.connected()
     try {

@@ -1,13 +1,20 @@
+import type { Browser } from 'playwright-core'
 import { openHomePage } from '../test/main-window'
 import { prepareRoom } from '../test/room'
 import { openScreenBrowser } from '../test/screen-browser'
 import { buildClient } from './build'
 import { takePagePictures } from './page-pictures'
 
-/** Makes the README's picture, a classroom with the class's day on its screen, and the sheet of all pages. */
-export async function run() {
+/** Makes the README's picture, a classroom with the class's day on its screen, and the sheet of all pages; or, with a pattern, of some. */
+export async function run([pattern]: string[]) {
   await buildClient()
   const browser = await openScreenBrowser()
+  if (!pattern) await takeReadmePicture(browser)
+  await takePagePictures(browser, pattern)
+  await browser.close()
+}
+
+async function takeReadmePicture(browser: Browser) {
   const room = await prepareRoom(browser, { loggedIn: true, args: ['--show-main-window'] })
   await room.show()
   await room.school.connected()
@@ -16,6 +23,4 @@ export async function run() {
   await room.screen.screenshot({ path: 'docs/screen.png' })
 
   await room.close()
-  await takePagePictures(browser)
-  await browser.close()
 }

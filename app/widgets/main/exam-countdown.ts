@@ -41,7 +41,7 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
     page: 'exam-countdown-floating',
     size: { width: 320, height: 184 },
     resizable: { least: { width: 160, height: 118 }, most: { width: 520, height: 420 }, size: sizeSetting('examCountdownSize') },
-    place: { left: 168, top: 24 },
+    place: { left: 96, top: 24 },
     position: positionSetting('examCountdownPosition'),
     mode() {
       const { enabled, displayMode } = countdown.read()

@@ -30,7 +30,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
     // Below the countdown, beside the course card.
-    place: { left: 168, top: 224 },
+    place: { left: 96, top: 224 },
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
     staysBesideMainWindow: true,
