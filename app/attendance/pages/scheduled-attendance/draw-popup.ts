@@ -86,7 +86,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
   const drawLoading = () => html`<main class="empty"><span class="spinner"></span>正在读取班级考勤…</main>`
 
   const drawChoice = () => html`
-    <header class="title-bar handle"><h1>手动考勤</h1>${drawSessions()}${closeButton()}</header>
+    <header class="title-bar handle board"><h1>手动考勤</h1>${drawSessions()}${closeButton()}</header>
     <main class="choice">
       ${drawFailure()}
       <div class="empty">
@@ -94,15 +94,14 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
         <h2>${state.busy ? '正在读取当前时段考勤…' : '未能读取当前时段考勤，可点击上方时段重试'}</h2>
         <p>${className()} · ${state.task?.date}</p>
       </div>
-    </main>
-    <footer class="buttons"><button class="button quiet" ?disabled=${state.busy} @click=${actions.dismiss}>关闭</button></footer>`
+    </main>`
 
   function drawPrompt() {
     const all = attendees(state)
     const away = all.filter(({ status }) => status !== 'present').length
     const now = Date.now()
     return html`
-      <header class="title-bar handle">
+      <header class="title-bar handle board">
         <h1>${heading()}</h1>
         <p>${className()} · 应到${all.length}人</p>
         ${drawPreviewMark()} ${closeButton('关闭考勤窗口，本次不自动登记')}
@@ -161,7 +160,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       .join('、')
     const rests = Boolean(busy) || !names
     return html`
-      <header class="title-bar handle">
+      <header class="title-bar handle board">
         <div class="title">
           <h1>${heading()}</h1>
           <p>${className()} · ${state.task?.date}</p>
@@ -195,7 +194,6 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
           <button class="button soft" ?disabled=${rests} @click=${() => actions.mark('present')}>恢复出勤</button>
           <button class="button quiet" ?disabled=${rests} @click=${actions.clearSelection}>撤销选择</button>
           <span class="grow"></span>
-          <button class="button quiet" ?disabled=${busy} @click=${actions.dismiss}>关闭</button>
           <button class="button" ?disabled=${busy} @click=${() => actions.submit('manual_exceptions')}>${busy === 'submitting' ? '正在提交' : '确认提交'}</button>
         </div>
       </footer>`

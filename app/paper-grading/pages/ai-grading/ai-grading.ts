@@ -169,8 +169,8 @@ function titleBar() {
   if (host?.mode !== 'popup') return nothing
   const status = session()?.status
   const isLarge = host.maximized || host.fullScreen
-  return html`<header class="title-bar handle">
-    <h1>展台批改 <small class="faint">${context ? context.className || `班级 ${context.classId}` : '正在读取班级'}</small></h1>
+  return html`<header class="title-bar handle board">
+    <h1>展台批改 <small>${context ? context.className || `班级 ${context.classId}` : '正在读取班级'}</small></h1>
     <span class="pill ${status === 'capturing' ? '' : 'faint'}">${status ? STATES[status] : '准备就绪'}</span>
     <button class="button quiet" @click=${act('embed')}>嵌入主界面</button>
     ${windowButton('最小化', 'minimize', 'minimize')}
