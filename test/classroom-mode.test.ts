@@ -192,7 +192,7 @@ test('a countdown goes on small and full, and through a change of server', async
   await edge.last().contentFrame().getByRole('button', { name: '课堂计时' }).click()
   const timer = await room.page('classroom-timer')
   await timer.getByRole('button', { name: /^10\s*分钟/ }).click()
-  assert.equal((await windowOf(room, 'classroom-timer'))?.fullScreen, true)
+  await timer.waitForFunction(() => innerHeight === screen.height)
   await press(timer, '右上角小窗')
   await timer.getByRole('button', { name: '全屏' }).waitFor()
   const { bounds, alwaysOnTop } = (await windowOf(room, 'classroom-timer')) ?? {}
