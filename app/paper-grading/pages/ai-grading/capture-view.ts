@@ -108,10 +108,16 @@ function uploadLine(): string {
   return ` · 已上传 ${state.uploaded} · 待上传 ${state.pending}${state.failed ? ` · 失败待重试 ${state.failed}` : ''}`
 }
 
+function scanWords(): typeof page.scan {
+  const status = session()?.status
+  if (status === 'closing') return { title: '正在完成剩余批改', hint: '批改完后自动保存到批改记录' }
+  return status === 'paused' ? { ...page.scan, hint: '已暂停，继续收取后再放作业' } : page.scan
+}
+
 const scanLine = () => html`<section class="scan" role="status">
   <div class="grow">
-    <b class="one-line">${page.scan.title}</b>
-    <p class="one-line">${session()?.status === 'paused' ? '已暂停，继续收取后再放作业' : page.scan.hint}</p>
+    <b class="one-line">${scanWords().title}</b>
+    <p class="one-line">${scanWords().hint}</p>
     <small class="one-line faint">${methodLine()}${uploadLine()}</small>
   </div>
   ${

@@ -100,11 +100,14 @@ export function forgetStand(): void {
   page.identity = { ...page.identity, qrData: '', student: null }
 }
 
-/** A new collection: papers of the last one mean nothing. The stand was learnt while nobody collected. */
+/**
+ * A new collection: papers of the last one mean nothing. One that goes on knows its empty stand: a paper that lies there by
+ * now would be taken for it, and the stand without it for the next pupil's paper.
+ */
 export function beginCollection(isNew: boolean): void {
   codeGate.reset()
-  seatGate.reset()
   if (!isNew) return
+  seatGate.reset()
   prints.clear()
   strangers.clear()
   lastSeatPrint = undefined
