@@ -131,5 +131,8 @@ function clear(section: HTMLElement): void {
     label.classList.toggle('covered', !rowsLeft.has(label.dataset.row))
 }
 
+/** On a teacher's canvas the weather, the time and the countdown are cards too. */
 const cardsIn = (region: ParentNode) =>
-  [...region.querySelectorAll<HTMLElement>('.module, .big-text')].filter(isSeen).map((card) => card.getBoundingClientRect())
+  [...region.querySelectorAll<HTMLElement>('.module, .big-text, .wallpaper-canvas > *')]
+    .filter(isSeen)
+    .map((card) => card.getBoundingClientRect())
