@@ -1,13 +1,15 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { type Outcome, Refusal } from '../../desktop/shared/outcome'
+import { type Outcome, Refusal, refuse } from '../../desktop/shared/outcome'
 import { ask, hasChannels } from '../../page-kit/channels'
 import { type CameraPreference, normalizeCameraPreference } from '../shared/camera-preference'
 import { closeStream } from './close-stream'
 import { createSight, type Sight } from './sight'
 
 // The classroom's cameras, for every page that opens one. Which camera a page may open is set in the settings centre.
+
+const FIRST_PICTURE_MS = 5000
 
 export interface CameraDevice {
   deviceId: string
@@ -292,6 +294,19 @@ export function cameraPicture({ stream }: CameraState, stop: Camera['stop']): Te
     if (stream) video.play().catch(() => video.isConnected && video.srcObject === stream && stop('无法显示摄像头画面，请重新开启。'))
   }
   return html`<video class="camera-picture" muted playsinline ${ref(play)}></video>`
+}
+
+/** Waits for a picture that has only just been opened: whoever presses at once has not done wrong. */
+export async function firstPicture(video: HTMLVideoElement | null): Promise<HTMLVideoElement> {
+  if (!video) refuse('摄像头尚未准备好')
+  if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {
+    await new Promise<unknown>((resolve) => {
+      video.addEventListener('loadeddata', resolve, { once: true })
+      setTimeout(resolve, FIRST_PICTURE_MS)
+    })
+  }
+  if (!video.videoWidth) refuse('摄像头尚未准备好')
+  return video
 }
 
 const deviceOf = (stream: MediaStream | undefined) => stream?.getVideoTracks()[0]?.getSettings().deviceId

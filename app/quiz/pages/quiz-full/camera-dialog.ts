@@ -1,6 +1,5 @@
 import { html } from 'lit-html'
-import { refuse } from '../../../desktop/shared/outcome'
-import { type CameraState, cameraChoice, cameraPicture, createCamera } from '../../../media/kit/camera'
+import { type CameraState, cameraChoice, cameraPicture, createCamera, firstPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
 import type { Dialogs } from './dialogs'
 import type { QuizConsole } from './quiz-console'
@@ -23,13 +22,13 @@ export function createCameraDialog({ dialogs, quiz, call }: { dialogs: Dialogs; 
   let opening = 0
 
   async function takePhoto(): Promise<void> {
-    const video = dialog.element.querySelector('video')
-    if (!video?.videoWidth) refuse('摄像头尚未准备好')
+    const own = opening
+    const video = await firstPicture(dialog.element.querySelector('video'))
+    if (own !== opening) return
     const canvas = document.createElement('canvas')
     canvas.width = video.videoWidth
     canvas.height = video.videoHeight
     canvas.getContext('2d')?.drawImage(video, 0, 0)
-    const own = opening
     const photo = call('image', { dataUrl: canvas.toDataURL('image/jpeg', QUALITY) })
     if (await quiz.holdLater(photo, 'camera', () => own === opening)) dialog.close()
   }
