@@ -2,7 +2,7 @@ import { hearWindow, isHost, postTo } from './window-messages'
 
 // In a frame a dialog darkens only that frame. Its host is told, to darken the rest of the window.
 
-if (window.parent !== window) {
+if (window.parent && window.parent !== window) {
   let told = false
   const look = () => {
     const isOpen = document.querySelector('dialog:modal') !== null
