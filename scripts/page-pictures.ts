@@ -117,7 +117,6 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       await chooseInTray(room.client.process, '退出程序')
     },
   },
-  // Both outlast the restart before the next one.
   shutdown: { page: 'remote-shutdown', show: ({ school }) => school.remoteControl.shutDown() },
   'app lock': { page: 'app-lock', show: ({ school }) => school.remoteControl.lock('123456') },
 }
@@ -172,13 +171,18 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
     await first.close()
   }
 
-  const room = await open({ loggedIn: true, windows: true, args: ['--show-main-window'] })
-  await room.school.connected()
-  if (!pattern) await walkMainWindow(room, (name) => take(room, name))
-  for (const [name, { page, show }] of Object.entries(WINDOWS).filter(([name]) => name.includes(pattern))) {
-    await room.restart()
+  const openLoggedIn = () => open({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  if (!pattern) {
+    const room = await openLoggedIn()
     await room.school.connected()
+    await walkMainWindow(room, (name) => take(room, name))
+    await room.close()
+  }
+  for (const [name, { page, show }] of Object.entries(WINDOWS).filter(([name]) => name.includes(pattern))) {
+    // Questions, locks and other things outlast a restart.
+    const room = await openLoggedIn()
     try {
+      await room.school.connected()
       await room.page('dashboard-shell')
       await show(room)
       await room.screen.locator(`iframe[data-page="${page}"]`).waitFor({ timeout: MINUTE / 4 })
@@ -186,8 +190,8 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
     } catch (error) {
       console.warn(`No picture of ${name} at ${size.width}:`, (error as Error).message.split('\n')[0])
     }
+    await room.close()
   }
-  await room.close()
   return names
 }
 
