@@ -15,12 +15,22 @@ export interface RosterCell {
 /** So many, and the names have all the room. */
 const MANY = 40
 
-/** What somebody with a long name is called by, unless another one is too. */
+/** What somebody with a long name is called by, and as much more as it takes where another one is called so too. */
 function calledBy(name: string, all: readonly RosterCell[]): string {
-  const own = givenName(name)
-  return all.filter((other) => givenName(other.name) === own).length > 1 ? name : own
+  let length = givenName(name).length
+  const others = all.filter((other) => other.name !== name && givenName(other.name) === givenName(name))
+  while (length < name.length && others.some((other) => other.name.startsWith(name.slice(0, length)))) length++
+  return name.slice(0, length)
 }
 const givenName = (name: string) => name.split(/[·•]/)[0] || name
+/** In ems: where rows are low, so much is larger in one line than in two. */
+const ONE_LINE = 7
+
+function linesOf(name: string, all: readonly RosterCell[]): string[] {
+  if (all.length < MANY) return nameLines(name)
+  const called = calledBy(name, all)
+  return nameWidth(called) < ONE_LINE ? [called] : nameLines(called)
+}
 
 /** Pupils in columns, as large as all of them fit. */
 export function roster(cells: readonly RosterCell[], columns: number, label: string): TemplateResult {
@@ -29,7 +39,7 @@ export function roster(cells: readonly RosterCell[], columns: number, label: str
   return html`<div class="roster-place">
     <ul class=${isDense ? 'roster dense' : 'roster'} aria-label=${label} style="--columns: ${columns}; --rows: ${rows}">
       ${cells.map(({ name, note, look, title, spoken, isPressed, press }) => {
-        const lines = nameLines(isDense ? calledBy(name, cells) : name)
+        const lines = linesOf(name, cells)
         const width = Math.max(3, ...lines.map(nameWidth))
         return html`<li>
           <button class=${look} title=${title} aria-label=${spoken} aria-pressed=${isPressed ?? nothing} @click=${press}
