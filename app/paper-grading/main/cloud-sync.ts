@@ -201,11 +201,11 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     run,
     status: () => ({ ...status }),
     /** The school is back: what has failed without it waits no longer. */
-    retry(): void {
+    retry(ms?: number): void {
       failures = notBefore = 0
       cancel?.()
       cancel = undefined
-      schedule()
+      schedule(ms)
     },
     dispose(): void {
       isDisposed = true
