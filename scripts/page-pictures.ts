@@ -16,7 +16,7 @@ const SIZES = [
 /** How high a picture is on the sheet. */
 const THUMB = 150
 const SHEET = { width: 3300, height: 1000 }
-const SETTLED_MS = 900
+const SETTLED_MS = 1500
 const MINUTE = 60_000
 
 type Show = (room: Room) => unknown
