@@ -58,7 +58,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     const opened = core.openPage({
       page: 'pushed-question-ai',
       bridge: 'pushed-question-ai',
-      options: placement.fitBusinessWindowOptions({ width: 1060, height: 780, title: '当前题目 · AI解题' }),
+      options: placement.fitBusinessWindowOptions({ width: 1060, height: 780, title: '当前题目 · AI解题', frame: false }),
     })
     opened.once('closed', () => {
       if (!window.current()) forget()

@@ -4,8 +4,11 @@ import { element } from '../../../page-kit/element'
 import { scaleWithScreen } from '../../../page-kit/fit-question'
 import { findTypesetterBy, renderDesktopQuestionText } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
 import type { PushedQuestionAiBridge } from '../../shared/channels'
+
+drawWindowHead()
 
 declare const pushedQuestionAI: PushedQuestionAiBridge
 
