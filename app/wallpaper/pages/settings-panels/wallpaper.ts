@@ -45,8 +45,11 @@ async function store(
   const warn = (message: string) => ({ success: true, stored, warning: true, message }) as const
   if (!data.welcomeWallpaperMode && stored['shows-bigText'])
     return warn('设置已保存。请在基础设置中开启动态壁纸并保存，桌面大字才会持续显示。')
-  if (data.welcomeWallpaperMode && wallpaper?.attaching) return { success: true, stored, message: '设置已保存，正在挂载到桌面，请稍候。' }
-  if (data.welcomeWallpaperMode && !wallpaper?.ok) return warn('设置已保存，但桌面挂载未成功，原桌面继续显示。可重新保存重试。')
+  if (data.welcomeWallpaperMode && !wallpaper?.ok) {
+    // Windows may be slow, and the desktop follows by itself.
+    if (wallpaper?.attaching) return { success: true, stored, message: '设置已保存，正在挂载到桌面，请稍候。' }
+    return warn('设置已保存，但桌面挂载未成功，原桌面继续显示。可重新保存重试。')
+  }
   if (data.welcomeWallpaperMode) shown?.(data)
   return { success: true, stored, message: saved }
 }
