@@ -131,7 +131,7 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
     const created = core.openPage({
       page: 'dynamic-desktop',
       bridge: 'dynamic-desktop',
-      options: { ...behindIcons(), backgroundColor: '#153250' },
+      options: { ...behindIcons(), backgroundColor: '#1b4a3c' },
     })
     window = created
     status = { enabled: true, ok: false, attaching: true }

@@ -12,7 +12,7 @@ type Look = Pick<
 
 /** What stands behind the cards, taken together. */
 const BEHIND: Readonly<Record<Look['theme'], string>> = {
-  system: '#123960',
+  system: '#1b4a3c',
   windows10: '#306691',
   bloom: '#80b1e9',
   windows8: '#a8c791',

@@ -84,7 +84,7 @@ export function drawBackground(form: WallpaperForm) {
 }
 
 function drawSurface(form: WallpaperForm) {
-  const { theme, backgroundMode: mode, backgroundColor: colour } = form.values
+  const { backgroundMode: mode, backgroundColor: colour } = form.values
   const isChosen = (preset: (typeof PRESETS)[number]) => preset.mode === mode && (mode !== 'custom' || preset.colour === colour)
   const choose = (next: Mode, chosen = colour) => {
     typed = undefined
@@ -94,7 +94,7 @@ function drawSurface(form: WallpaperForm) {
   const opacity = mode === 'default' ? 90 : form.values.backgroundOpacity
   /** The theme's own surface can be seen through as it is; anything else is a colour that was chosen. */
   const setOpacity = (backgroundOpacity: number) => {
-    if (mode === 'default') choose('custom', theme === 'blackboard' ? '#203d36' : '#123960')
+    if (mode === 'default') choose('custom', '#0c2a22')
     form.edit({ backgroundOpacity })
   }
   return html`
