@@ -31,6 +31,7 @@ const fromEdge = (label: string) => async (room: Room) => {
 }
 const press = async (room: Room, page: string, name: string) =>
   (await room.page(page)).locator(READY).getByRole('button', { name }).first().click()
+const startReading = async (room: Room) => (await openClassTool(room, '早读', '课堂应用')).getByRole('button', { name: '开始早读' }).click()
 const send = (message: object) => (room: Room) => room.school.broadcasts.send(message as never)
 const LONG_TEXT =
   '各位同学请注意，今天下午的大扫除改到明天下午第二节课后进行，请值日的同学带好抹布和水桶，其余同学按时放学，路上注意安全，不要在校门口停留。'
@@ -86,9 +87,14 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   'leave board': { page: 'leave-attendance-floating', show: tell('open-leave-attendance-floating') },
   'exam countdown': { page: 'exam-countdown-floating', show: tell('open-exam-countdown') },
   'exam countdown on the whole screen': { page: 'exam-countdown-fullscreen', show: tell('open-exam-countdown-fullscreen') },
+  'reading aloud soon': { page: 'classroom-preparation', show: startReading },
   'reading aloud': {
     page: 'classroom-mode',
-    show: async (room) => (await openClassTool(room, '早读', '课堂应用')).getByRole('button', { name: '开始早读' }).click(),
+    show: async (room) => {
+      await startReading(room)
+      await room.page('classroom-preparation')
+      await room.letPass(MINUTE)
+    },
   },
   'countdown of a lesson': { page: 'classroom-timer', show: fromEdge('课堂计时') },
   assistant: {
