@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaClock } from '../app/desktop/shared/china-time'
-import { listWindows, type WindowReport } from '../browser-shell/control'
+import { listWindows, setClock, type WindowReport } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openSettings } from './main-window'
 import { SLIDES } from './programs/foreground'
@@ -40,6 +40,9 @@ test('in a lively class all that is due is seen, one after another, and nothing 
     mainWindowManualExpandOnlyEnabled: false,
   })
   await school.connected()
+  // Nothing happens until then.
+  passed = Math.max(0, start - MINUTE / 4 - Date.now())
+  await setClock(room.client.process, passed)
 
   const slides = join(room.userData, '..', SLIDES)
   let areSlidesOn = false
