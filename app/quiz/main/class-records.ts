@@ -249,6 +249,10 @@ async function readQuestions(path: string): Promise<QuizQuestion[]> {
     else if ('ended' in entry) Object.assign(question, { status: 'ended' }, entry.ended)
     else question.correctAnswer = entry.correctAnswer
   }
+  // The client ended while it was asked. What is asked now is in memory.
+  for (const question of questions.values()) {
+    if (question.status === 'active') Object.assign(question, { status: 'ended', endReason: 'restart' })
+  }
   return [...questions.values()]
 }
 

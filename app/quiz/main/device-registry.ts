@@ -243,7 +243,7 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
       if (!device?.enabled || !token || digest(token) !== device.tokenHash) return refuseWith(401, '设备未连接或已解绑')
       let isChanged = noteConnection(device, connection, said)
       if (device.paused && !allowPaused) {
-        if (isChanged) void file.save()
+        if (isChanged) change()
         refuseWith(423, '设备已断开，请在设备管理中重新连接')
       }
       if (!device.paused) device.lastSeen = now()
@@ -260,7 +260,8 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
         delete device.deliveryToken
         isChanged = true
       }
-      if (isChanged) void file.save()
+      // It may belong to another class from now on.
+      if (isChanged) change()
       return device
     },
 

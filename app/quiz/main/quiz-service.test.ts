@@ -160,6 +160,21 @@ test('another class finds nothing of the one before, whose question ends', async
   assert.equal(service.snapshot().current?.endReason, 'class-change')
 })
 
+test('a device that is set to this classroom takes part as soon as it says so', async (context) => {
+  let scope = CLASS
+  const { service, connect } = open(context, () => scope)
+  const { post } = await connect('DEVICE-1')
+  await post('heartbeat', { targetClassKey: CLASS.key })
+  scope = OTHER
+  await service.ready()
+  assert.deepEqual(service.snapshot().devices, [])
+  await post('heartbeat', { targetClassKey: OTHER.key })
+  assert.deepEqual(
+    service.snapshot().devices.map(({ name }) => name),
+    ['01'],
+  )
+})
+
 test('a question ends by its time', async (context) => {
   const { service, connect, ask, clock } = open(context)
   const { answer } = await connect('DEVICE-1')

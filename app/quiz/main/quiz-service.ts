@@ -111,8 +111,6 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       if (!scope || wanted !== key) return null
       const records = await openClassRecords(folder, key)
       const quiz = createClassQuiz({ clock, scope, records, registry, changed })
-      // The client ended while it was asked.
-      await quiz.end('restart')
       if (wanted !== key) {
         await records.close()
         return null

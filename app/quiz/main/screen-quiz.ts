@@ -58,7 +58,8 @@ export function createScreenQuiz(core: Core, { connection, questions }: ScreenQu
   })
   channels.answer('submit-desktop-quiz', isPupil, async (given) => {
     const { sessionId, questionId, studentCode, answer, answerTime } = fields(given)
-    const isAsked = quiz.state === 'running' && sessionId === quiz.sessionId && quiz.questions.some(({ id }) => id === questionId)
+    const isAsked =
+      quiz.state === 'running' && !!quiz.sessionId && sessionId === quiz.sessionId && quiz.questions.some(({ id }) => id === questionId)
     if (!isAsked) return { success: false, message: '会话已结束或未开始，请点击“重新答题”后等待老师开始或班级开始' }
     if (!/^\d{3}$/.test(text(studentCode))) return { success: false, message: '请输入完整的3位操作码' }
     const reply = await connection.request({

@@ -77,6 +77,11 @@ test('a board that comes back elsewhere is found, one that was let go is left al
   await usb.forget('COM5')
   await clock.advance(6000)
   assert.deepEqual([usb.snapshot(), remembered()], [[], []])
+  // The receiver is turned off while the port is being opened.
+  const connecting = assert.rejects(usb.connect('COM3'), { message: '串口连接已取消' })
+  await usb.close()
+  await connecting
+  assert.deepEqual([usb.snapshot(), remembered()], [[], []])
 })
 
 test('only the very board that hangs at the port is taken over', async (context) => {

@@ -97,12 +97,16 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     if (!port) refuse('串口无效')
     if (peers.has(port) || opening.has(port)) return
     opening.add(port)
+    const refuseUnwanted = () => void (opening.has(port) || refuse('串口连接已取消'))
     try {
       const descriptor = (await ports.list()).find((one) => one.path === port) ?? refuse('串口已断开，请重新扫描')
+      refuseUnwanted()
       await open(port, expectedId).catch((error: Error) => {
         console.warn('[quiz]', port, 'cannot be opened:', error.message)
         return refuse('无法打开 USB 串口。请关闭烧录网页或串口工具后重试')
       })
+      if (!opening.has(port)) await close(port)
+      refuseUnwanted()
       if (isRemembered && !remembered.some(({ path }) => path === port)) remember([...remembered, descriptor])
     } finally {
       opening.delete(port)
@@ -111,6 +115,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
   }
 
   async function close(port: string): Promise<void> {
+    opening.delete(port)
     const peer = peers.get(port)
     if (!peer) return
     peers.delete(port)
@@ -227,6 +232,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     }
     if (!remembered.length) return
     const listed = await ports.list().catch(() => [])
+    if (!stopLooking) return
     for (const entry of [...remembered]) {
       const found = portOf(entry, listed)
       if (!found || peers.has(found.path) || opening.has(found.path)) continue
@@ -326,7 +332,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
       stopLooking?.()
       stopLooking = undefined
       for (const { end } of [...pending.values()]) end(new Error('USB接收已关闭'))
-      await Promise.all([...peers.keys()].map(close))
+      await Promise.all([...peers.keys(), ...opening].map(close))
     },
   }
 }
