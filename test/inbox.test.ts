@@ -49,7 +49,11 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   await press('重置')
   await page.getByText('已选 4 条').waitFor()
   await press('批量删除')
+  // The whole window lies in the shade of the question.
+  const shade = (await room.page('dashboard-shell')).locator('.shaded')
+  await shade.waitFor()
   await press('取消')
+  await shade.waitFor({ state: 'detached' })
   await press('批量删除')
   await page.locator('dialog').getByRole('button', { name: '删除' }).click()
   await page.getByText('已选 0 条').waitFor()
