@@ -40,7 +40,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     page: 'class-todo-floating',
     size: { width: 560, height: 420 },
     resizable: { least: { width: 420, height: 320 }, most: { width: 1000, height: 760 }, size: sizeSetting('classTodoSize') },
-    place: { left: 184, bottom: 16 },
+    place: { left: 184, top: 24 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
     // It would not come back, and perhaps nobody has read it.

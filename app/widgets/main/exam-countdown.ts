@@ -41,7 +41,8 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
     page: 'exam-countdown-floating',
     size: { width: 320, height: 184 },
     resizable: { least: { width: 160, height: 118 }, most: { width: 520, height: 420 }, size: sizeSetting('examCountdownSize') },
-    place: { left: 96, top: 24 },
+    // Below the course card, which is that high in the breaks.
+    place: { left: 424, top: 640 },
     position: positionSetting('examCountdownPosition'),
     mode() {
       const { enabled, displayMode } = countdown.read()

@@ -29,8 +29,8 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
-    // Below the countdown, beside the course card.
-    place: { left: 96, top: 224 },
+    // Below the countdown.
+    place: { left: 424, top: 832 },
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
     staysBesideMainWindow: true,
