@@ -33,7 +33,8 @@ test('formulas in a text are typeset by a script that comes with the first of th
 
   assert.deepEqual([await show(undefined), await show('一支 5$ 的笔 <b>'), await scripts()], [[], ['一支 5$ 的笔 <b>'], 0])
   await page.evaluate(() => document.addEventListener('desktop-question-math-ready', () => (document.title = 'ready')))
-  assert.deepEqual(await show('a $x^2$ b'), ['a $x^2$ b'])
+  // Its place is free until then.
+  assert.deepEqual(await show('a $x^2$ b'), ['a ', null, ' b'])
   await show('$y$')
   await page.evaluate(() => {
     document.body.innerHTML = '<div id="area">早些时候的 $z$</div>'

@@ -20,8 +20,9 @@ export function findTypesetterBy(find: () => Promise<string>): void {
 }
 
 /**
- * Shows a text with the formulas in it, such as `$x^2$`. Until the page has what sets formulas they stand as they were
- * written; draw the texts again at the document's event `desktop-question-math-ready`.
+ * Shows a text with the formulas in it, such as `$x^2$`. Until the page has what sets formulas their places are free, and
+ * where it never comes they stand as they were written; draw the texts again at the document's event
+ * `desktop-question-math-ready`.
  */
 export function renderDesktopQuestionText(element: Element, value: unknown): void {
   const text = String(value ?? '')
@@ -30,7 +31,18 @@ export function renderDesktopQuestionText(element: Element, value: unknown): voi
   if (!parts.some((part) => typeof part !== 'string')) return
   if (typesetter === 'ready')
     element.replaceChildren(...parts.map((part) => (typeof part === 'string' ? part : draw(part, LONGEST_IN_TEXT))))
-  else if (typesetter === 'not asked for') void loadTypesetter()
+  else if (typesetter !== 'failed') element.replaceChildren(...parts.map(unset))
+  if (typesetter === 'not asked for') void loadTypesetter()
+}
+
+const UNSET = 'mjx-unset'
+/** Nobody in a class should read `\frac{1}{3}`, not for a moment. */
+function unset(part: string | Formula): Node | string {
+  if (typeof part === 'string') return part
+  const place = document.createElement(UNSET)
+  place.textContent = part.source
+  place.style.visibility = 'hidden'
+  return place
 }
 
 /** What stands in an area as it was written: code, fields, and formulas that are drawn already. */
@@ -50,6 +62,7 @@ interface TypesetOptions {
  * `desktop-question-math-ready`. Nothing else may draw between the area's nodes, as lit-html does.
  */
 export function typesetFormulas(area: Element, options?: TypesetOptions): void {
+  for (const place of area.querySelectorAll(UNSET)) place.replaceWith(place.textContent ?? '')
   area.normalize()
   const texts = document.createTreeWalker(area, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
     node instanceof Element && node.matches(LEFT_ALONE) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
@@ -69,7 +82,10 @@ export function typesetFormulas(area: Element, options?: TypesetOptions): void {
     for (const formula of marked) formula.replaceWith(drawMarkup(formula))
     return
   }
-  if (typesetter !== 'failed') waiting.set(area, options)
+  if (typesetter !== 'failed') {
+    waiting.set(area, options)
+    for (const [node, parts] of found) node.replaceWith(...parts.map(unset))
+  }
   if (typesetter === 'not asked for') void loadTypesetter()
 }
 
@@ -141,6 +157,7 @@ async function loadTypesetter(): Promise<void> {
     console.warn('[formulas] not typeset:', error)
     typesetter = 'failed'
     waiting.clear()
+    for (const place of document.querySelectorAll(UNSET)) place.replaceWith(place.textContent ?? '')
     return
   }
   typesetter = 'ready'
