@@ -387,6 +387,17 @@ test('a page leads elsewhere only through the program', async () => {
   assert.deepEqual(await run(() => heard), ['about:blank', 'https://school.example/new', 'https://school.example/'])
 })
 
+test('a page fills the screen only after somebody has pressed there, or a script runs as if', async () => {
+  // Whatever a test does in a page counts as a press, so the program asks by itself.
+  const answers = await run(async ({ BrowserWindow }, file) => {
+    const window = new BrowserWindow()
+    await window.loadFile(file)
+    const fill = "document.body.requestFullscreen().then(() => 'full', ({ message }) => message)"
+    return [await window.webContents.executeJavaScript(fill), await window.webContents.executeJavaScript(fill, true)]
+  }, pages.outer)
+  assert.deepEqual(answers, ['Permissions check failed', 'full'])
+})
+
 test('an element in a tool that wants the full screen fills its window, and the window the screen', async () => {
   const outer = await open('outer', { width: 600, height: 400 })
   const [inner] = outer.childFrames()

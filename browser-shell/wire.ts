@@ -123,7 +123,8 @@ export type ToScreen = {
   focus(window: number): void
   push(frame: number, channel: string, args: unknown[]): void
   answer(frame: number, call: number, failure: string | null, value: unknown): void
-  run(frame: number, call: number, code: string): void
+  /** `byHand`: as if somebody had just pressed there. */
+  run(frame: number, call: number, code: string, byHand: boolean): void
   tray(look: TrayLook): void
   trayGone(id: number): void
   balloon(title: string, text: string): void

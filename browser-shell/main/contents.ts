@@ -76,11 +76,11 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
   get routingId() {
     return this[own]
   }
-  executeJavaScript(code: string, _userGesture?: boolean): Promise<unknown> {
+  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const frame = this[own]
     const contents = [...all.values()].find((one) => one[own].frames.has(frame))
     if (!frame || !contents) return Promise.reject(new Error('Render frame was disposed before WebFrameMain could be accessed'))
-    return run(contents.id, frame, code)
+    return run(contents.id, frame, code, userGesture)
   }
 }
 
@@ -138,10 +138,10 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   }
 
   /** Waits for the load that is under way, as Electron does. */
-  async executeJavaScript(code: string, _userGesture?: boolean): Promise<unknown> {
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     if (this[own].loading || !this[own].address) await new Promise<void>((resolve) => this.once('did-stop-loading', () => resolve()))
     if (this[gone]) throw new Error('Object has been destroyed')
-    return run(this.id, this.mainFrame[own], code)
+    return run(this.id, this.mainFrame[own], code, userGesture)
   }
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
@@ -168,11 +168,11 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
 let nextCall = 1
 const running = new Map<number, { window: number; resolve(value: unknown): void; reject(error: Error): void }>()
 
-function run(window: number, frame: number, code: string): Promise<unknown> {
+function run(window: number, frame: number, code: string, byHand: boolean): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const call = nextCall++
     running.set(call, { window, resolve, reject })
-    if (frame) link.tell('run', frame, call, link.files().toWebWithin(code))
+    if (frame) link.tell('run', frame, call, link.files().toWebWithin(code), byHand)
     else endRuns(window)
   })
 }

@@ -24,8 +24,10 @@ function start(relay: Relay, entered: Entered) {
       calls.delete(data.call)
       if (data.failure === null) call?.resolve(data.value)
       else call?.reject(new Error(data.failure))
-    } else if (data.kind === 'run') void run(data.call, data.code)
-    else say({ kind: 'finished' })
+    } else if (data.kind === 'run') {
+      if (data.byHand) touchedAt = performance.now()
+      void run(data.call, data.code)
+    } else say({ kind: 'finished' })
   }
 
   async function run(call: number, code: string) {
@@ -144,6 +146,12 @@ function coverDisplayMedia(mayHave: () => Promise<unknown>) {
   }
 }
 
+/** When a script last ran here as if somebody had pressed. */
+let touchedAt = Number.NEGATIVE_INFINITY
+/** So long a press lets its page do what only people may. */
+const TOUCH_COUNTS_MS = 5000
+const isTouched = () => navigator.userActivation.isActive || performance.now() - touchedAt < TOUCH_COUNTS_MS
+
 function coverFullScreen(fullScreen: (on: boolean) => void) {
   let shown: Element | null = null
   const sheet = new CSSStyleSheet()
@@ -158,6 +166,10 @@ function coverFullScreen(fullScreen: (on: boolean) => void) {
     changed?.dispatchEvent(new Event('fullscreenchange', { bubbles: true }))
   }
   Element.prototype.requestFullscreen = async function () {
+    if (!isTouched()) {
+      this.dispatchEvent(new Event('fullscreenerror', { bubbles: true }))
+      throw new TypeError('Permissions check failed')
+    }
     if (this !== shown) change(this)
   }
   document.exitFullscreen = async () => {

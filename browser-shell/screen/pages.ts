@@ -155,7 +155,7 @@ hear('clock', (ahead) => {
 hear('preload', (path, source) => void preloads.set(path, source))
 hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, args }))
 hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
-hear('run', (frame, call, code) => toFrame(frame, { kind: 'run', call, code }))
+hear('run', (frame, call, code, byHand) => toFrame(frame, { kind: 'run', call, code, byHand }))
 
 /** Once the page is read, its first frame follows. */
 function tellPainted(view: View) {

@@ -55,7 +55,7 @@ export type FromFrame =
 export type ToFrame =
   | { kind: 'push'; channel: string; args: unknown[] }
   | { kind: 'answer'; call: number; failure: string | null; value: unknown }
-  | { kind: 'run'; call: number; code: string }
+  | { kind: 'run'; call: number; code: string; byHand: boolean }
   /** Answered after all that the page has said so far. */
   | { kind: 'finish' }
 
