@@ -97,7 +97,6 @@ test('a client that is killed while it collects has every paper, and brings it t
   await handIn(page, 2, '李沐辰，已收集')
   await press(page, '结束收取')
   await school.start()
-  await school.connected()
   const names = () => school.paperGrading.onDesk(school.classId).papers.map(({ name }) => name)
   await room.letPass(600_000, () => names().includes('李沐辰') && names().includes('王一诺'))
   assert.deepEqual(names().sort(), ['李沐辰', '王一诺'])

@@ -60,7 +60,16 @@ function forgetClass(): void {
   clearArchive()
   closeQuestion()
   forgetResult()
-  Object.assign(page, { context: null, progress: null, scan: AT_REST, newest: '', models: [], model: '', modelsState: 'loading' })
+  Object.assign(page, {
+    hasChosen: false,
+    context: null,
+    progress: null,
+    scan: AT_REST,
+    newest: '',
+    models: [],
+    model: '',
+    modelsState: 'loading',
+  })
   page.identity = { qrData: '', student: null, studentId: '', isConfirmed: false }
   draw()
 }

@@ -38,6 +38,7 @@ const valueIn = ({ target }: Event) => (target as HTMLInputElement).value
 
 function setMode(mode: GradingMode): void {
   page.mode = mode
+  page.hasChosen = true
   rememberChoices(chosenCamera())
   page.mayPreview = true
   maybePreview()
@@ -368,6 +369,7 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
     <label class="field"><span>收取方式</span>
       <select class="input" ?disabled=${isOpen() || page.isActing} @change=${(event: Event) => {
         page.method = valueIn(event) as CollectionMethod
+        page.hasChosen = true
         rememberChoices(chosenCamera())
         draw()
       }}>

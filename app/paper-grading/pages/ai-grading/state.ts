@@ -17,6 +17,8 @@ export const page = {
   panel: 'capture' as GradingPanel,
   mode: 'ai' as GradingMode,
   method: 'paper' as CollectionMethod,
+  /** Somebody has just chosen one of these: what was chosen last time counts no more. */
+  hasChosen: false,
   startStudentId: '',
   models: [] as PaperGradingModelOption[],
   model: '',
@@ -127,8 +129,10 @@ function readChoices(): Fields {
 /** Returns the camera. */
 export function recallChoices(): string {
   const stored = readChoices()
-  page.mode = word(stored.mode, 'ai', 'teacher')
-  page.method = word(stored.continuousMethod, 'paper', 'qr', 'seat')
+  if (!page.hasChosen) {
+    page.mode = word(stored.mode, 'ai', 'teacher')
+    page.method = word(stored.continuousMethod, 'paper', 'qr', 'seat')
+  }
   return text(stored.camera)
 }
 
