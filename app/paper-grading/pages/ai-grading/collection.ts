@@ -49,7 +49,7 @@ export function takeProgress(progress: PaperCollectionProgress): void {
   page.progress = progress
   const { session: now, latestResult, stats } = progress
   // Where somebody has just started or paused, there is a button now that ends the collection.
-  if (now?.status !== before?.status) takeNoPress()
+  if (now?.status !== before?.status && page.panel === 'capture') takeNoPress()
   if (now?.status === 'finished' && before && before.status !== 'finished') {
     const saved = now.outcome?.saved ?? 0
     notice(saved ? `本次结束，已保存 ${saved} 份作业记录。` : '本次结束，临时答卷已清除。', 'success')
