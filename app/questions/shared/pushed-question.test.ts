@@ -32,6 +32,7 @@ test('simple markup is read as what it says', () => {
   const texts = {
     '<p>1 &lt; 2</p><p>b</p>': '1 < 2\nb\n',
     '<script>x</script>甲<b class="a>b">乙</b><pre>丙</pre>': '甲乙<pre>丙</pre>',
+    '若 a<b 且 c>d，则': '若 a<b 且 c>d，则',
     '&amp;lt;&#65;&#x4e00;&#0;&#x110000;&nbsp;|': '&lt;A一 |',
   }
   for (const [markup, text] of Object.entries(texts)) assert.equal(plain(markup), text)

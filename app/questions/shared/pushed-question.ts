@@ -68,7 +68,7 @@ export function plain(value: unknown): string {
     .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
     .replace(/<br\s*\/?\s*>|<\/(?:p|div|li|tr)\s*>/gi, '\n')
     .replace(
-      /<\/?(?:p|div|span|strong|b|em|i|u|sub|sup|ul|ol|li|table|thead|tbody|tr|td|th|img|a|script|style)\b(?:[^>"']|"[^"]*"|'[^']*')*>/gi,
+      /<\/?(?:p|div|span|strong|b|em|i|u|sub|sup|ul|ol|li|table|thead|tbody|tr|td|th|img|a|script|style)(?:\s+[a-z][\w:-]*(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+))?)*\s*\/?>/gi,
       '',
     )
     .replace(/&(?:amp|lt|gt|quot|apos|nbsp);/g, (entity) => ENTITIES[entity] ?? '')
