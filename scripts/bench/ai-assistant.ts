@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { longestBlock } from '../../browser-shell/control'
+import { png } from '../../school/png'
 import { openClassTool } from '../../test/main-window'
 import { prepareRoom, type Room } from '../../test/room'
 import type { Row } from '../bench'
@@ -13,7 +14,8 @@ import { paintedAt } from './start'
 const ANSWERS = 20
 const PIECES = 40
 const OPENINGS = 10
-const PICTURE = Buffer.alloc(5_000_000, 'A photo of a question. ')
+/** A picture of one colour, with as much behind it as a photo has. */
+const PICTURE = Buffer.concat([png(4, 3, () => '336699'), Buffer.alloc(5_000_000, 'A photo of a question. ')])
 const TITLE = 'AI 助手 - Tavrel'
 
 async function openAssistant(room: Room): Promise<Frame> {

@@ -11,6 +11,8 @@ export interface AnswerPiece {
 }
 
 const EVENT = 'data: '
+/** What goes on for longer without an end is no answer, and must not fill the memory. */
+const LONGEST_LINE = 2 ** 23
 
 /** Reads what the school sends of an answer, wherever the line cuts it: inside of a character too. */
 export function createAnswerReader() {
@@ -20,6 +22,7 @@ export function createAnswerReader() {
   return (bytes: Buffer): AnswerPiece => {
     const lines = (pending + decoder.write(bytes)).split('\n')
     pending = lines.pop() ?? ''
+    if (pending.length > LONGEST_LINE) pending = ''
     const piece: AnswerPiece = { words: '', isDone: false }
     for (const line of lines) {
       const said = line.trim()

@@ -1,6 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import type { Connection } from '../../connection/main/connection'
 import type { Speaker } from '../../desktop/main/channels'
+import type { Clock } from '../../desktop/main/clock'
 import { text } from '../../desktop/shared/read'
 import type { AiAnswerNews } from '../shared/channels'
 import { type AssistantFeedback, buildStreamErrorFeedback, connectionFeedback, emptyFeedback, readErrorResponse } from '../shared/feedback'
@@ -10,26 +11,41 @@ import type { Chats } from './chats'
 
 /** Some models think for minutes before they say a word. A line that has gone dead is noticed sooner. */
 const SILENCE_MS = 10 * 60_000
+/** Some schools leave the line open after the last word. Nobody waits for more than that. */
+const FAREWELL_MS = 2000
 
 type Asked = { id: number; chatId: string; model: string }
 type Tell = (news: Partial<AiAnswerNews>) => void
 
 /** Has models answer, each in the chat that has asked it. */
 export function createAnswers({
+  clock,
   connection,
   chats,
 }: {
+  clock: Clock
   connection: Pick<Connection, 'requestStream' | 'classId' | 'onLogin'>
   chats: Chats
 }) {
-  const running = new Map<AbortController, string>()
+  /** Those that somebody waits for. */
+  const running = new Map<AbortController, { chatId: string; tell: Tell }>()
   const stop = (chatId?: string) => {
-    for (const [request, own] of running) if (!chatId || own === chatId) request.abort()
+    for (const [request, own] of running) {
+      if (chatId && own.chatId !== chatId) continue
+      running.delete(request)
+      request.abort()
+    }
   }
-  connection.onLogin('left', () => stop())
+  connection.onLogin('left', () => {
+    // The page may outlast the login.
+    const feedback = connectionFeedback('班级已切换，回答没有传完')
+    for (const { tell } of running.values()) tell({ end: { feedback, chats: chats.all() } })
+    stop()
+  })
 
-  async function listen({ chatId, model }: Asked, tell: Tell, signal: AbortSignal): Promise<AssistantFeedback | undefined> {
-    const messages = chats.find(chatId)?.messages ?? []
+  async function listen({ chatId, model }: Asked, tell: Tell, request: AbortController): Promise<AssistantFeedback | undefined> {
+    // The next question may join the chat while this one is still on its way.
+    const messages = [...(chats.find(chatId)?.messages ?? [])]
     const picturePath = (name: string) => chats.picturePath(chatId, name)
     const classId = text(connection.classId()) || null
     const { headers, body } = await chatRequest({ model, classId, messages, picturePath })
@@ -39,7 +55,7 @@ export function createAnswers({
       headers,
       body,
       silenceMs: SILENCE_MS,
-      signal,
+      signal: request.signal,
     })
     if (!reply.success) {
       const { status, message, body: said } = reply
@@ -49,19 +65,26 @@ export function createAnswers({
     let answer = ''
     let latest = ''
     let isDone = false
+    let cancelFarewell = () => {}
     try {
       for await (const bytes of reply.stream) {
         const piece = read(bytes)
         answer += piece.words
         if (piece.status && 'text' in piece.status) latest = piece.status.text
-        isDone ||= piece.isDone
+        if (piece.isDone && !isDone) {
+          isDone = true
+          cancelFarewell = clock.after(FAREWELL_MS, () => request.abort())
+        }
         if (piece.words || piece.status) tell({ words: piece.words, status: piece.status })
         if (piece.error) return { ...buildStreamErrorFeedback(piece.error) }
       }
     } catch (error) {
-      console.warn('[ai-assistant] the answer was cut:', error)
-      // Some schools leave the line open after the last word.
-      if (!isDone) return connectionFeedback('与学校服务器的连接断了，回答没有传完，请再问一次')
+      if (!isDone) {
+        console.warn('[ai-assistant] the answer was cut:', error)
+        return connectionFeedback('与学校服务器的连接断了，回答没有传完，请再问一次')
+      }
+    } finally {
+      cancelFarewell()
     }
     if (!answer.trim()) return emptyFeedback(latest)
     chats.add(chatId, { role: 'assistant', content: answer })
@@ -72,14 +95,13 @@ export function createAnswers({
     /** The question is the chat's last one. */
     async answer(asked: Asked, speaker: Speaker): Promise<void> {
       const request = new AbortController()
-      running.set(request, asked.chatId)
       const tell: Tell = (news) => speaker.reply('ai-answer', { id: asked.id, words: '', ...news })
-      const feedback = await listen(asked, tell, request.signal).catch((error) => {
+      running.set(request, { chatId: asked.chatId, tell })
+      const feedback = await listen(asked, tell, request).catch((error) => {
         console.error('[ai-assistant] no answer:', error)
         return connectionFeedback('')
       })
-      running.delete(request)
-      if (!request.signal.aborted) tell({ end: { feedback, chats: chats.all() } })
+      if (running.delete(request)) tell({ end: { feedback, chats: chats.all() } })
     },
     /** Those of one chat, or all. */
     stop,

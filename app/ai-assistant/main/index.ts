@@ -20,7 +20,7 @@ const UPLOAD_TIMEOUT_MS = 180_000
 export function createAiAssistant(core: Core, { connection }: { connection: Connection }): void {
   const { channels, senders, clock, quickActions, quit, userData } = core
   const chats = createChats({ clock, folder: join(userData, 'ai-assistant') })
-  const answers = createAnswers({ connection, chats })
+  const answers = createAnswers({ clock, connection, chats })
   const screenCapture = createScreenCapture(core)
   const page = senders.page('ai-assistant')
 

@@ -14,6 +14,7 @@ const READY_MS = 15_000
 export function createScreenCapture({ clock, channels, openPage }: Pick<Core, 'clock' | 'channels' | 'openPage'>) {
   let captureWindow: BrowserWindow | undefined
   let newest = 0
+  let underWay = 0
   let finish: (result: ScreenCaptureResult | null) => void = () => {}
   const overlay = fromWindow(() => captureWindow)
 
@@ -66,12 +67,15 @@ export function createScreenCapture({ clock, channels, openPage }: Pick<Core, 'c
     async capture(asking: BrowserWindow | null): Promise<ScreenCaptureResult | null> {
       cancel()
       const own = newest
+      underWay += 1
       asking?.hide()
       try {
         await pause(clock, FADE_MS)
         return own === newest ? await open() : null
       } finally {
-        if (asking && !asking.isDestroyed()) {
+        underWay -= 1
+        // Pressed twice, the window stays away for the second press.
+        if (!underWay && asking && !asking.isDestroyed()) {
           asking.show()
           asking.focus()
         }

@@ -14,6 +14,9 @@ export interface AnswerSection {
   isCode: boolean
 }
 
+/** So much without a single blank line is nothing that people write; to look for marks in it may take minutes. */
+export const LONGEST_PART = 10_000
+
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
 const LIST_ITEM = /^(?:[-*+]|\d+[.)])\s/
 const BEGIN_OR_END = /\$\$|\\\[|\\\]|\\begin\{[^{}]+\}|\\end\{[^{}]+\}/g
@@ -76,6 +79,7 @@ export function readableSoFar(answer: string): string {
   if (isCode) return answer
   const start = answer.lastIndexOf('\n\n') + 1
   let last = answer.slice(start)
+  if (last.length > LONGEST_PART) return answer
   const begun = BEGUN.exec(last.replace(FORMULAS, ({ length }) => ' '.repeat(length)))
   if (begun && last.length - begun.index < LONGEST_BEGUN) last = last.slice(0, begun.index)
   last = last.replace(/[*\\\s]+$/, '')

@@ -11,6 +11,9 @@ export interface AssistantFeedback {
 
 const FAILED = 'AI 调用失败'
 
+/** A gateway may answer with a whole web page. */
+const LONGEST_REASON = 500
+
 const HINTS: Readonly<Record<number, string>> = {
   401: '当前登录状态可能已失效，请重新登录桌面客户端。',
   403: '当前账号可能没有系统 AI 权限，或积分/会员/配额不足。',
@@ -24,7 +27,7 @@ export function readErrorResponse(status: number, statusText: string, said: unkn
   return {
     type: 'error',
     title: FAILED,
-    message: words || `HTTP ${status} ${statusText}`.trim(),
+    message: (words.length > LONGEST_REASON ? `${words.slice(0, LONGEST_REASON)}...` : words) || `HTTP ${status} ${statusText}`.trim(),
     detail: text(detail),
     hint:
       HINTS[status] ??

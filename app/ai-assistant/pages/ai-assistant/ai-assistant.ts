@@ -33,7 +33,8 @@ let shown: Conversation | undefined
 const awaited = new Map<number, { chatId: string; conversation: Conversation; answer: AwaitedAnswer }>()
 /** Chats whose answer has failed while another one was open: there is nothing else to say why. */
 const unseen = new Map<string, Conversation>()
-let lastQuestion = 0
+/** Not from 0: an answer to the page's last life must not be taken for one to this one. */
+let lastQuestion = Date.now()
 
 const drawChats = createChatList({
   open: (id) => void (id !== current && change(ask('open-ai-chat', id))),
@@ -164,6 +165,11 @@ async function sendMessage({ continueAfterVisionSwitch = false } = {}): Promise<
     console.error('[ai-assistant] not asked:', error)
     awaited.delete(id)
     answer.fail(connectionFeedback(textForPeople(error) || '问题没有发出去，请再试一次'))
+    if (conversation !== shown) unseen.set(chatId, conversation)
+    // The chat does not have it: one press asks it again.
+    if (question.value.trim() || !attachments.isEmpty()) return
+    write(words)
+    attachments.giveBack(attached)
   }
 }
 

@@ -1,7 +1,14 @@
 import { Marked, type Tokens } from 'marked'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
-import { type AnswerSection, protectFormulas, restoreFormulas, splitAnswer, withoutControlTokens } from '../../shared/answer-text'
+import {
+  type AnswerSection,
+  LONGEST_PART,
+  protectFormulas,
+  restoreFormulas,
+  splitAnswer,
+  withoutControlTokens,
+} from '../../shared/answer-text'
 
 const ELEMENTS = [
   ...QUESTION_ELEMENTS,
@@ -72,9 +79,24 @@ export function renderMarkdownAndMath(element: Element, answer: string): void {
   while (element.children.length > sections.length) element.lastElementChild?.remove()
 }
 
-function draw({ text, isCode }: AnswerSection): Element {
+function draw(section: AnswerSection): Element {
   const part = document.createElement('div')
-  drawn.set(part, text)
+  drawn.set(part, section.text)
+  try {
+    if (section.isCode || section.text.length <= LONGEST_PART) {
+      part.append(formatted(section))
+      return part
+    }
+  } catch (error) {
+    // Whatever a model has said, its chat can be opened.
+    console.warn('[ai-assistant] shown as it was written:', error)
+  }
+  part.className = 'as-written'
+  part.textContent = section.text
+  return part
+}
+
+function formatted({ text, isCode }: AnswerSection): DocumentFragment {
   const { text: protectedText, formulas } = isCode ? { text, formulas: [] } : protectFormulas(text)
   const copy = safeHtml(markdown.parse(protectedText, { async: false }), {
     elements: ELEMENTS,
@@ -88,6 +110,5 @@ function draw({ text, isCode }: AnswerSection): Element {
     }
     for (const link of copy.querySelectorAll('a')) link.href = restoreFormulas(link.href, formulas)
   }
-  part.append(copy)
-  return part
+  return copy
 }

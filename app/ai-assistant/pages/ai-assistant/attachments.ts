@@ -32,7 +32,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
         ? pictures.map(
             (picture, index) => html`
             <figure>
-              <img src=${picture.url} alt=${`第 ${index + 1} 张图片`}>
+              <img src=${picture.url} alt=${`第 ${index + 1} 张图片`} @error=${() => refuse(picture)}>
               <button type="button" title="移除" aria-label=${`移除第 ${index + 1} 张图片`} @click=${() => remove(picture)}>${icon('close')}</button>
             </figure>`,
           )
@@ -53,6 +53,14 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
     pictures = pictures.filter((other) => other !== picture)
     URL.revokeObjectURL(picture.url)
     draw()
+  }
+
+  /** A file may be called a picture and be none. In a chat it would spoil every later question too. */
+  function refuse(picture: AttachedPicture): void {
+    if (!pictures.includes(picture)) return
+    remove(picture)
+    const { name = '' } = picture.blob as Partial<File>
+    void showMessage(`文件 ${name} 不是图片格式，已跳过`)
   }
 
   function clear(): void {
@@ -147,6 +155,12 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
       document = undefined
       draw()
       return taken
+    },
+    /** What was taken for a question that could not be asked. */
+    giveBack(taken: { pictures: readonly AttachedPicture[]; document?: AiDocumentAttachment }): void {
+      add(...taken.pictures.map(({ blob }) => blob))
+      document = taken.document
+      draw()
     },
   }
 }
