@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
-import { openClassTool } from '../test/main-window'
+import { openClassTool, openSettings } from '../test/main-window'
 import { prepareRoom, READY, type Room } from '../test/room'
 
 const FOLDER = 'dist/pictures'
@@ -70,6 +70,28 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   'to-do': {
     page: 'class-todo-floating',
     show: ({ school }) => school.todos.add({ title: '交回执', content: '放学前交到讲台。', feedbackRequired: true }),
+  },
+  form: {
+    page: 'data-collection',
+    show: async (room) => {
+      const { classId, dataCollection } = room.school
+      const push = { task: dataCollection.onDesk(classId).tasks[0], classInfo: { id: classId, name: '三年级二班' } }
+      await (await room.page('dashboard-shell')).evaluate((said) => desktop.tell('open-data-collection', said), push)
+    },
+  },
+  'cleaning records': {
+    page: 'hygiene-records',
+    show: async (room) => {
+      const settings = await openSettings(room, '考勤与卫生', '完成记录')
+      await settings.getByRole('button', { name: '值日参与记录' }).click()
+    },
+  },
+  'course card': {
+    page: 'course-display-unified',
+    show: async (room) => {
+      await room.restart({ enableCourseDisplay: true })
+      await tell('minimize-to-floating')(room)
+    },
   },
   ranking: { page: 'ranking', show: tell('open-ranking') },
   question: { page: 'question-display', show: ({ school }) => school.questions.send('课堂练习', [0, 1, 2]) },
