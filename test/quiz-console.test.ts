@@ -94,6 +94,16 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   }
   await quiz.locator('#active-question img').waitFor()
   await shell.getByText('3 / 3 人').waitFor()
+
+  // A double press begins one lesson.
+  await press(quiz, '课堂记录')
+  await quiz.getByPlaceholder('新课堂名称').fill('复习')
+  await quiz.locator(READY).getByRole('button', { name: '新建课堂' }).dblclick()
+  await quiz.getByText('已新建课堂').waitFor()
+  await press(quiz, '课堂记录')
+  const lessons = quiz.locator('#history-dialog .list').getByText('复习')
+  await lessons.first().waitFor()
+  assert.equal(await lessons.count(), 1)
 })
 
 /** The same figures stand in the console's own window, and in the quiz centre. */

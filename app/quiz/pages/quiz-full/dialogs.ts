@@ -38,7 +38,11 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
         element,
       )
     }
-    element.addEventListener('close', closed)
+    // What lies below gets no press that was meant for the dialog.
+    element.addEventListener('close', () => {
+      takeNoPress()
+      closed()
+    })
     function reopen(): void {
       if (element.open) return
       draw()

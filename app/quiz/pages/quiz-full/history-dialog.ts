@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { answerText } from '../../shared/question-spec'
 import type { QuizActivity } from '../../shared/quiz'
 import type { Dialogs } from './dialogs'
@@ -17,10 +18,12 @@ export function createHistoryDialog({ dialogs, quiz, call }: { dialogs: Dialogs;
   }
 
   async function save(id: string): Promise<void> {
+    takeNoPress()
     if (await call('export', { id })) say('课堂记录已导出。')
   }
 
   async function begin(form: HTMLFormElement): Promise<void> {
+    takeNoPress()
     take(await control('new-activity', { title: String(new FormData(form).get('title')) }))
     changeSlot({ number: '1' })
     form.reset()

@@ -55,7 +55,11 @@ const operations = createOperations({
   quiz,
   layout,
   openBank: (library) => bank.open('active', library),
-  upload: async () => void (await quiz.holdLater(call('image', undefined), 'image')),
+  async upload() {
+    // Else a double press asks for two pictures.
+    takeNoPress()
+    await quiz.holdLater(call('image', undefined), 'image')
+  },
   openCamera,
   openHistory,
   openDevices,
