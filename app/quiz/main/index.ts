@@ -154,7 +154,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   const banks = createQuestionBanks({ connection, questions, images, scopeKey })
 
   const consoleWindow = createConsoleWindow(core)
-  const screenQuiz = createScreenQuiz(core, { connection, questions })
+  const screenQuiz = createScreenQuiz(core, { connection, questions, makeRoom: () => presentation.putAway() })
   const presentation = createQuizPresentation(core, {
     snapshot,
     execute: executeQuiz,

@@ -320,6 +320,10 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
       const buttons = windows.get('controls')
       return buttons && !buttons.isDestroyed() && buttons.isVisible() ? buttons.getBounds() : undefined
     },
+    /** Something else has the screen; the question goes on. */
+    putAway(): void {
+      if (isVisible) hide().catch((error) => console.error('[quiz]', error))
+    },
     toggle: (): Promise<PresentationState> => (isVisible ? hide() : show()),
     clear,
   }

@@ -11,10 +11,12 @@ import { next, waiting } from './screen-quiz-push'
 export interface ScreenQuizNeeds {
   connection: Pick<Connection, 'request' | 'classId' | 'onLogin'>
   questions: Pick<Questions, 'createFullWindow' | 'loadPicture' | 'takeQuizzes'>
+  /** What stands above all windows would cover the buttons of this one. */
+  makeRoom: () => void
 }
 
 /** The quizzes that pupils answer at the screen, and the window for both kinds of quiz. */
-export function createScreenQuiz(core: Core, { connection, questions }: ScreenQuizNeeds) {
+export function createScreenQuiz(core: Core, { connection, questions, makeRoom }: ScreenQuizNeeds) {
   const { channels, senders, announcer, openPage, windowTitles } = core
   let quiz = waiting('')
   let revision = 0
@@ -36,7 +38,10 @@ export function createScreenQuiz(core: Core, { connection, questions }: ScreenQu
     isOpen: () => window.current() !== undefined,
     hear(push, { open }) {
       hear(push)
-      if (open) window.open({ show: push.initial !== true })
+      if (!open) return
+      const show = push.initial !== true
+      if (show) makeRoom()
+      window.open({ show })
     },
   }
   questions.takeQuizzes(centre)
