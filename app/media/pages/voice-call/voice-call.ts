@@ -66,7 +66,7 @@ const muteButton =
   () => html`<button class="button soft" ?disabled=${!call.canMute()} aria-pressed=${call.isMuted()} @click=${call.toggleMute}>
   ${icon(call.isMuted() ? 'mute' : 'microphone')}${call.isMuted() ? '取消静音' : '静音'}</button>`
 
-const endButton = () => html`<button class="button danger" ?disabled=${!call.isBusy()} @click=${call.hangUp}>${downIcon}挂断</button>`
+const endButton = () => html`<button class="button danger" @click=${call.hangUp}>${downIcon}挂断</button>`
 
 function drawTeachers() {
   const teachers = directory.teachers()
