@@ -218,10 +218,22 @@ test('a document is asked about, and a question is heard; a recogniser with nobo
   const page = await openAssistant(room)
   await page.getByLabel('AI模型').selectOption('kimi-tushu')
   const document = { name: '通知.txt', mimeType: 'text/plain', buffer: Buffer.from('明天春游') }
+  // A disk that takes its time.
+  await page.evaluate(() => {
+    const { arrayBuffer } = Blob.prototype
+    Blob.prototype.arrayBuffer = function () {
+      return new Promise((resolve) => {
+        window.addEventListener('disk-answers', () => resolve(arrayBuffer.call(this)), { once: true })
+      })
+    }
+  })
   await page.locator('input[accept^=".pdf"]').setInputFiles(document)
+  await askFor(page, '哪天春游？')
+  await page.getByText('文档还在上传').waitFor()
+  await page.evaluate(() => window.dispatchEvent(new Event('disk-answers')))
   await page.getByText('上传成功').waitFor()
   const read = room.school.models.dictate()
-  await askFor(page, '哪天春游？')
+  await page.getByLabel('问题').press('Enter')
   const [words, id, reference] = partsOf(await read.asked)
   assert.deepEqual([words, reference], ['哪天春游？', '[附带参考文档: 通知.txt]'])
   assert.match(String(id), /^document-/)

@@ -23,11 +23,13 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
   let document: AiDocumentAttachment | undefined
   /** The document under way: its card covers the pictures until somebody adds one more. */
   let uploading = ''
+  let newestUpload = 0
   const free = () => MAX_IMAGE_ATTACHMENTS - pictures.length
 
   function draw(): void {
     const shown = uploading
-      ? html`<p class="document"><i class="spinner"></i><span class="one-line">正在上传文档至AI服务器，请稍候... ${uploading}</span></p>`
+      ? html`<p class="document"><i class="spinner"></i><span class="one-line">正在上传文档至AI服务器，请稍候... ${uploading}</span>
+          <button type="button" title="移除" aria-label="不再上传" @click=${clear}>${icon('close')}</button></p>`
       : pictures.length
         ? pictures.map(
             (picture, index) => html`
@@ -67,6 +69,8 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
     for (const { url } of pictures) URL.revokeObjectURL(url)
     pictures = []
     document = undefined
+    uploading = ''
+    newestUpload += 1
     draw()
   }
 
@@ -112,19 +116,20 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
 
   async function upload(file: File | undefined): Promise<void> {
     if (!file) return
+    const own = ++newestUpload
     uploading = file.name
     draw()
     try {
       const { name, type } = file
       const bytes = new Uint8Array(await file.arrayBuffer())
       const uploaded = orThrow(await ask('upload-ai-document', { name, type, bytes, model: model() }))
-      uploading = ''
+      if (own !== newestUpload) return
       clear()
       document = uploaded.document
       draw()
     } catch (error) {
       console.warn('[ai-assistant] no document:', error)
-      uploading = ''
+      if (own !== newestUpload) return
       clear()
       await showMessage(`文档上传失败: ${textForPeople(error) || '文件没有读出来'}`)
     }
@@ -148,6 +153,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
     clearAttachmentPreview: clear,
     isEmpty: () => !pictures.length && !document,
     hasPictures: () => pictures.length > 0,
+    isUploading: () => uploading !== '',
     /** Hands them over to a question; the pictures' addresses stay good, since the question shows them. */
     take(): { pictures: readonly AttachedPicture[]; document?: AiDocumentAttachment } {
       const taken = { pictures, document }

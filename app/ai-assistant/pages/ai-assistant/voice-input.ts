@@ -105,7 +105,8 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
         draw()
       })
     hear('result', ({ results, resultIndex = 0 }) => {
-      own.cancelTimer()
+      // Once it has been told to stop, only its end counts.
+      if (!own.pending) own.cancelTimer()
       own.transcript = Array.from(results ?? [])
         .slice(resultIndex)
         .map((result) => result[0]?.transcript ?? '')
