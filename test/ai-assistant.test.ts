@@ -96,6 +96,7 @@ test('the class reads what went wrong, the question stays, and nobody is left wa
   await page.getByText('到底').waitFor()
   await odd.left
   await page.getByRole('button', { name: '新建对话' }).click()
+  await page.getByText('#2 新对话').waitFor()
   await page.getByText('#1 问题').click()
   await page.getByText('到底').waitFor()
 
