@@ -36,6 +36,7 @@ export const scheduleOf = ({ schedule, mode }: Run): Schedule | undefined => (sc
 /** What the microphone would hear instead of the class. */
 const HEARD: readonly Appearance['kind'][] = ['broadcast', 'speech', 'sound', 'call']
 const LOOK_EVERY_MS = 1000
+const UNLOCK_MS = 500
 /** A page that does not answer has no camera to lend. */
 const CAMERA_ANSWER_MS = 3000
 const BACKGROUND = { reading: '#e8f6ee', noon: '#fdf3e2', study: '#0d1f2d' } as const
@@ -65,7 +66,6 @@ export function createSessionWindow(
   let run: Run | undefined
   let isPlaying = false
   let isScreenTaken = false
-  let wasLocked = false
   let lit: number | undefined
   let cameraAnswered = (_wasOn: boolean) => {}
   const own = fromTopFrame(() => run?.window)
@@ -103,20 +103,22 @@ export function createSessionWindow(
       if (lit !== undefined) powerSaveBlocker.stop(lit)
       lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
     }
-    const isLocked = supervision.isLocked()
-    const isUnlocked = wasLocked && !isLocked
-    wasLocked = isLocked
-    // The end of a lock brings the main window before it.
-    if (isUnlocked && isTaken) {
-      run?.window.moveTop()
-      run?.window.focus()
-    }
     const plays = stage.now().some(({ kind, state }) => state === 'shown' && HEARD.includes(kind))
     if (plays === isPlaying) return
     isPlaying = plays
     announcer.pushToWindow(run?.window, 'v2-classroom-playback', isPlaying)
   }
   core.quit.stopAtQuit(every(clock, LOOK_EVERY_MS, () => run && look()))
+
+  // The end of a lock brings the main window before it, whose size Windows changes a moment later.
+  supervision.on('unlocked', () => {
+    if (!isScreenTaken) return
+    clock.after(UNLOCK_MS, () => {
+      if (!isScreenTaken || supervision.isLocked()) return
+      run?.window.moveTop()
+      run?.window.focus()
+    })
+  })
 
   channels.hear('v2-classroom-camera-paused', own, (wasOn) => cameraAnswered(wasOn === true))
   channels.hear('v2-classroom-window', own, (action) => {

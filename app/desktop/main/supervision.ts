@@ -16,7 +16,7 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
     isLocked: () => false,
     requestTeacherApprovalBeforeExit: async (_type, action) => action(),
   }
-  const events = createEvents<{ locked: () => void }>('supervision')
+  const events = createEvents<{ locked: () => void; unlocked: () => void }>('supervision')
   let asking = 0
   const requestTeacherApprovalBeforeExit: Supervisor['requestTeacherApprovalBeforeExit'] = async (type, action) => {
     asking++
@@ -30,6 +30,8 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
     on: events.on,
     /** Whoever locks the PC says so: what must not go on behind the lock ends then. */
     tellLocked: () => events.tell('locked'),
+    /** The lock is gone, and the main window has the screen. */
+    tellUnlocked: () => events.tell('unlocked'),
     /** Somebody wants to leave, and the school has not answered yet. */
     isExitAsked: () => asking > 0,
     isLocked: () => supervisor.isLocked(),

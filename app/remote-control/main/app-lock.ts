@@ -14,6 +14,7 @@ export interface AppLockNeeds extends Pick<Core, 'clock' | 'settings' | 'channel
   mainWindow: Pick<MainWindowControl, 'current' | 'on'>
   /** The PC is locked from this moment on. */
   locked: () => void
+  unlocked: () => void
   /** Brings the main window up over the whole screen; false when there is none. */
   showMainWindow: () => boolean
   taskbar: TaskbarController
@@ -129,6 +130,7 @@ export function createAppLock(needs: AppLockNeeds) {
     if (hadFullScreen) mainWindow.current()?.setFullScreen(true)
     else mainWindow.current()?.maximize()
     void taskbar.restore()
+    needs.unlocked()
   }
 
   function unlock(typed: unknown): Outcome {

@@ -70,6 +70,7 @@ export function createRemoteControl(
     screen,
     mainWindow,
     locked: supervision.tellLocked,
+    unlocked: supervision.tellUnlocked,
     showMainWindow,
     taskbar,
     masterCode: environment.DESKTOP_APP_LOCK_MASTER_UNLOCK_CODE || identity.appLockMasterUnlockCode,
