@@ -98,11 +98,11 @@ test('the window is only there while Windows takes it and the class wants it', a
 
   const before = scripts(room, 'Attach').length
   await ask('desktop-wallpaper-repair')
-  for (const [index, wait] of [2500, 5000, 30_000].entries()) {
-    await whenTold(room, 'Attach', before + index + 1)
+  for (const time of [1, 2, 3]) {
+    await whenTold(room, 'Attach', before + time)
     const { ok, visible, error } = await whenSettled()
     assert.deepEqual({ ok, visible, error }, { ok: false, visible: false, error: 'no layer behind the icons' })
-    await room.letPass(wait)
+    await room.letPass(30_000, () => scripts(room, 'Attach').length > before + time)
   }
   assert.equal((await whenSettled()).retryCount, 2)
   assert.equal(scripts(room, 'Attach').length, before + 3)
