@@ -53,7 +53,7 @@ function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }
 
 function answers(area: HTMLElement, question: DailyPackQuestion, view: View): HTMLElement {
   const { questionType, options } = question
-  const place = create('div', 'answers')
+  const place = create('div', 'answers choices')
   const isWritten = ['short_answer', 'open_ended'].includes(questionType)
   if (questionType === 'fill') place.append(entry('input', '输入答案', view))
   else if (isWritten || (view.mode === 'practice' && !WITH_OPTIONS.includes(questionType))) {
