@@ -78,7 +78,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const question = records.current()
     if (question?.status !== 'active') return undefined
     if (question.deadline === null || clock.now() < question.deadline) return question
-    void end('timeout').catch(() => {})
+    void end('timeout').catch(notKept)
     return undefined
   }
 
@@ -89,6 +89,9 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     changed()
     await records.end(question)
   }
+
+  /** Nobody waits for the answer: the question is over for the class, and at the next start for the disk. */
+  const notKept = (error: unknown) => console.error('[quiz] the end of a question is not on the disk:', error)
 
   const refuseWhileAsking = (message = ASKING) => void (asked() && refuseWith(409, message))
 
@@ -389,7 +392,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
 
     /** Another class comes, or nobody is left. */
     async close(): Promise<void> {
-      await end('class-change').catch(() => {})
+      await end('class-change').catch(notKept)
       await records.close()
     },
     /** At quitting: the question goes on as one that a restart has ended. */
