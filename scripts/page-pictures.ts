@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
-import { openClassTool, openSettings } from '../test/main-window'
+import { EVENING_CLEANING, openClassTool, openSettings, planConfirmation } from '../test/main-window'
 import { prepareRoom, READY, type Room } from '../test/room'
 
 const FOLDER = 'dist/pictures'
@@ -104,6 +104,13 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
     },
   },
   'wireless quiz': { page: 'quiz-full', show: tell('open-quiz-esp32') },
+  'quiz over slides': {
+    page: 'wireless-quiz-presentation',
+    show: async (room) => {
+      await tell('open-quiz-esp32')(room)
+      await press(room, 'quiz-full', 'PPT 答题')
+    },
+  },
   'screen quiz': { page: 'quiz-tabs', show: ({ school }) => school.screenQuiz.start([0, 1]) },
   'random call': { page: 'tray-random-call', show: fromTray('随机点名') },
   'leave board': { page: 'leave-attendance-floating', show: tell('open-leave-attendance-floating') },
@@ -132,8 +139,17 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       answer.end()
     },
   },
+  'part of the screen': {
+    page: 'capture',
+    show: async (room) =>
+      (await openClassTool(room, 'AI助手', '课堂应用', 'AI 助手 - Tavrel')).getByRole('button', { name: '屏幕选题' }).click(),
+  },
   'paper grading': { page: 'paper-grading-window', show: tell('open-ai-grading') },
   'attendance question': { page: 'scheduled-attendance', show: fromEdge('手动考勤') },
+  'cleaning question': {
+    page: 'hygiene-confirmation',
+    show: async (room) => (await planConfirmation(room, EVENING_CLEANING)).comes(),
+  },
   'smart attendance': {
     page: 'smart-attendance',
     show: async (room) => (await room.page('dashboard-shell')).evaluate(() => desktop.ask('open-smart-attendance-manual')),
@@ -142,6 +158,13 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
     page: 'exit-code',
     show: async (room) => {
       room.school.exitApproval.require({ requireForQuit: true })
+      await chooseInTray(room.client.process, '退出程序')
+    },
+  },
+  'on the way out': {
+    page: 'exit-progress',
+    show: async (room) => {
+      room.school.delay('devices/exit-approval-settings', MINUTE)
       await chooseInTray(room.client.process, '退出程序')
     },
   },
@@ -180,14 +203,13 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
   mkdirSync(folder, { recursive: true })
   const names: string[] = []
   const open = async (options: object) => {
-    const room = await prepareRoom(browser, options)
-    await room.screen.setViewportSize(size)
+    const room = await prepareRoom(browser, { ...options, size })
     await room.show()
     return room
   }
   const take = async (room: Room, name: string) => {
     await wait(SETTLED_MS)
-    for (const frame of room.screen.frames()) seen.add(frame.url().replace(/.*\/|\.html$/g, ''))
+    for (const frame of room.screen.frames()) seen.add(frame.url().replace(/\.html.*|.*\//g, ''))
     await room.screen.screenshot({ path: join(folder, `${name}.png`) })
     names.push(name)
   }
@@ -213,7 +235,10 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
       await room.school.connected()
       await room.page('dashboard-shell')
       await show(room)
-      await room.screen.locator(`iframe[data-page="${page}"]`).waitFor({ timeout: MINUTE / 4 })
+      await room.screen
+        .locator(`iframe[data-page="${page}"]`)
+        .first()
+        .waitFor({ timeout: MINUTE / 4 })
       await take(room, name)
     } catch (error) {
       console.warn(`No picture of ${name} at ${size.width}:`, (error as Error).message.split('\n')[0])

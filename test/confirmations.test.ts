@@ -2,38 +2,22 @@ import assert from 'node:assert/strict'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { chinaClock, chinaDate, chinaMoment, chinaWeekday } from '../app/desktop/shared/china-time'
+import { chinaWeekday } from '../app/desktop/shared/china-time'
 import { sendPowerEvent, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { openSettings } from './main-window'
+import { EVENING_CLEANING, openSettings, planConfirmation } from './main-window'
 import { SLIDES } from './programs/foreground'
-import { READY, type Room } from './room'
+import { READY } from './room'
 
 const MINUTE = 60_000
-
-/** Has a plan begin soon, on any day; `comes` lets time pass until then. A minute that is over by then would not count. */
-async function plan(room: Room, { tab, label, save, saved }: { tab: string; label: string; save: string; saved: string }) {
-  const settings = await openSettings(room, '考勤与卫生', tab)
-  const now = () => settings.evaluate(() => Date.now())
-  const time = chinaClock((await now()) + 1.5 * MINUTE)
-  const [hour = '', minute = ''] = time.split(':')
-  const own = settings.getByRole('region', { name: label })
-  await own.getByRole('switch').check()
-  await own.getByRole('combobox', { name: '小时' }).selectOption(hour)
-  await own.getByRole('combobox', { name: '分钟' }).selectOption(minute)
-  for (const name of ['周六', '周日']) await own.getByRole('button', { name }).click()
-  await settings.getByRole('button', { name: save }).click()
-  await settings.getByText(saved).waitFor()
-  return { settings, comes: async () => room.letPass(chinaMoment(chinaDate(await now()), time) - (await now()) + 1000) }
-}
 
 const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 
 test('the class is asked at its minute who is there, and all count as present when nobody answers', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
-  const { comes } = await plan(room, AFTERNOON)
+  const { comes } = await planConfirmation(room, AFTERNOON)
   await comes()
   const popup = await room.page('scheduled-attendance')
   await popup.getByText('除已登记异常外，其余同学都到齐了吗？').waitFor()
@@ -69,7 +53,7 @@ test('a question waits for the end of slides and for what lies over it, with its
   await settings.getByRole('button', { name: '保存快捷入口' }).click()
   await settings.getByText('快捷入口设置已保存。').waitFor()
 
-  await plan(room, AFTERNOON)
+  await planConfirmation(room, AFTERNOON)
   writeFileSync(slides, '')
   await room.screen.locator('iframe[data-page="edge-shortcuts"]').first().waitFor({ state: 'hidden' })
   await room.letPass(10 * MINUTE)
@@ -101,7 +85,7 @@ test('what is marked without the school outlasts a restart and reaches it later,
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
-  const { comes } = await plan(room, { ...AFTERNOON, label: '上午考勤' })
+  const { comes } = await planConfirmation(room, { ...AFTERNOON, label: '上午考勤' })
   await school.stop()
   await comes()
   let popup = await room.page('scheduled-attendance')
@@ -145,8 +129,7 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   const { school, client } = room
   school.duty.change(chinaWeekday(Date.now()), '饮水机', '丁诺')
   await school.connected()
-  const cleaning = { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置', saved: '卫生提醒设置已保存。' }
-  const { settings, comes } = await plan(room, cleaning)
+  const { settings, comes } = await planConfirmation(room, EVENING_CLEANING)
   await comes()
   let popup = await room.page('hygiene-confirmation')
   await popup.locator(READY).getByRole('switch', { name: '丁诺未打扫' }).check()

@@ -1,5 +1,8 @@
 import type { Frame } from 'playwright-core'
+import { chinaClock, chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import { READY, type Room } from './room'
+
+const MINUTE = 60_000
 
 /** The page that the main window opens with. */
 export async function openHomePage(room: Room): Promise<Frame> {
@@ -42,6 +45,27 @@ export async function openPlayback(room: Room, tab: string): Promise<Frame> {
   const shell = await chooseArea(room, '定时播放')
   await shell.getByRole('tab', { name: tab, exact: true }).click()
   return shownPage(shell, '设置中心')
+}
+
+export const EVENING_CLEANING = { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置', saved: '卫生提醒设置已保存。' }
+
+/** Has a plan begin soon, on any day; `comes` lets time pass until then. A minute that is over by then would not count. */
+export async function planConfirmation(
+  room: Room,
+  { tab, label, save, saved }: { tab: string; label: string; save: string; saved: string },
+) {
+  const settings = await openSettings(room, '考勤与卫生', tab)
+  const now = () => settings.evaluate(() => Date.now())
+  const time = chinaClock((await now()) + 1.5 * MINUTE)
+  const [hour = '', minute = ''] = time.split(':')
+  const own = settings.getByRole('region', { name: label })
+  await own.getByRole('switch').check()
+  await own.getByRole('combobox', { name: '小时' }).selectOption(hour)
+  await own.getByRole('combobox', { name: '分钟' }).selectOption(minute)
+  for (const name of ['周六', '周日']) await own.getByRole('button', { name }).click()
+  await settings.getByRole('button', { name: save }).click()
+  await settings.getByText(saved).waitFor()
+  return { settings, comes: async () => room.letPass(chinaMoment(chinaDate(await now()), time) - (await now()) + 1000) }
 }
 
 async function chooseArea(room: Room, name: string): Promise<Frame> {

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { createHttp } from '../app/connection/main/http'
 import { listWindows, passTime } from '../browser-shell/control'
+import { remember } from '../browser-shell/main/store'
 import { patienceMs } from '../school/patience'
 import { type School, startSchool } from '../school/school'
 import { startClient } from '../scripts/client-process'
@@ -30,6 +31,8 @@ export interface RoomOptions {
   windows?: boolean
   /** Its school has two more servers, for when the first one fails. */
   standbys?: boolean
+  /** How large its screen is, which the client knows before it opens a window. */
+  size?: { width: number; height: number }
   /** Another classroom's school; each has one of its own otherwise. */
   school?: School
   args?: string[]
@@ -42,15 +45,16 @@ export interface RoomOptions {
 export const READY = 'html:not(.resting) body'
 
 const failures = 'dist/test-failures'
+const FULL_HD = { width: 1920, height: 1080 }
 /** Shorter than the client waits for any answer. */
 const STEP_MS = 2500
 
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
 export async function prepareRoom(
   browser: Browser,
-  { loggedIn, windows, standbys, school: sharedSchool, args, environment, main }: RoomOptions = {},
+  { loggedIn, windows, standbys, size = FULL_HD, school: sharedSchool, args, environment, main }: RoomOptions = {},
 ) {
-  const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, locale: 'zh-CN' })
+  const context = await browser.newContext({ viewport: size, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
   await context.grantPermissions(['camera', 'microphone', 'clipboard-read', 'clipboard-write'])
   // The compiler wraps named functions in this, those too that a test sends into a page.
@@ -60,6 +64,8 @@ export async function prepareRoom(
   for (const folder of ['Desktop', 'Documents', 'Downloads', 'Videos']) mkdirSync(join(home, folder))
   const school = sharedSchool ?? (await startSchool({ standbys }))
   const programs = await openPrograms(home, { windows })
+  mkdirSync(userData)
+  remember(userData, { viewport: size })
   if (loggedIn) await saveLogin(school, userData)
 
   let port = '0'
@@ -191,6 +197,5 @@ async function saveLogin(school: School, userData: string) {
   const { data } = reply.body as { data: object }
   // Tests look at what the client itself asked.
   school.received.requests.pop()
-  mkdirSync(userData, { recursive: true })
   writeFileSync(join(userData, 'auth.json'), JSON.stringify({ token: school.passPhrase, ...data, loginTime: new Date().toISOString() }))
 }
