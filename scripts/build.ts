@@ -137,12 +137,15 @@ async function buildApp(out: string) {
 }
 
 /**
+ * Makes it what `load-program.ts` reads: a function that stands there as a whole need not be put together at each start.
  * Plain signs alone are read several times faster, and take half the memory; the compiler leaves others in patterns. The
- * end tells one build from another (`load-program.ts`).
+ * end tells one build from another.
  */
 function finishProgram(file: string) {
   const plain = readFileSync(file, 'utf8').replace(/[\u0080-\uffff]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)
-  writeFileSync(file, `${plain}//${createHash('md5').update(plain).digest('hex')}`)
+  // In one line with the first of the code, whose places the source map knows.
+  const whole = `(function(exports,require,module,__filename,__dirname){${plain}\n})`
+  writeFileSync(file, `${whole}//${createHash('md5').update(plain).digest('hex')}`)
 }
 
 /** What runs the client without Electron, its screen page included. */

@@ -46,7 +46,7 @@ const ask = (page: Frame, channel: string) => page.evaluate((name) => desktop.as
 
 test('a page is refused on a channel that is not its own, and goes on', async () => {
   const page = await (await openClassroom()).page('login')
-  await assert.rejects(ask(page, 'get-dashboard-pages'), /此页面不能使用该功能/)
+  await assert.rejects(ask(page, 'get-exit-approval-request'), /此页面不能使用该功能/)
   assert.equal(((await ask(page, 'get-app-branding')) as { displayName: string }).displayName, 'Tavrel')
 })
 

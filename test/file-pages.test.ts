@@ -27,7 +27,7 @@ test('the main window and its tools work as files', async () => {
   const tool = page.frameLocator('iframe:not([inert])')
   await tool.getByRole('cell', { name: '语文' }).first().waitFor()
 
-  const frame = page.frames().find((one) => one.url().includes('electronic-schedule'))
+  const frame = page.frames().find((one) => nameOf(one.url()) === 'electronic-schedule.html')
   const opened = await frame?.evaluate(
     () =>
       new Promise((resolve) => {
@@ -56,9 +56,10 @@ test('the main window and its tools work as files', async () => {
   await page.getByRole('heading', { name: '班级概况' }).waitFor()
 })
 
+const nameOf = (address: string) => new URL(address).pathname.split('/').pop()
+
 /** Opens a page of the client from its file. Its channels, and those of its frames, lead through the same pages on the screen. */
 async function openAsFile({ screen }: Room, name: string): Promise<Page> {
-  const nameOf = (address: string) => new URL(address).pathname.split('/').pop()
   const asFiles = (value: unknown = null) =>
     JSON.parse(JSON.stringify(value).replaceAll(`${new URL(screen.url()).origin}/files/`, 'file:///')) as unknown
   const page = await screen.context().newPage()
@@ -72,7 +73,10 @@ async function openAsFile({ screen }: Room, name: string): Promise<Page> {
     await twin?.evaluate((to) => void desktop.listen(to, (news: unknown) => carryBack(to, news)), channel)
   })
   await page.addInitScript(bridge, readFileSync('dist/app/preload/channels.js', 'utf8'))
-  await page.goto(pathToFileURL(resolve(`dist/app/renderer/${name}.html`)).href)
+  const address = pathToFileURL(resolve(`dist/app/renderer/${name}.html`))
+  const known = screen.frames().find((one) => nameOf(one.url()) === `${name}.html`)
+  const told = asFiles(Object.fromEntries(new URL(known?.url() ?? '').searchParams)) as Record<string, string>
+  await page.goto(`${address}?${new URLSearchParams(told)}`)
   return page
 }
 

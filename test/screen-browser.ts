@@ -48,13 +48,16 @@ export async function openScreenBrowser(devices: Devices = {}) {
   await processors
   return chromium.launch({
     executablePath: devices.keepIds || devices.seesScreen ? findChromium() : findTestChromium(),
+    // They take their room in a classroom, too.
+    ignoreDefaultArgs: ['--hide-scrollbars'],
     args: [
+      '--lang=zh-CN',
       `--disable-features=${unwanted.join()}`,
       '--disable-gpu',
       '--autoplay-policy=no-user-gesture-required',
       ...(devices.seesScreen ? [] : deviceOptions(devices)),
       '--auto-accept-this-tab-capture',
     ],
-    env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai' },
+    env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai', LANGUAGE: 'zh_CN' },
   })
 }

@@ -22,9 +22,19 @@ export function load(contents: WebContents, address: string): Promise<void> {
 function showPage({ id, [own]: { address, serial } }: WebContents) {
   if (!address || !link.isConnected()) return
   let shown = address
-  if (address.startsWith('file:')) link.files().serveFolderOf(fileURLToPath(address))
-  else if (address.startsWith('data:')) shown = link.files().serveDocument(String(id), link.files().toWebWithin(textOfData(address)))
+  if (address.startsWith('file:')) {
+    link.files().serveFolderOf(fileURLToPath(address))
+    shown = withWebQuery(address)
+  } else if (address.startsWith('data:')) shown = link.files().serveDocument(String(id), link.files().toWebWithin(textOfData(address)))
   link.tell('load', id, pageName(address), shown, serial, paintsLate)
+}
+
+/** A page may be told of files by its address. */
+function withWebQuery(address: string): string {
+  const shown = new URL(address)
+  for (const [name, value] of [...shown.searchParams])
+    if (value.startsWith('file:')) shown.searchParams.set(name, link.files().toWeb(value))
+  return shown.href
 }
 
 function textOfData(address: string): string {

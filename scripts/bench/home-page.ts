@@ -79,6 +79,7 @@ export function noteLessons() {
     requestAnimationFrame(() =>
       setTimeout(() => {
         globalThis.lessonsPaintedAt = performance.timeOrigin + performance.now()
+        console.debug(`The lessons painted at ${lessonsPaintedAt}`)
       }),
     )
   })

@@ -1,25 +1,21 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Browser, Frame } from 'playwright-core'
-import { prepareRoom, type Room, type RoomOptions } from '../../test/room'
+import type { Browser } from 'playwright-core'
+import { prepareRoom, type RoomOptions } from '../../test/room'
 import type { Row } from '../bench'
 import { noteLessons } from './home-page'
 import { median } from './median'
-import { paintedAt } from './start'
 
 const STARTS = 7
 const TIMES_SLOWER = 6
+const KEPT_MS = 25_000
 
 /** What people wait for in the morning, on a PC six times slower than this one. */
 export async function oldPc(browser: Browser): Promise<Row[]> {
   const starts = [
-    await openSlowRoom(browser, { main: 'scripts/bench/empty-window.js' }, async (room) => paintedAt(await room.page('empty-window'))),
-    await openSlowRoom(browser, {}, async (room) => paintedAt(await room.page('login'))),
-    await openSlowRoom(browser, { loggedIn: true, args: ['--show-main-window'] }, async (room) => {
-      const tool = await (await room.page('dashboard-shell')).waitForSelector('iframe:not([inert])')
-      const home = (await tool.contentFrame()) as Frame
-      return (await home.waitForFunction(() => globalThis.lessonsPaintedAt)).jsonValue()
-    }),
+    await openSlowRoom(browser, { main: 'scripts/bench/empty-window.js' }, /empty-window.html painted at/),
+    await openSlowRoom(browser, {}, /login.html painted at/),
+    await openSlowRoom(browser, { loggedIn: true, args: ['--show-main-window'] }, /lessons painted at/),
   ]
   // In turns, so that whatever else the machine does slows down all.
   for (let turn = 0; turn < STARTS; turn++) for (const { start } of starts) await start()
@@ -28,8 +24,18 @@ export async function oldPc(browser: Browser): Promise<Row[]> {
   return [row('Start until the login page is painted, on a PC six times slower', login), row("… until the day's lessons are", lessons)]
 }
 
-async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (room: Room) => Promise<number>) {
+/** Runs in every page. To be asked would slow it down, as much as some pages take by themselves. */
+function tellWhenPainted() {
+  new PerformanceObserver((list) => {
+    for (const { startTime } of list.getEntriesByName('first-contentful-paint')) {
+      console.debug(`${location.pathname} painted at ${performance.timeOrigin + startTime}`)
+    }
+  }).observe({ type: 'paint', buffered: true })
+}
+
+async function openSlowRoom(browser: Browser, options: RoomOptions, said: RegExp) {
   const room = await prepareRoom(browser, options)
+  await room.screen.context().addInitScript(tellWhenPainted)
   await room.screen.context().addInitScript(noteLessons)
   await room.show()
   // On a Sunday too there is a lesson to look at.
@@ -38,6 +44,8 @@ async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (roo
   const times: number[] = []
   return {
     async start() {
+      // As on any morning, the client has stood long enough to keep what the next start can use.
+      await room.letPass(KEPT_MS)
       // Only while it counts: a page that is slowed down keeps a processor busy.
       await pages.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
       const { client: former } = room
@@ -45,8 +53,9 @@ async function openSlowRoom(browser: Browser, options: RoomOptions, seenAt: (roo
       while (room.client === former) await wait(1)
       const { client } = room
       const freed = slowDown(client.process.pid as number)
+      const painted = room.screen.waitForEvent('console', (line) => said.test(line.text()))
       await restarted
-      times.push((await seenAt(room)) - client.startedAt)
+      times.push(Number(/[\d.]+$/.exec((await painted).text())) - client.startedAt)
       freed()
       await pages.send('Emulation.setCPUThrottlingRate', { rate: 1 })
     },

@@ -1,4 +1,5 @@
 import { chinaDate, recordDate } from '../../desktop/shared/china-time'
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { first, firstText, list, text } from '../../desktop/shared/read'
 import { pupilIdIn } from './pupils'
 import { namesById } from './students'
@@ -44,7 +45,7 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
     if (name && subject) subjects.set(subject, (subjects.get(subject) ?? new Map<string, string>()).set(id, name))
   }
   return [...subjects]
-    .sort(([one], [other]) => one.localeCompare(other, 'zh-CN'))
+    .sort(([one], [other]) => inChineseOrder(one, other))
     .map(([subject, owing]) => ({ date: today, subject, count: owing.size, students: [...owing].map(([id, name]) => ({ id, name })) }))
 }
 

@@ -1,3 +1,4 @@
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { type Fields, fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** One of the class, as every page that shows pupils knows them. */
@@ -44,7 +45,5 @@ export function readPupils(students: unknown): Pupil[] {
 export const inNumberOrder = <Who extends Pick<Pupil, 'id' | 'number'>>(pupils: readonly Who[]): Who[] =>
   [...pupils].sort(
     (one, other) =>
-      Number(!one.number) - Number(!other.number) || collator.compare(one.number, other.number) || collator.compare(one.id, other.id),
+      Number(!one.number) - Number(!other.number) || inChineseOrder(one.number, other.number) || inChineseOrder(one.id, other.id),
   )
-
-const collator = new Intl.Collator('zh-CN', { numeric: true })

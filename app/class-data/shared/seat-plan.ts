@@ -1,3 +1,4 @@
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { fields, first, firstPresent, firstText, list, number } from '../../desktop/shared/read'
 import { type Pupil, pupilId, pupilIdIn, pupilName } from './pupils'
 import {
@@ -180,7 +181,7 @@ const cell = (row: number, col: number) => `${row}:${col}`
 export function arrangeByNumber<Who extends { name: string; number: string; studentNumber?: string }>(people: readonly Who[]) {
   const ordered = [...people].sort(
     (one, other) =>
-      firstDigits(one) - firstDigits(other) || collator.compare(orderOf(one), orderOf(other)) || collator.compare(one.name, other.name),
+      firstDigits(one) - firstDigits(other) || inChineseOrder(orderOf(one), orderOf(other)) || inChineseOrder(one.name, other.name),
   )
   const cols = Math.max(1, Math.ceil(people.length / 8))
   const rows = Math.max(1, Math.ceil(people.length / cols))
@@ -191,5 +192,3 @@ export function arrangeByNumber<Who extends { name: string; number: string; stud
 type Numbered = { number: string; studentNumber?: string }
 const orderOf = ({ number, studentNumber = '' }: Numbered) => number || studentNumber
 const firstDigits = (person: Numbered) => Number(/\d+/.exec(orderOf(person))?.[0] ?? Number.MAX_SAFE_INTEGER)
-
-const collator = new Intl.Collator('zh-CN', { numeric: true })

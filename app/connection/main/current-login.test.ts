@@ -79,5 +79,6 @@ test('at a start with a saved login the widgets do not wait for the main windowâ
   savedLogin.writeAuthData(AUTH)
   assert.equal(login.openMainWindowWithAuth(), true)
   await clock.advance(0)
-  assert.deepEqual(log, ['gateway 7', 'main window', 'restored', 'floating widgets'])
+  login.connect()
+  assert.deepEqual(log, ['main window', 'restored', 'floating widgets', 'gateway 7'])
 })

@@ -90,11 +90,10 @@ export function createCurrentLogin({
       return true
     },
 
-    /** Takes the saved login up again at a start. */
+    /** Takes the saved login up again at a start. The live connection is the caller's to begin, by `connect`. */
     openMainWindowWithAuth(auth = readAuthData()): boolean {
       if (!auth) return false
       classId = auth.classId ?? null
-      events.tell('connect', auth)
       const show = mainWindow.shouldShowWelcomeOnStartupSync()
       mainWindow.createMainWindow({ showExisting: show })
       events.tell('restored', auth)
@@ -102,6 +101,12 @@ export function createCurrentLogin({
       // The floating widgets need not wait for the main window's page.
       if (!show) clock.after(0, () => mainWindow.hideMainWindowAndRestoreFloating())
       return true
+    },
+
+    /** Begins the live connection of a login that was taken up again. */
+    connect(): void {
+      const auth = readAuthData()
+      if (auth) events.tell('connect', auth)
     },
 
     /** Ends all work of the login. The saved login and the main window are the caller's to remove. */

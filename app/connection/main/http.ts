@@ -45,7 +45,7 @@ export class HttpError extends Error {
 const MAX_BYTES = 64 * 2 ** 20
 const BYTE_ORDER_MARK = Buffer.from('\uFEFF')
 
-const loadAxios = () => import('axios')
+const loadAxios = () => import('./later/http-library')
 
 /** Loads what requests need, which takes a while, before somebody waits for the first one. */
 export const prepareHttp = () => void loadAxios().catch((error) => console.error('[http]', error))

@@ -1,4 +1,3 @@
-import { lookup } from 'node:dns/promises'
 import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { dialog, powerMonitor, powerSaveBlocker } from 'electron'
@@ -87,7 +86,7 @@ export function createLiveConnection(
     clock,
     endpoints: server.endpoints,
     getStatus,
-    lookup,
+    lookup: async (host) => (await import('node:dns/promises')).lookup(host),
     http: school.anyHttp,
     openSocket,
   })

@@ -8,6 +8,7 @@ import type { LoginClass, QrCode, QrMode } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
 import { getQrEnrollmentCredential } from './device-registration-policy'
 import type { Http } from './http'
+import { appLoginQr } from './pc-login-qr'
 import { SCHOOL_UNREACHABLE } from './school-request'
 import type { SchoolServer } from './server-config'
 import { classesIn, requestTeacherClasses } from './teacher-classes'
@@ -102,7 +103,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     if (!state || (mode === 'wechat' && !image)) throw new Error('Missing QR code image or state')
     return {
       success: true,
-      qrCodeUrl: mode === 'app' ? await drawCode(state) : pictureAddress(image),
+      qrCodeUrl: mode === 'app' ? await appLoginQr(state) : pictureAddress(image),
       state,
       mode,
       expires_in: Number(first(reply.body, 'expires_in') ?? first(data, 'expires_in')) || undefined,
@@ -216,7 +217,6 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
 }
 
 // Loaded with the first code: most logins need none.
-const drawCode = async (state: string) => (await import('./pc-login-qr')).appLoginQr(state)
 
 export type LoginFlows = ReturnType<typeof createLoginFlows>
 

@@ -153,7 +153,7 @@ test('the picture of a code is found wherever the server keeps it', async (conte
     await login.generateQrCode({ mode: 'wechat' }, login.speaker)
     assert.equal((login.last() as QrCode & { success: true }).qrCodeUrl, expected)
   }
-  assert.match(appLoginQr('0123456789abcdef'.repeat(2)), /^data:image\/gif;base64,/)
+  assert.match(await appLoginQr('0123456789abcdef'.repeat(2)), /^data:image\/gif;base64,/)
 })
 
 test('a logout leaves no saved login, and the login window is there before the main window has gone', async (context) => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Channels } from '../../desktop/main/channels'
 import type { Announcer } from '../../desktop/main/pushes'
 import type { Senders } from '../../desktop/main/senders'
@@ -20,10 +21,18 @@ export function ownClassChannels({
   login: Pick<CurrentLogin, 'on'>
   readAuthData: () => AuthData | null
 }): void {
-  const tell = (auth: AuthData | null) => announcer.pushToEveryWindow('own-class', ownClass(auth))
+  let told: OwnClass | undefined
+  const tell = (auth: AuthData | null) => {
+    told = ownClass(auth)
+    announcer.pushToEveryWindow('own-class', told)
+  }
   channels.answer('get-own-class', senders.anyPage, () => ownClass(readAuthData()))
   login.on('entered', tell)
   login.on('restored', tell)
+  // The school may have corrected its name meanwhile.
+  login.on('connect', (auth) => {
+    if (!isDeepStrictEqual(ownClass(auth), told)) tell(auth)
+  })
   login.on('loggedOut', () => tell(null))
 }
 

@@ -21,7 +21,12 @@ const PROBE_TIMEOUT_MS = 3000
 export function createSchoolAccess(core: Core, { environment, identity }: Pick<ClientStart, 'environment' | 'identity'>) {
   const { clock, settings, protectedText, platform, version } = core
   const secureAgent = createTrustingAgent(systemRoots(core))
-  const anyHttp = createHttp({ secureAgent })
+  const ask = createHttp({ secureAgent })
+  const anyHttp: Http = async (request) => {
+    // On an old PC, what a start asks the school would keep the class's screen waiting for a second.
+    await core.firstPages
+    return ask(request)
+  }
   const anyStream = createStreams({ secureAgent })
   const endpoints = readServiceEndpoints(identity.serviceEndpoints)
   const server = createSchoolServer({ environment, identity, endpoints, version, platform, arch: process.arch })

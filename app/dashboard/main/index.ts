@@ -12,7 +12,7 @@ export function createDashboard(
 ): void {
   const { anyPage } = senders
   registerDashboardWindowControls({ channels, getMainWindow: mainWindow.current, ...supervision })
-  channels.answer('get-dashboard-pages', senders.page('dashboard-shell'), () => {
+  mainWindow.framePages(() => {
     const files = [...Object.values(toolsMap), 'coming-tool'].map((page) => [page, rendererPackFile(`${page}.html`)] as const)
     return Object.fromEntries(files.filter(([, file]) => existsSync(file)).map(([page, file]) => [page, pathToFileURL(file).href]))
   })

@@ -4,11 +4,6 @@ export type WindowAction = 'minimize' | 'maximize' | 'close'
 export type DashboardWindowState = { maximized: boolean; fullScreen: boolean }
 
 declare module '../../desktop/shared/channels' {
-  interface Requests {
-    /** Where the pages lie that the main window frames, by their names. A tool that is still to come has none. */
-    'get-dashboard-pages': () => Record<string, string>
-  }
-
   interface Messages {
     'dashboard-window-action': (action: WindowAction) => void
     /** Whether somebody is choosing how to leave. */

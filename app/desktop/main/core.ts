@@ -26,6 +26,8 @@ export interface Core {
   senders: Senders
   announcer: Announcer
   openPage: OpenPage
+  /** Settles when what people see at a start is there, or does not come: until then, whatever can wait does. */
+  firstPages: Promise<void>
   pictures: Pictures
   /** Places content windows on the display where they are looked at. */
   placement: WindowPlacement

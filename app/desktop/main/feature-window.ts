@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { BrowserWindow, type BrowserWindowConstructorOptions, type WebPreferences } from 'electron'
 import type { Clock } from './clock'
 import type { Layer, Layers } from './layers'
-import { createLoadOrder } from './load-order'
+import type { LoadOrder } from './load-order'
 
 export interface PageWindowRequest {
   /** The page's name, without its extension. */
@@ -49,6 +49,7 @@ export function createPageOpener({
   pageFile,
   debug,
   layers,
+  inOrder,
   isTaught,
   seesThrough,
 }: {
@@ -57,12 +58,12 @@ export function createPageOpener({
   pageFile: (name: string) => string
   debug: boolean
   layers: Layers
+  inOrder: LoadOrder['inOrder']
   /** A teacher shows slides. */
   isTaught: () => boolean
   /** False where windows that one sees through are black. */
   seesThrough: () => boolean
 }): OpenPage {
-  const inOrder = createLoadOrder(clock)
   return ({ page, query, options, bridge, uninvited, unseen = false, layer, onLoaded }) => {
     const window = new BrowserWindow({
       ...(options.transparent ? seeThrough(options, seesThrough()) : options),

@@ -6,6 +6,7 @@ import { isDebugMode } from './console'
 import type { Core } from './core'
 import { createPageOpener } from './feature-window'
 import { createLayers } from './layers'
+import { createLoadOrder } from './load-order'
 import { createMainWindowControl } from './main-window'
 import { createMouseThrough } from './mouse-through'
 import { guardNavigation } from './navigation-guard'
@@ -58,6 +59,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
   const quit = createQuitSequence({ quit: () => app.quit() })
   const teachingMode = createTeachingMode({ clock: systemClock, platform, quit })
   const layers = createLayers()
+  const { firstPages, inOrder } = createLoadOrder(systemClock)
   const windows = {
     clock: systemClock,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
@@ -68,6 +70,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
       pageFile: rendererPackFile,
       debug,
       layers,
+      inOrder,
       isTaught: teachingMode.isOn,
       // Windows 7 can do without its glass.
       seesThrough: () => platform !== 'win32' || systemPreferences.isAeroGlassEnabled(),
@@ -75,6 +78,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
   }
   return {
     ...windows,
+    firstPages,
     pictures: createPictures(windows),
     settings,
     senders,

@@ -11,13 +11,20 @@ const LONGEST_WAIT_MS = 5000
 export function createLoadOrder(clock: Clock) {
   const loading = new Set<BrowserWindow>()
   const waiting = new Map<BrowserWindow, () => void>()
+  let sayFirstCame = () => {}
+  const firstPages = new Promise<void>((resolve) => {
+    sayFirstCame = resolve
+    clock.after(LONGEST_WAIT_MS, resolve)
+  })
 
   function begin(window: BrowserWindow, load: () => void): void {
+    const from = clock.now()
     waiting.delete(window)
     loading.add(window)
     const end = () => {
-      loading.delete(window)
-      goOn()
+      if (!loading.delete(window)) return
+      // What the page asks for first, and its first picture, take a part of what its load took: less on a fast PC.
+      clock.after((clock.now() - from) / 2, goOn)
     }
     window.webContents.once('did-stop-loading', end)
     window.once('closed', end)
@@ -25,20 +32,30 @@ export function createLoadOrder(clock: Clock) {
   }
 
   function goOn(): void {
+    if (loading.size) return
     const [next] = waiting
-    if (next && loading.size === 0) begin(...next)
+    if (next) begin(...next)
+    sayFirstCame()
   }
 
-  return (window: BrowserWindow, load: () => void, { isUnseen }: { isUnseen: boolean }) => {
-    if (!isUnseen) return begin(window, load)
-    waiting.set(window, load)
-    const beginNow = () => {
-      if (waiting.has(window)) begin(window, load)
-    }
-    window.once('show', beginNow)
-    window.once('closed', () => waiting.delete(window))
-    // What people see may still open in this turn.
-    clock.after(0, goOn)
-    clock.after(LONGEST_WAIT_MS, beginNow)
+  return {
+    firstPages,
+    inOrder(window: BrowserWindow, load: () => void, { isUnseen }: { isUnseen: boolean }): void {
+      if (!isUnseen) {
+        begin(window, load)
+        return
+      }
+      waiting.set(window, load)
+      const beginNow = () => {
+        if (waiting.has(window)) begin(window, load)
+      }
+      window.once('show', beginNow)
+      window.once('closed', () => waiting.delete(window))
+      // What people see may still open in this turn.
+      clock.after(0, goOn)
+      clock.after(LONGEST_WAIT_MS, beginNow)
+    },
   }
 }
+
+export type LoadOrder = ReturnType<typeof createLoadOrder>

@@ -11,7 +11,7 @@ test('what V8 has made of a program serves its next start, but no other program 
   const file = join(userData, 'program.js')
   const isKept = () => existsSync(join(userData, 'compiled-program'))
   const start = (text: string) => {
-    writeFileSync(file, `exports.say = () => '${text}'`)
+    writeFileSync(file, `(function (exports) { exports.say = () => '${text}' })`)
     const clock = createFakeClock()
     const { say } = loadProgram(file, { userData }, clock) as { say: () => string }
     return {

@@ -12,8 +12,8 @@ const DIGEST_LENGTH = 16
 const ID_LENGTH = 32
 
 /**
- * What a program of the client exports, which is written in plain signs alone. To read and compile it is a good part of a start on an old PC, so what V8 has made
- * of it is kept beside the client's files for the next one.
+ * What a program of the client exports: a function as the module system makes one, in plain signs alone. To read and
+ * compile it is a good part of a start on an old PC, so what V8 has made of it is kept for the next one.
  */
 export function loadProgram(file: string, { userData }: { userData: string }, clock: Pick<Clock, 'after'> = systemClock): object {
   const source = readFileSync(file)
@@ -21,10 +21,7 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
   // Under another name until the client stands: what would keep it from starting is used only once.
   const tried = `${kept}.tried`
   const cachedData = take(kept, tried, source)
-  const script = new Script(`(function (exports, require, module, __filename, __dirname) {${source.toString('latin1')}\n})`, {
-    filename: file,
-    cachedData,
-  })
+  const script = new Script(source.toString('latin1'), { filename: file, cachedData })
   const module = { exports: {} }
   script.runInThisContext()(module.exports, require, module, file, join(file, '..'))
 

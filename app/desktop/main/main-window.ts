@@ -72,6 +72,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   /** Where it stood before the screen became too small for it. */
   let roomier: Rectangle | undefined
   let cancelUse = () => {}
+  /** Where the pages lie that its own page frames. */
+  let pages = (): Record<string, string> => ({})
 
   const live = () => (window && !window.isDestroyed() ? window : null)
   function notice(action: 'show' | 'hide') {
@@ -139,7 +141,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       return
     }
     const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
-    const created = needs.openPage({ page: 'dashboard-shell', unseen: !shouldShowWelcomeOnStartupSync(), options })
+    const created = needs.openPage({ page: 'dashboard-shell', query: pages(), unseen: !shouldShowWelcomeOnStartupSync(), options })
     window = created
     isPutAway = false
     keepAway(created)
@@ -223,6 +225,10 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     current: live,
     on: events.on,
     createMainWindow,
+    /** Where the pages lie that it frames, by their names. It is told by its address, and need not ask. */
+    framePages(known: typeof pages): void {
+      pages = known
+    },
     shouldShowWelcomeOnStartupSync,
     reveal,
     showMainWindowAndHideFloating: () => reveal(),

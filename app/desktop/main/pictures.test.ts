@@ -16,6 +16,7 @@ const program = `
   import { systemClock as clock } from './clock'
   import { createPageOpener } from './feature-window'
   import { createLayers } from './layers'
+  import { createLoadOrder } from './load-order'
   import { createPictures } from './pictures'
   import { createAnnouncer } from './pushes'
 
@@ -27,7 +28,7 @@ const program = `
     clock,
     channels: createChannels({ ipcMain, windowOf: BrowserWindow.fromWebContents }),
     announcer: createAnnouncer({ allWindows: BrowserWindow.getAllWindows, allContents: webContents.getAllWebContents }),
-    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false, seesThrough: () => true, layers: createLayers() }),
+    openPage: createPageOpener({ clock, appFolder: process.cwd() + '/dist/app', pageFile: (name) => 'dist/app/renderer/' + name, debug: false, seesThrough: () => true, layers: createLayers(), ...createLoadOrder(clock) }),
   })
   process.on('message', async ({ convert, wish, call }) => {
     if (!convert) return

@@ -1,4 +1,5 @@
 import { validDate } from '../../desktop/shared/china-time'
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { between, fields, firstText, number } from '../../desktop/shared/read'
 import type { MissingHomework } from './missing-homework'
 
@@ -25,8 +26,6 @@ export interface HomeworkHistoryResult {
 const USUAL_LIMIT = 500
 const MOST = 2000
 
-const { compare } = new Intl.Collator('zh-CN')
-
 /** A text says what is wrong with the filters. */
 export function queryHistory(records: readonly MissingHomework[], filters: unknown, today: string): HomeworkHistoryResult | string {
   const [start, end, subject, status, wanted] = ['startDate', 'endDate', 'subject', 'status', 'keyword'].map((name) =>
@@ -50,7 +49,9 @@ export function queryHistory(records: readonly MissingHomework[], filters: unkno
   )
   const later = (one: MissingHomework, other: MissingHomework) =>
     Number(one.due_date < other.due_date) - Number(one.due_date > other.due_date)
-  found.sort((one, other) => later(one, other) || compare(one.subject, other.subject) || compare(one.student_name, other.student_name))
+  found.sort(
+    (one, other) => later(one, other) || inChineseOrder(one.subject, other.subject) || inChineseOrder(one.student_name, other.student_name),
+  )
   const overdueCount = found.filter((record) => record.status === 'overdue').length
   return {
     summary: { total: found.length, overdueCount, submittedCount: found.length - overdueCount },

@@ -4,6 +4,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDate, validDate } from '../../desktop/shared/china-time'
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, rows, text } from '../../desktop/shared/read'
 import type { CollectionOutcome } from '../shared/collection'
@@ -294,7 +295,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
           return { id, student, paperNumber, title, subject: paper.subject, createdAt, status: statusIn(archive, paper) }
         }),
         subjects: [...new Set(saved.map((paper) => paper.subject))]
-          .sort(new Intl.Collator('zh-CN').compare)
+          .sort(inChineseOrder)
           .map((name) => (name ? { value: name, label: name } : { value: UNCATEGORIZED, label: '未分类' })),
         students: [...students.values()].map((student) => ({ ...student, recordCount: studentCounts[student.id] ?? 0 })),
         studentCounts,

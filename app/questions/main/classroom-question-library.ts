@@ -6,6 +6,7 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import { type Clock, pause } from '../../desktop/main/clock'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, isFields, list, text } from '../../desktop/shared/read'
 import {
@@ -478,8 +479,7 @@ function rowsOf({ questions }: Fields, tooMany: string): readonly unknown[] {
   return rows
 }
 
-const inOrder = (values: string[]): Choice[] =>
-  choicesOf(values).sort((one, other) => one.value.localeCompare(other.value, 'zh-CN', { numeric: true }))
+const inOrder = (values: string[]): Choice[] => choicesOf(values).sort((one, other) => inChineseOrder(one.value, other.value))
 
 /** Which days' uploads are to be copied; none unless they are asked for. */
 function datesOf({ mode, uploadedFrom = '', uploadedTo = '' }: SyncWish): Record<string, string> {

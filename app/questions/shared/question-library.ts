@@ -1,3 +1,4 @@
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
 import { asText } from './pushed-question'
 
@@ -243,9 +244,7 @@ export function semesterOptions(facets: unknown, grade = ''): Choice[] {
     ...list(chapters).flatMap((row) => `${firstText(row, 'value')} ${firstText(row, 'label')}`.match(VOLUME) ?? []),
   ]
   const values = [...new Set(named.filter(Boolean))].filter((value) => value.includes(grade))
-  return values
-    .sort((one, other) => one.localeCompare(other, 'zh-CN'))
-    .map((value) => ({ value, label: value.replace(/([上下])册$/, '$1学期（$1册）') }))
+  return values.sort(inChineseOrder).map((value) => ({ value, label: value.replace(/([上下])册$/, '$1学期（$1册）') }))
 }
 
 const SPAN = /\$\$[\s\S]*?\$\$|\$[^$\r\n]+\$|\\\([\s\S]*?\\\)|\\\[[\s\S]*?\\\]/g

@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { Byte, Encoder } from '@nuintun/qrcode'
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, shell } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { readPupils } from '../../class-data/shared/pupils'
@@ -230,9 +229,9 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       controllerToken: grant.token,
       expiresAt,
     }
+    const { drawQrCode } = await import('../../desktop/main/later/qr-code')
     // Its many letters make it dense enough.
-    const qr = new Encoder({ level: 'L' }).encode(new Byte(JSON.stringify(connection))).toDataURL(8)
-    return { connection, qr, expiresAt }
+    return { connection, qr: drawQrCode(connection, { level: 'L', scale: 8 }), expiresAt }
   })
   answer('wireless-quiz-remote-result', (said, speaker) => {
     remote.confirm(said, speaker)

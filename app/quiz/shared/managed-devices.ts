@@ -1,3 +1,4 @@
+import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import type { QuizSnapshot } from './channels'
 import type { AnswerDeviceView, DeviceConfiguration, QuizDeviceView, UsbNetworkDiagnostics, UsbReceiverStatus } from './devices'
 
@@ -53,10 +54,8 @@ export function managedDevices({ devices, hardware, serverId }: Pick<QuizSnapsho
     }
   })
   // Those without a name come last.
-  return rows.sort((one, other) => Number(!one.name) - Number(!other.name) || byName.compare(one.name, other.name))
+  return rows.sort((one, other) => Number(!one.name) - Number(!other.name) || inChineseOrder(one.name, other.name))
 }
-
-const byName = new Intl.Collator('zh-CN', { numeric: true })
 
 function statusOf({ paused, bound, online, present }: Partial<AnswerDeviceView>): DeviceStatus {
   if (paused) return 'paused'

@@ -2,7 +2,7 @@ import type { QuizActivity } from './quiz'
 
 const HEADER = ['课堂', '题号', '设备', '使用人员', '答案', '标准答案', '结果', '时间']
 
-const timeFormat = new Intl.DateTimeFormat('zh-CN', {
+const TIME = {
   timeZone: 'Asia/Shanghai',
   year: 'numeric',
   month: 'numeric',
@@ -11,10 +11,11 @@ const timeFormat = new Intl.DateTimeFormat('zh-CN', {
   minute: '2-digit',
   second: '2-digit',
   hourCycle: 'h23',
-})
+} as const
 
 /** An activity as a table for spreadsheet programs, a row for everybody who was expected to answer. */
 export function quizCsv({ title, questions }: QuizActivity): string {
+  const timeFormat = new Intl.DateTimeFormat('zh-CN', TIME)
   const rows = questions.flatMap(({ number, participants, answers, correctAnswer }) =>
     participants.map(({ id, name, person }) => {
       const given = answers[id]

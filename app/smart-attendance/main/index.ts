@@ -37,7 +37,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
     resourcesFolder: process.resourcesPath,
     disabled: start.identity.disableLocalPersonCount,
   })
-  counter.removeLeftBehind().catch((error) => console.error('[person-count] pictures were left behind:', error))
+  core.firstPages.then(counter.removeLeftBehind).catch((error) => console.error('[person-count] pictures were left behind:', error))
   core.quit.stopAtQuit(counter.stop)
 
   const own = (): OwnClass => {

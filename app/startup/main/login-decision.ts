@@ -12,6 +12,7 @@ export interface LoginDecisionNeeds {
   refreshSchool: () => Promise<unknown>
   openLoginWindow: () => void
   openMainWindowWithAuth: () => boolean
+  connect: () => void
   /** Asks the server whose class a credential is; rejects when it does not say. */
   verifyCredential: (credential: string) => Promise<{ classId?: unknown }>
   random: () => number
@@ -31,14 +32,14 @@ export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
   if (!credential) return needs.openLoginWindow()
 
   const scope = authSession.capture()
-  await needs.refreshSchool().catch((error) => console.warn('[startup] school not refreshed:', error))
-  // Whoever changed the login meanwhile has opened its own window.
-  if (!authSession.isCurrent(scope)) return
   needs.openMainWindowWithAuth()
   policy.record('cached-login-restored')
   authSession.scheduleValidation(30_000 + Math.floor(needs.random() * 270_000), (current) => {
     void validate(needs, credential, () => authSession.isCurrent(current))
   })
+  // The PC is known to the school of its class. The class's screen does not wait for a slow answer.
+  await needs.refreshSchool().catch((error) => console.warn('[startup] school not refreshed:', error))
+  if (authSession.isCurrent(scope)) needs.connect()
 }
 
 /** A restored login stays in force whatever the server says of it; a differing answer is only recorded. */

@@ -41,14 +41,17 @@ export function runClient(
       refreshSchool: connection.refreshCachedAuthSchoolForSelectedClass,
       openLoginWindow: connection.login.createLoginWindow,
       openMainWindowWithAuth: connection.login.openMainWindowWithAuth,
+      connect: connection.login.connect,
       verifyCredential: connection.login.verifyToken,
       random: Math.random,
     })
     // macOS keeps a program without windows, and its icon brings it back.
     app.on('activate', () => {
       if (BrowserWindow.getAllWindows().length) return
-      if (savedCredential(connection.readAuthData())) connection.login.openMainWindowWithAuth()
-      else connection.login.createLoginWindow()
+      if (savedCredential(connection.readAuthData())) {
+        connection.login.openMainWindowWithAuth()
+        connection.login.connect()
+      } else connection.login.createLoginWindow()
     })
   }
 

@@ -1,5 +1,5 @@
 import { followOwnClass } from '../../../connection/kit/own-class'
-import { ask, listen } from '../../../page-kit/channels'
+import { listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { startPaperGradingPlace } from '../../../paper-grading/kit/grading-place'
 import { startDailyPracticeHeader } from '../../../questions/kit/daily-practice-header'
@@ -28,17 +28,16 @@ startAppLock()
 startConnectionRow()
 followOwnClass(showClassIdentity)
 
-// Whatever comes before the frames know their pages waits, in its order.
-const frames = ask('get-dashboard-pages').then(createFrames)
-const withFrames = (act: (shown: Awaited<typeof frames>) => void) => void frames.then(act)
+// Known without asking, so that the first tool comes together with this page.
+const frames = createFrames(Object.fromEntries(new URLSearchParams(location.search)))
 const dailyPractice = startDailyPracticeHeader({
   hear: hearTools,
-  tell: (action) => withFrames((shown) => shown.tell('daily-question-shell-action', action)),
+  tell: (action) => frames.tell('daily-question-shell-action', action),
 })
 const quizStrip = startQuizStrip({ hear: hearTools })
 const paperGrading = startPaperGradingPlace({
   hear: hearTools,
-  tell: (state) => withFrames((shown) => shown.tell('paper-grading-host-status', state)),
+  tell: (state) => frames.tell('paper-grading-host-status', state),
 })
 const shade = (isDark: boolean) => document.body.classList.toggle('shaded', isDark)
 const navigation = createNavigation({
@@ -46,15 +45,15 @@ const navigation = createNavigation({
     shade(false)
     dailyPractice.show(entry.tool === 'dailyQuestion')
     quizStrip.show(entry.tool === 'quiz')
-    withFrames((shown) => shown.show(entry))
+    frames.show(entry)
     paperGrading.show(entry.tool === 'aiGrading')
   },
-  chooseSubTab: (id) => withFrames((shown) => shown.tell('v3-subtab-chosen', { id })),
+  chooseSubTab: (id) => frames.tell('v3-subtab-chosen', { id }),
 })
 const { navigate, switchTool } = navigation
 
 function triggerSeatRandomCall() {
-  withFrames(({ wantSeatCall }) => wantSeatCall())
+  frames.wantSeatCall()
   switchTool('seats')
 }
 
@@ -73,7 +72,7 @@ hearTools('v3-subtabs', navigation.showSubTabs)
 hearTools('v3-open-recurring', ({ group }) => navigate('recurring', group))
 hearTools('v3-open-settings', (opens) => navigate('settings', 'settings', opens))
 
-const tellViewport = () => withFrames((shown) => shown.tell('dashboard-viewport-mode', viewportMode(window)))
+const tellViewport = () => frames.tell('dashboard-viewport-mode', viewportMode(window))
 window.addEventListener('resize', tellViewport)
 
 navigate('overview')

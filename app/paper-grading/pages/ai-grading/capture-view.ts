@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { inChineseOrder } from '../../../desktop/shared/chinese-order'
 import { cameraChoice, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
 import { zoomPaper } from '../../kit/paper-marks-view'
@@ -388,8 +389,6 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
     </div>
   </dialog>`
 
-const bySeat = new Intl.Collator('zh-CN', { numeric: true })
-
 const seatSettings = () => html`<label class="field"><span>起始学生</span>
     <select class="input" ?disabled=${isOpen()} @change=${(event: Event) => {
       page.startStudentId = valueIn(event)
@@ -397,7 +396,7 @@ const seatSettings = () => html`<label class="field"><span>起始学生</span>
     }}>
       <option value="">从第一位开始</option>
       ${[...(page.context?.students ?? [])]
-        .sort((one, other) => bySeat.compare(one.seatNumber, other.seatNumber))
+        .sort((one, other) => inChineseOrder(one.seatNumber, other.seatNumber))
         .map(
           ({ id, name, seatNumber }) =>
             html`<option value=${id} .selected=${live(id === page.startStudentId)}>${seatNumber || '未设座号'} · ${name}</option>`,

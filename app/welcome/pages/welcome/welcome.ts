@@ -22,7 +22,18 @@ let known: Partial<Record<HomeModule, ClassToolReadResult>> = {}
 
 let broadcasts: readonly InboxMessageRecord[] | undefined
 
-const draw = () => drawDay({ own, settings, connection, known, broadcasts, at: Date.now() })
+let isDrawing = false
+
+/** Once for all that comes before the next picture; a page that nobody sees has none. */
+function draw(): void {
+  if (isDrawing) return
+  isDrawing = true
+  const next = document.hidden ? queueMicrotask : requestAnimationFrame
+  next(() => {
+    isDrawing = false
+    drawDay({ own, settings, connection, known, broadcasts, at: Date.now() })
+  })
+}
 
 /** Each shows as soon as it is there: the lessons need not wait for a slow answer about something else. */
 async function read(module: HomeModule, localOnly: boolean): Promise<void> {
