@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { between, fields, firstPresent, isFields, list, number } from '../../desktop/shared/read'
+import { between, type Fields, fields, firstPresent, isFields, list, number } from '../../desktop/shared/read'
 import { asText, type DesktopQuestion, firstFilled, normalizeQuestion, plain } from '../shared/pushed-question'
 
 /** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
@@ -76,12 +76,12 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
   return { ...content, questions, key, title: (plain(title) || '课堂题目').slice(0, 120), receivedAt: now }
 }
 
-/** Long texts go in as they are: written as JSON, a large delivery would take four times as long. */
+/** Long texts go in as they lie in memory: written as JSON, a large delivery would take six times as long. */
 function digestOf(about: unknown, questions: DesktopQuestion[]): string {
   const hash = createHash('sha256').update(JSON.stringify(about))
   for (const { text, html, answer, answerHtml, explanation, ...rest } of questions) {
     hash.update(JSON.stringify(rest))
-    for (const long of [text, html, answer, answerHtml, explanation]) hash.update(`${long.length} ${long}`)
+    for (const long of [text, html, answer, answerHtml, explanation]) hash.update(`${long.length} `).update(long, 'utf16le')
   }
   return hash.digest('hex')
 }
@@ -193,3 +193,14 @@ export function fromStored(stored: unknown): Display | undefined {
     pageSize: number(pageSize),
   }
 }
+
+const nameOf = ({ deliveries }: Display) => deliveries.map(({ key }) => key).join()
+
+/** What turning changes, with the name of the display that it belongs to. */
+export const placeIn = (display: Display) => ({ of: nameOf(display), index: display.index, pageSize: display.pageSize })
+
+/** The display where it stood, as `placeIn` has said; as it is, if that was another one. */
+export const atPlace = (display: Display | undefined, { of, index, pageSize }: Fields): Display | undefined =>
+  display && of === nameOf(display)
+    ? { ...display, index: between(number(index), 0, display.order.length - 1), pageSize: between(number(pageSize), 1, 3) }
+    : display

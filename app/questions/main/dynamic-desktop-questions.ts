@@ -12,6 +12,7 @@ import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../sh
 import { asText, type DesktopQuestion } from '../shared/pushed-question'
 import type { DesktopQuestionControls, ShownQuestion } from '../shared/question-display'
 import {
+  atPlace,
   type Delivery,
   type Display,
   deadlineOf,
@@ -20,6 +21,7 @@ import {
   fromStored,
   joinDisplay,
   type Place,
+  placeIn,
   questionAt,
   readDelivery,
   rearrange,
@@ -52,6 +54,8 @@ interface Kept {
   /** Its window was before the class when the client ended. */
   isOpen: boolean
   file: BackgroundFile
+  /** What changes with each turn. Written with the questions, it would keep an old disk busy. */
+  placeFile: BackgroundFile
 }
 
 export type DesktopQuestionService = ReturnType<typeof createDynamicDesktopQuestionService>
@@ -67,16 +71,29 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   let isTelling = false
 
   function open(path: string): Kept {
-    const { login, date, display, isOpen } = fields(readJson(path))
+    const { login, date, display } = fields(readJson(path))
+    const placePath = path.replace(/\.json$/, '.place.json')
+    const { isOpen, ...place } = fields(readJson(placePath))
+    const placeFile = createBackgroundFile(placePath, () =>
+      JSON.stringify({ isOpen: kept.isOpen, ...(kept.display && placeIn(kept.display)) }),
+    )
+    const file = createBackgroundFile(path, () => {
+      const { login, date, display } = kept
+      return jsonPieces({ login, date, display: display && toStored(display) })
+    })
     const kept: Kept = {
       login: text(login),
       date: text(date),
-      display: fromStored(display),
+      display: atPlace(fromStored(display), place),
       isOpen: isOpen === true,
-      file: createBackgroundFile(path, () => {
-        const { login, date, isOpen, display } = kept
-        return jsonPieces({ login, date, isOpen, display: display && toStored(display) })
-      }),
+      file: {
+        ...file,
+        close() {
+          file.close()
+          placeFile.close()
+        },
+      },
+      placeFile,
     }
     return kept
   }
@@ -108,9 +125,15 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   }
 
   function put(kept: Kept, display: Display | undefined): void {
+    void kept.file.save()
+    show(kept, display)
+  }
+
+  /** The same questions, at another place. */
+  function show(kept: Kept, display: Display | undefined): void {
     kept.display = display
     turn()
-    void kept.file.save()
+    void kept.placeFile.save()
     tell()
   }
 
@@ -205,7 +228,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const done: Outcome = { success: true }
     const goTo = (target: number) => {
       if (target < 0 || target >= order.length) return failure('已经是第一题或最后一题')
-      if (target !== index) put(kept, { ...display, index: target })
+      if (target !== index) show(kept, { ...display, index: target })
       return done
     }
     switch (wanted) {
@@ -225,7 +248,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       case 'set-layout': {
         const isCount = count === 1 || count === 2 || count === 3
         if (!isCount || controls().displayMode !== 'question_window') return failure('不支持的同屏题数')
-        put(kept, { ...display, pageSize: count, index: Math.floor(index / count) * count })
+        show(kept, { ...display, pageSize: count, index: Math.floor(index / count) * count })
         return done
       }
       case 'show-answer':
@@ -356,7 +379,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       const kept = now()
       if (!kept || kept.isOpen === isOpen) return
       kept.isOpen = isOpen
-      void kept.file.save()
+      void kept.placeFile.save()
     },
     /** At quitting. */
     close,
