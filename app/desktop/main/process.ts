@@ -18,6 +18,8 @@ export type ClientStart = NonNullable<ReturnType<typeof prepareProcess>>
 export function prepareProcess({ appFolder }: { appFolder: string }) {
   process.env.LANG = 'zh_CN.UTF-8'
   process.env.TZ = 'Asia/Shanghai'
+  // For what the browser draws by itself, such as a calendar. Windows may speak another language.
+  app.commandLine.appendSwitch('lang', 'zh-CN')
 
   const { env: environment, argv, stdout, stderr } = process
   const { logError } = installConsole({ platform, environment, stdout, stderr, console, now: Date.now })
