@@ -113,12 +113,16 @@ test('new pages come from a signed pack at once, and pages of the one before are
   await before.evaluate(() => location.reload())
   await (await room.page('voice-call')).getByText('第一版').waitFor()
 
+  updates.publishPages({ 'renderer/welcome.html': page('新的首页') }, { version: '2.3.3' })
+  await check({ reload: true, reloadMain: true })
+  await shell.frameLocator('iframe:not([inert])').getByText('新的首页').waitFor()
+
   await room.restart()
   const active = (await (await room.page('dashboard-shell')).evaluate(() => desktop.ask('renderer-pack-check', {}))) as object
   assert.deepEqual(active, {
     installed: false,
     skipped: 'up-to-date',
-    version: '2.3.2',
-    active: { version: '2.3.2', dir: join(room.userData, 'renderer-packs/2.3.2') },
+    version: '2.3.3',
+    active: { version: '2.3.3', dir: join(room.userData, 'renderer-packs/2.3.3') },
   })
 })

@@ -229,6 +229,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     framePages(known: typeof pages): void {
       pages = known
     },
+    framedPages: () => pages(),
     shouldShowWelcomeOnStartupSync,
     reveal,
     showMainWindowAndHideFloating: () => reveal(),

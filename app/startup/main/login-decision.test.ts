@@ -7,14 +7,14 @@ const saved: AuthData = { classId: 31, token: '', sessionToken: 'secret' }
 
 test('a start logs in with the saved login, online or not, and asks for one otherwise', async () => {
   const cases: [situation: Partial<Parameters<typeof start>[0]>, told: string[]][] = [
-    [{}, ['cached-login-restoring', 'main window', 'cached-login-restored', 'connection']],
-    [{ offline: true }, ['cached-login-restoring', 'main window', 'cached-login-restored', 'connection']],
+    [{}, ['cached-login-restoring', 'main window', 'cached-login-restored', 'school', 'connection']],
+    [{ offline: true }, ['cached-login-restoring', 'main window', 'cached-login-restored', 'school', 'connection']],
     [{ auth: { ...saved, classId: '' } }, ['login-window-required', 'login window']],
     [{ auth: { classId: 31, token: '  ' } }, ['login-window-required', 'login window']],
     [{ auth: null }, ['login-window-required', 'login window']],
     [{ autoLogin: false }, ['login-window-required', 'login window']],
     [{ ignoreSavedLogin: true }, ['login-window-required', 'login window']],
-    [{ loggedOutMeanwhile: true }, ['cached-login-restoring', 'main window', 'cached-login-restored']],
+    [{ loggedOutMeanwhile: true }, ['cached-login-restoring', 'main window', 'cached-login-restored', 'school']],
   ]
   for (const [situation, told] of cases) assert.deepEqual((await start(situation)).told, told, JSON.stringify(situation))
 })
@@ -27,7 +27,7 @@ test('a later validation only records what the server said', async () => {
   ] as const) {
     const { told, validate } = await start({ answer })
     await validate()
-    assert.equal(told[4], recorded)
+    assert.equal(told[5], recorded)
   }
 })
 
@@ -55,7 +55,10 @@ async function start({
       },
     } as unknown as LoginDecisionNeeds['authSession'],
     readAuthData: () => auth,
-    refreshSchool: () => (offline ? Promise.reject(new Error('offline')) : Promise.resolve()),
+    async refreshSchool() {
+      told.push('school')
+      if (offline) throw new Error('offline')
+    },
     openLoginWindow: () => void told.push('login window'),
     openMainWindowWithAuth: () => !!told.push('main window'),
     connect: () => void told.push('connection'),

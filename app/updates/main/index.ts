@@ -29,7 +29,7 @@ const LOOK_EVERY_MS = 3000
 export interface UpdatesNeeds {
   start: ClientStart
   connection: Connection
-  mainWindow: Pick<MainWindowControl, 'current' | 'on'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'framedPages' | 'on'>
   remoteControl: Pick<RemoteControl, 'onCommand'>
 }
 
@@ -130,8 +130,10 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       const address = window.webContents.getURL()
       const page = basename(localPath(address), '.html')
       if (!pages.includes(page)) continue
+      // The pages that the main window frames may be new ones, too.
+      const known = page === MAIN_PAGE ? { query: mainWindow.framedPages() } : { search: new URL(address).search }
       window
-        .loadFile(core.rendererPackFile(`${page}.html`), { search: new URL(address).search })
+        .loadFile(core.rendererPackFile(`${page}.html`), known)
         .catch((error) => console.error(`[renderer-pack] reload ${page} failed:`, error))
     }
   }
