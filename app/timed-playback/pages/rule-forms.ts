@@ -70,7 +70,7 @@ export function drawAudio(form: SettingsForm<AudioDraft>, ids: string): Template
         ${
           mediaItems.length
             ? html`<ol class="list playback-files">${mediaItems.map((item, index) => drawFile(form, item, index))}</ol>`
-            : insteadOfContent('bell', '尚未导入音频')
+            : insteadOfContent('speaker', '尚未导入音频')
         }
       </div>
       <div>

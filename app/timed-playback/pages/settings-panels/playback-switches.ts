@@ -29,7 +29,7 @@ export default {
   id: 'localRecurringTab',
   tabs: ['playback/modules'],
   title: '本地执行开关',
-  note: '规则同步到本机后由桌面客户端计时执行，断网不会影响已经保存的每日、每周任务。',
+  note: '规则同步到本机后由桌面客户端计时执行，断网不会影响已经保存的每日、每周任务。关闭模块会暂停该类全部任务但保留规则；单条任务可在任务管理中暂停、恢复或删除。',
   load: async () => ({ state: await loadState() }),
   follow: followState,
   draw: (form) => html`
@@ -41,5 +41,5 @@ export default {
     <dl class="playback-figures">
       ${figures(form).map(([label, value, note]) => html`<div><dt>${label}</dt><dd class="numbers">${value}</dd><p>${note}</p></div>`)}
     </dl>`,
-  drawButtons: () => html`<span class="faint">关闭模块会暂停该类全部任务但保留规则；单条任务可在任务管理中暂停、恢复或删除。</span>`,
+  drawButtons: () => html``,
 } satisfies SettingsPanel<Reminders>

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
-import { icon } from '../../../page-kit/icons'
+import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { nestedForm } from '../../../settings/kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { RecurringRuleView } from '../../shared/local-recurring-rule'
@@ -66,19 +66,14 @@ function drawRule(form: Form, rule: RecurringRuleView) {
 const drawList = (form: Form) =>
   form.values.state.rules.length
     ? html`<ul class="list playback-rules">${form.values.state.rules.map((rule) => drawRule(form, rule))}</ul>`
-    : html`
-      <div class="empty">
-        ${icon('bell')}<b>还没有自动广播，可自定义创建或启用系统内设。</b>
-        <div class="buttons">
-          <button class="button soft" @click=${() => form.show('playback/builtin')}>系统内设</button>
-          <button class="button" @click=${() => form.show('playback/custom')}>新建广播</button>
-        </div>
-      </div>`
+    : insteadOfContent('bell', '还没有自动广播，可自定义创建或启用系统内设。')
 
 function drawEditor(form: Form, { notice, draw }: Editor) {
   return html`
-    ${notice ? html`<p class="notice ${notice.warning ? 'warn' : ''}" role="status">${notice.text}</p>` : nothing}
-    ${draw(nestedForm(form, 'draft'))}`
+    <div class="playback-editor">
+      ${notice ? html`<p class="notice ${notice.warning ? 'warn' : ''}" role="status">${notice.text}</p>` : nothing}
+      ${draw(nestedForm(form, 'draft'))}
+    </div>`
 }
 
 async function resetOverrides() {
@@ -124,5 +119,6 @@ export default {
       : html`
         <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(resetOverrides)}>恢复服务器规则</button>
         <button class="button soft" ?disabled=${form.busy}
-          @click=${() => form.run(() => telling(ask('sync-local-recurring-rules'), '规则已从服务器同步并保存到本机。'))}>同步服务器规则</button>`,
+          @click=${() => form.run(() => telling(ask('sync-local-recurring-rules'), '规则已从服务器同步并保存到本机。'))}>同步服务器规则</button>
+        <button class="button" @click=${() => form.show('playback/custom')}>新建广播</button>`,
 } satisfies SettingsPanel<Values>

@@ -16,7 +16,7 @@ export const drawOrdering = (form: WallpaperForm) => html`
   ${choice(form, 'iconGutter', {
     label: '左侧图标预留区域（%）',
     help: '默认左侧40%留给图标，右侧约60%展示信息，可按电脑布局调整。',
-    more: `当前：${form.values.iconGutter}%`,
+    more: GUTTERS.some((percent) => percent === form.values.iconGutter) ? undefined : `当前：${form.values.iconGutter}%`,
     options: GUTTERS.map((percent) => [percent, `${percent}%`]),
   })}
   <div class="setting lines">

@@ -56,8 +56,9 @@ export function drawBackground(form: WallpaperForm) {
       <div class="wallpaper-themes" role="group" aria-labelledby="theme-label">
         ${Object.entries(THEMES).map(
           ([id, label]) => html`
-            <button aria-pressed=${id === theme} @click=${() => form.edit({ theme: id as keyof typeof THEMES })}>
-              <span class="wallpaper-look" data-theme=${id}>${id === 'system' ? icon('monitor') : null}</span>${label}
+            <button aria-label=${label} aria-pressed=${id === theme} @click=${() => form.edit({ theme: id as keyof typeof THEMES })}>
+              <span class="wallpaper-look" data-theme=${id}>${id === 'system' ? icon('monitor') : null}</span>
+              ${label.split(' · ').map((line) => html`<span>${line}</span>`)}
             </button>`,
         )}
       </div>
@@ -108,12 +109,12 @@ function drawSurface(form: WallpaperForm) {
             </button>`,
         )}
       </div>
-      <p role="status">当前：${PRESETS.find(isChosen)?.label ?? `自选 ${colour.toUpperCase()}`}</p>
+      ${PRESETS.some(isChosen) ? null : html`<p role="status">当前：自选 ${colour.toUpperCase()}</p>`}
     </div>
     ${unfolding('自选颜色（展开方格色板）', drawPalette(form, choose))}
     <div class="setting lines">
       <div>
-        <label id="opacity-label">背景不透明度</label><span class="wallpaper-now">当前 ${opacity}%</span>
+        <label id="opacity-label">背景不透明度</label>${OPACITIES.includes(opacity) ? null : html`<span class="wallpaper-now">当前 ${opacity}%</span>`}
         <p>${mode === 'none' ? '当前为无背景；选择底色后可调整不透明度。' : '0% 全透明，100% 不透明；数值越大，背景越实。'}</p>
       </div>
       <div class="tabs wallpaper-opacity" role="group" aria-labelledby="opacity-label">

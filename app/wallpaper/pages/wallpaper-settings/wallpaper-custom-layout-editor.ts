@@ -31,8 +31,7 @@ export function drawLayout(form: WallpaperForm) {
           : null
       }
     </div>
-    ${layoutMode === 'custom' ? drawWorkspace(form) : null}
-    <p class="layout-note">布局仅保存在当前电脑。各模块可移动、拖动四角调整大小，也可输入位置和尺寸。当天课程完整显示，放顶部自动横排、放侧边自动竖排。保存后锁定，模块内容持续更新。</p>`
+    ${layoutMode === 'custom' ? drawWorkspace(form) : null}`
 }
 
 /** Goes to the editor, with the big text chosen. */
@@ -77,7 +76,8 @@ function drawWorkspace(form: WallpaperForm) {
         ${item ? drawProperties(form, id, item) : null}
       </div>
       ${drawToggles(form)}
-    </div>`
+    </div>
+    <p class="layout-note">布局仅保存在当前电脑。各模块可移动、拖动四角调整大小，也可输入位置和尺寸。当天课程完整显示，放顶部自动横排、放侧边自动竖排。保存后锁定，模块内容持续更新。</p>`
 }
 
 function drawToggles(form: WallpaperForm) {
