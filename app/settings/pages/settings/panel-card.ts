@@ -1,10 +1,14 @@
 import { html, nothing, render } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
+import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
 import type { SettingsForm, SettingsPanel } from '../../kit/settings-panel'
 import { type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
 import { type Draft, editsOf, follow, isEdited, settle } from './draft'
+
+/** Long enough to read what is to be done about it. */
+const WARNING_MS = 8000
 
 export type PanelCard = ReturnType<typeof createPanelCard>
 
@@ -19,6 +23,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
   let failed = false
   let busy = false
   let said: { text: string; warning: boolean } | undefined
+  const hasFooter = panel.save !== undefined || panel.drawButtons !== undefined
   /** Rises whenever what is being read may have grown old. */
   let epoch = 0
   /** Rises with each class that logs in. */
@@ -119,7 +124,10 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
 
   function say(outcome: Outcome<{ warning?: boolean }>, failure: string, done = '') {
     const { success, message } = outcome
-    said = { text: message || (success ? done : failure), warning: !success || outcome.warning === true }
+    const text = message || (success ? done : failure)
+    const warning = !success || outcome.warning === true
+    if (hasFooter) said = { text, warning }
+    else showToast(text, { danger: !success, milliseconds: warning ? WARNING_MS : undefined })
   }
 
   function draw() {
@@ -130,7 +138,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
       html`
         <header><h2>${heading}</h2>${note ? html`<p>${note}</p>` : nothing}</header>
         <div class="scroll">${drawContent()}</div>
-        ${panel.save || panel.drawButtons ? drawFooter() : nothing}`,
+        ${hasFooter ? drawFooter() : nothing}`,
       card,
     )
   }
