@@ -1,7 +1,7 @@
 import { orThrow } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import { scaleWithScreen } from '../../../page-kit/fit-question'
+import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { findTypesetterBy, renderDesktopQuestionText } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { drawWindowHead } from '../../../page-kit/window-head'
@@ -12,6 +12,8 @@ drawWindowHead()
 
 declare const pushedQuestionAI: PushedQuestionAiBridge
 
+/** Only the teacher reads a long question here. */
+const SMALLEST = 18
 const READY = '点击开始后调用所选模型。'
 const button = (id: string) => element(id) as HTMLButtonElement
 const [answer, solution] = ['answer', 'solution'].map((id) => element(id) as HTMLTextAreaElement) as [
@@ -51,14 +53,20 @@ async function load(): Promise<void> {
 
 function picture(src: string): HTMLImageElement {
   const image = Object.assign(new Image(), { src, alt: '题目配图' })
-  image.onload = () => scaleWithScreen(image)
+  image.onload = () => {
+    scaleWithScreen(image)
+    fit()
+  }
   return image
 }
+
+const fit = () => fitQuestion(element('question'), SMALLEST)
 
 function fill(result: AiSolution | null): void {
   answer.value = result?.answer ?? ''
   solution.value = result?.solution ?? ''
   button('adopt').disabled = !result
+  button('solve').classList.toggle('soft', result !== null)
   drawPreview()
 }
 
@@ -79,6 +87,7 @@ function drawTexts(): void {
     return line
   })
   element('options').replaceChildren(...lines)
+  fit()
   drawPreview()
 }
 
@@ -120,6 +129,7 @@ button('adopt').onclick = () =>
 for (const field of [answer, solution]) field.oninput = drawPreview
 findTypesetterBy(pushedQuestionAI.typesetter)
 document.addEventListener('desktop-question-math-ready', drawTexts)
+window.addEventListener('resize', fit)
 pushedQuestionAI.onUpdate(() => void load())
 takeNoPress()
 void load()
