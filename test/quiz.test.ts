@@ -159,7 +159,7 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await room.school.broadcasts.send({ displayMode: 'banner', content: '请到操场集合' })
   await (await room.page('banner')).getByRole('button', { name: '关闭', exact: true }).click()
   await room.gone('banner')
-  await banner.getByRole('button', { name: '收起显示' }).click()
+  await controls.getByRole('button', { name: '收起显示' }).click()
   const isShown = () => room.screen.locator('iframe[data-page="wireless-quiz-presentation"]').first()
   await isShown().waitFor({ state: 'hidden' })
   const handle = room.screen.frameLocator('iframe[data-page="edge-shortcuts"]')

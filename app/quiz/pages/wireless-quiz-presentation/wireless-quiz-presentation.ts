@@ -51,9 +51,6 @@ function draw(): void {
   else render(kind === 'banner' ? banner(state) : controls(state), element(kind))
 }
 
-const closeButton = () => html`
-  <button class="window-button" title="收起显示，继续接收答案" aria-label="收起显示" @click=${() => act('hide')}>${icon('close')}</button>`
-
 function banner(shown: PresentationState) {
   const { title, options, answered, phase } = overlayView(shown)
   const { current, online } = shown
@@ -63,8 +60,7 @@ function banner(shown: PresentationState) {
     <ul class=${options.length > 7 ? 'many' : nothing}>${options.map(({ label, count }) => html`<li><b>${label}</b>${count}</li>`)}</ul>
     <span class="devices">设备<br>${online}</span>
     <span>已答 <b>${answered}</b></span>
-    <span class="phase" data-phase=${phase}>${phase} <time>${time}</time></span>
-    ${closeButton()}`
+    <span class="phase" data-phase=${phase}>${phase} <time>${time}</time></span>`
 }
 
 function controls(shown: PresentationState) {
@@ -73,7 +69,7 @@ function controls(shown: PresentationState) {
   return html`
     <header>
       ${problem ? html`<b class="problem" role="alert" title=${problem}>${problem}</b>` : html`<b>${icon('grip')}答题操作</b>`}
-      ${closeButton()}
+      <button class="window-button" title="收起显示，继续接收答案" aria-label="收起显示" @click=${() => act('hide')}>${icon('close')}</button>
     </header>
     <button class="button soft" ?disabled=${isStill} @click=${() => act('edit')}>答题设置</button>
     <button class="button" ?disabled=${isStill || !action} @click=${() => action && act(action)}>${text}</button>`
