@@ -120,7 +120,7 @@ const timeSetting = () => html`
     play.say(isValid ? '' : '请输入不少于1分钟的时长')
     if (isValid) play.setTimer(minutes * 60)
   }}>
-    <label>设置答题时长(分钟) <input class="input" type="number" min="1" max="120" .value=${`${minutes}`}
+    <label>设置答题时长(分钟)<input class="input" type="number" min="1" max="120" .value=${`${minutes}`}
       @input=${({ target }: Event) => (minutes = Number((target as HTMLInputElement).value))}></label>
     <button class="button quiet">设置</button>
   </form>`

@@ -60,7 +60,7 @@ const libraryOf = (id: string): QuizLibrary => (/^classroom:(school|mine)/.exec(
 
 export interface OperationsNeeds {
   quiz: QuizConsole
-  layout: Pick<QuizLayout, 'chosen' | 'choose' | 'isFull' | 'toggleFull'>
+  layout: Pick<QuizLayout, 'chosen' | 'choose' | 'isFull' | 'isStandalone' | 'toggleFull'>
   openBank: (library: QuizLibrary) => void
   upload: () => Promise<void>
   openCamera: () => void
@@ -139,6 +139,7 @@ export function createOperations(needs: OperationsNeeds) {
         <summary>
           作答与显示设置
           <span>${summary(state)}</span>
+          ${icon('down')}
         </summary>
         ${question && html`<p id="source-caption">${sourceCaption(question)}</p>`}
         <form id="answer-settings" @submit=${(event: Event) => event.preventDefault()}>
@@ -187,7 +188,11 @@ export function createOperations(needs: OperationsNeeds) {
         设备管理 <span id="device-count">${state.snapshot?.devices.length ?? 0} ▸</span>
       </button>
       <button id="history-button" class="button soft" ?disabled=${state.isBusy} @click=${attempting(openHistory)}>课堂记录</button>
-      <button id="fullscreen" class="button soft" @click=${attempting(layout.toggleFull)}>${layout.isFull() ? '退出全屏' : '全屏展示'}</button>
+      ${
+        layout.isFull() && layout.isStandalone()
+          ? nothing // The bar above has it.
+          : html`<button id="fullscreen" class="button soft" @click=${attempting(layout.toggleFull)}>${layout.isFull() ? '退出全屏' : '全屏展示'}</button>`
+      }
       ${isCollecting() ? beyond() : nothing}
     </div>`
 
@@ -198,7 +203,7 @@ export function createOperations(needs: OperationsNeeds) {
       ${isCollecting() ? nothing : sources()}
       ${settings()}
       <details @toggle=${intoView}>
-        <summary>作答明细与未答名单</summary>
+        <summary>作答明细与未答名单${icon('down')}</summary>
         ${answerList(figures)}
       </details>
       ${tools()}`,
