@@ -30,12 +30,12 @@ export default {
       <ul class="list">
         <li>待同步：${pending.length}次</li>
         <li>${lastResult ? `最近提交：${SOURCES[text(lastResult.source)] ?? '已登记'}` : '尚无提交记录'}</li>
-        <li>预览不会保存真实考勤；正式计划需手动开启。</li>
       </ul>
       ${pendingCommits(form, rows, {
         question: '该记录被服务器拒绝。取消后将不再补传，请通过考勤管理核对更正。',
         discard: (id) => ask('attendance-confirmation-discard', { id }),
-      })}`
+      })}
+      <p class="faint">预览不会保存真实考勤；正式计划需手动开启。</p>`
   },
   drawButtons: (form) => html`
     <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(() => ask('attendance-confirmation-sync'))}>刷新并同步</button>`,

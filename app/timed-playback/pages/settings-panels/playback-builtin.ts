@@ -100,5 +100,4 @@ export default {
     <ul class="list playback-rules">${rows.map((row) => drawPreset(form, row))}</ul>
     <h3 class="playback-more">更多常用提醒 · 选择后编辑时间与内容</h3>
     <div class="quick-presets wide">${presets.filter(({ builtin }) => !builtin).map((preset) => quickPreset(form, preset))}</div>`,
-  drawButtons: () => html``,
 } satisfies SettingsPanel<Reminders>

@@ -41,5 +41,4 @@ export default {
     <dl class="playback-figures">
       ${figures(form).map(([label, value, note]) => html`<div><dt>${label}</dt><dd class="numbers">${value}</dd><p>${note}</p></div>`)}
     </dl>`,
-  drawButtons: () => html``,
 } satisfies SettingsPanel<Reminders>
