@@ -9,14 +9,14 @@ const RUN_MODES = { window: '弹出界面', silent: '后台静默' }
 
 /** When one mode opens by itself, and how. In 设置中心 and in the session's own window alike. */
 export function planFields(form: SettingsForm<ClassroomPlan>) {
-  const { mode, runMode, scheduleType, date } = form.values
+  const { enabled, mode, runMode, scheduleType, date } = form.values
   const named = (id: string) => ({ id: `${mode}-${id}` })
   return html`
     ${toggle(form, 'enabled', { ...named('enabled'), label: '启用定时运行' })}
     ${timeEntry(form, 'start', { ...named('start'), label: '开始时间' })}
     ${timeEntry(form, 'end', { ...named('end'), label: '结束时间' })}
     ${choice(form, 'scheduleType', { ...named('type'), label: '执行方式', options: TYPES })}
-    ${scheduleType === 'weekly' ? weekdayEntry(form, 'days', { ...named('days'), label: '执行星期' }) : nothing}
+    ${scheduleType === 'weekly' ? weekdayEntry(form, 'days', { ...named('days'), label: '执行星期', isOff: !enabled }) : nothing}
     ${
       scheduleType === 'once'
         ? row(

@@ -27,18 +27,22 @@ export function dailyPlan<Session extends string>(
     <section class="daily-plan" aria-label=${title}>
       <label class="check switch">
         <b>${title}</b>
-        <input type="checkbox" role="switch" .checked=${live(enabled)} @change=${() => edit({ enabled: !enabled })}>
         <span>${enabled ? '已启用' : '未启用'}</span>
+        <input type="checkbox" role="switch" .checked=${live(enabled)} @change=${() => edit({ enabled: !enabled })}>
       </label>
-      ${timeOfDay(time, (next) => edit({ time: next }), { label: title })}
-      <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(preview.open)}>${preview.label}</button>
-      ${
-        usual
-          ? html`<div class="tabs" role="group" aria-label="常用时间">
-              ${usual.map((each) => html`<button aria-pressed=${each === time} @click=${() => edit({ time: each })}>${each}</button>`)}
-            </div>`
-          : nothing
-      }
-      ${weekdays(days, (next) => edit({ days: next }), { label: '执行星期' })}
+      <div>
+        ${timeOfDay(time, (next) => edit({ time: next }), { label: title })}
+        ${
+          usual
+            ? html`<div class="tabs ${enabled ? '' : 'off'}" role="group" aria-label="常用时间">
+                ${usual.map((each) => html`<button aria-pressed=${each === time} @click=${() => edit({ time: each })}>${each}</button>`)}
+              </div>`
+            : nothing
+        }
+      </div>
+      <div>
+        ${weekdays(days, (next) => edit({ days: next }), { label: '执行星期', isOff: !enabled })}
+        <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(preview.open)}>${preview.label}</button>
+      </div>
     </section>`
 }

@@ -3,8 +3,10 @@ import { live } from 'lit-html/directives/live.js'
 import { WEEKDAYS } from '../../desktop/shared/china-time'
 import { between } from '../../desktop/shared/read'
 import { chooseByKey } from '../../page-kit/arrow-keys'
+import { clauses } from '../../page-kit/clauses'
 import { icon } from '../../page-kit/icons'
 import { timeOfDay } from '../../page-kit/time-of-day'
+import type { StatusText } from '../shared/status-text'
 import type { SettingsForm } from './settings-panel'
 
 // What a panel of the settings centre is made of, so that all of them look and work alike.
@@ -26,14 +28,17 @@ export interface Field {
 export const row = (field: Field, control: unknown) => html`<div class="setting">${words(field)}${control}</div>`
 
 /** How things are, where nothing can be set. */
-export const statusLines = (lines: Readonly<Record<string, string>>) =>
-  html`<dl>${Object.entries(lines).map(([label, value]) => html`<div class="setting"><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`
+export const statusLines = (lines: Readonly<Record<string, StatusText>>) =>
+  html`<dl>${Object.entries(lines).map(([label, value]) => {
+    const { text, tone } = typeof value === 'string' ? { text: value, tone: nothing } : value
+    return html`<div class="setting"><dt>${label}</dt><dd data-tone=${tone}>${text}</dd></div>`
+  })}</dl>`
 
 const words = ({ label, help, more, id }: Field) => html`
   <div>
     <label id="${id}-label" for=${id ?? nothing}>${label}</label>
-    ${help ? html`<p>${help}</p>` : nothing}
-    ${more ? html`<p>${more}</p>` : nothing}
+    ${help ? html`<p>${clauses(help)}</p>` : nothing}
+    ${more ? html`<p>${clauses(more)}</p>` : nothing}
   </div>`
 
 /** Numbers are given in pairs: as names of a record they would lose their order. */
@@ -184,11 +189,16 @@ export const timeEntry = <Values extends object>(form: SettingsForm<Values>, key
     timeOfDay(form.values[key] as string, (time) => edit(form, key, time), field),
   )
 
+interface DaysField extends Field {
+  /** The plan that they belong to is off. They can be chosen all the same. */
+  isOff?: boolean
+}
+
 /** Any days of the week, from 1 = Monday to 7 = Sunday. */
 export function weekdayEntry<Values extends object>(
   form: SettingsForm<Values>,
   key: KeysOf<Values, number[]>,
-  field: Field,
+  field: DaysField,
 ): TemplateResult {
   const id = field.id ?? key
   const chosen = form.values[key] as number[]
@@ -199,8 +209,8 @@ export function weekdayEntry<Values extends object>(
 }
 
 /** The buttons alone, for days that are no value of their own. */
-export const weekdays = (chosen: readonly number[], change: (days: number[]) => void, { id, label, disabled }: Field) => html`
-  <div id=${id ?? nothing} class="weekdays" role="group" aria-label=${label}>
+export const weekdays = (chosen: readonly number[], change: (days: number[]) => void, { id, label, disabled, isOff }: DaysField) => html`
+  <div id=${id ?? nothing} class="weekdays ${isOff ? 'off' : ''}" role="group" aria-label=${label}>
     ${WEEKDAYS.map((name, index) => {
       const day = index + 1
       const others = chosen.filter((other) => other !== day)

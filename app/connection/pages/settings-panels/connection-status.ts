@@ -4,6 +4,7 @@ import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
 import { statusLines } from '../../../settings/kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
+import { type StatusText, wantsAttention } from '../../../settings/shared/status-text'
 import { aboutDiagnosis, checksOf, diagnosisText, type EndpointDiagnostic } from '../../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../../shared/gateway'
 
@@ -14,9 +15,9 @@ let report = ''
 let shown: TemplateResult | string = ''
 let isCopied = false
 
-function lineOf({ authenticated, connected }: RealtimeGatewayStatus): string {
+function lineOf({ authenticated, connected }: RealtimeGatewayStatus): StatusText {
   if (authenticated) return '已连接并完成身份验证'
-  return connected ? '已连接，正在验证身份' : '连接已断开，等待重连'
+  return connected ? '已连接，正在验证身份' : wantsAttention('连接已断开，等待重连')
 }
 
 /** Shows what `find` finds in place of what was there before. */
@@ -80,7 +81,7 @@ export default {
     const lines = { 实时通道: lineOf(values), 重连次数: `${reconnectAttempts}` }
     const isWaiting = !authenticated && registration.message !== ''
     return html`
-      ${statusLines(isWaiting ? { ...lines, 设备登记: registration.message } : lines)}
+      ${statusLines(isWaiting ? { ...lines, 设备登记: wantsAttention(registration.message) } : lines)}
       <div id="connectionDiagnosticResult" role="status">${shown}</div>`
   },
   drawButtons: (form) => html`

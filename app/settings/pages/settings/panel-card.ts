@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
+import { clauses } from '../../../page-kit/clauses'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
 import type { SettingsForm, SettingsPanel } from '../../kit/settings-panel'
@@ -136,7 +137,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     const note = textFor(tab, panel.note)
     render(
       html`
-        <header><h2>${heading}</h2>${note ? html`<p>${note}</p>` : nothing}</header>
+        <header><h2>${heading}</h2>${note ? html`<p>${clauses(note)}</p>` : nothing}</header>
         <div class="scroll">${drawContent()}</div>
         ${hasFooter ? drawFooter() : nothing}`,
       card,
