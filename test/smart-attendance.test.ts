@@ -62,7 +62,7 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
   await seatOf(page, '丁诺').click()
   await press(page, '迟到')
   await press(page, '确认并上传服务器')
-  await page.getByText('未确认 45 人将被跳过。').waitFor()
+  await page.getByText('未确认 44 人将被跳过。').waitFor()
   await press(page, '取消')
   assert.deepEqual(recorded(), [])
   await press(page, '确认并上传服务器')
@@ -120,7 +120,7 @@ test('four known seats tell the camera where everybody sits, also after a restar
   const again = await openRollCall(room)
   await press(again, 'AI检测一次')
   await again.getByText('自适应多帧完成：使用 7 帧').waitFor()
-  await seatOf(again, '陈思远').getByText('缺勤').waitFor()
+  await seatOf(again, '陈思远').getByText('请假').waitFor()
 })
 
 test('a teacher gets the roll and a photo from a window that nobody sees, and hears why there is none', async () => {

@@ -9,6 +9,7 @@ import {
   beginRollCall,
   changePupils,
   correct,
+  noteLeaves,
   noteStored,
   progressOf,
   studentIdOf,
@@ -58,6 +59,32 @@ test('a picture changes whom it speaks of, the later word wins, and a correction
     ['late', 0],
   ])
   assert.deepEqual(summarize(call), { total: 2, present: 0, absent: 0, late: 1, leave: 0, unknown: 1 })
+})
+
+test('whoever is on leave begins so, stays so on an empty seat, and is neither marked absent with the rest nor sent twice', () => {
+  const call = begin()
+  call.session = { ...call.session, sessionId: '' }
+  noteLeaves(call, new Set(['1', '2']))
+  const told = () => call.attendees.map(({ status }) => status)
+  assert.deepEqual(told(), ['leave', 'leave', 'unknown'])
+
+  const { results } = read({
+    results: [
+      { studentId: 1, status: 'absent' },
+      { studentId: 2, status: 'present' },
+    ],
+  })
+  applyDetection(call, results)
+  correct(call, 'absent', ({ status }) => status === 'unknown')
+  assert.deepEqual(told(), ['leave', 'present', 'absent'])
+  const sent = () => submissionOf(call, { review: false }).results.map(({ studentId }) => studentId)
+  assert.deepEqual(sent(), ['2', ''])
+  call.session = { ...call.session, sessionId: 's1' }
+  assert.deepEqual(sent(), ['1', '2', ''])
+
+  // The leave was a mistake; whom somebody has seen stays as they were seen.
+  noteLeaves(call, new Set())
+  assert.deepEqual(told(), ['unknown', 'present', 'absent'])
 })
 
 test('pictures that have stayed on this PC are not sent as addresses, and a test says that it is one', () => {

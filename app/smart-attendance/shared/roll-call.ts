@@ -41,6 +41,8 @@ export interface RollCall {
   attendees: readonly Attendee[]
   /** The latest that the camera has said of each pupil, by their ids. */
   readonly found: Map<string, SeatedDetection>
+  /** Whom nobody awaits, by their ids: the school has them on leave. */
+  onLeave: ReadonlySet<string>
   /** What the school has on record already: without a session of its own it would keep each of them twice. */
   readonly stored: Map<string, AttendanceStatus>
   mapping?: SeatMapping
@@ -59,6 +61,7 @@ export function beginRollCall(session: SmartAttendanceSession, pupils: readonly 
     testMedia,
     attendees: pupils.map((pupil) => unconfirmed(pupil)),
     found: new Map(),
+    onLeave: new Set(),
     stored: new Map(),
     detectedAt: '',
     personCount: 0,
@@ -85,7 +88,23 @@ export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
     const { status, confidence } = known.get(studentIdOf(pupil)) ?? unconfirmed(pupil)
     return { ...unconfirmed(pupil), status, confidence }
   })
+  noteLeaves(call, call.onLeave)
 }
+
+/**
+ * The school says who is on leave: they begin as such, so that marking the rest absent leaves them alone. What somebody or
+ * the camera has said of a pupil stays.
+ */
+export function noteLeaves(call: RollCall, onLeave: ReadonlySet<string>): void {
+  call.attendees = call.attendees.map((attendee) =>
+    isUntold(call, attendee) ? { ...attendee, status: onLeave.has(studentIdOf(attendee.pupil)) ? 'leave' : 'unknown' } : attendee,
+  )
+  call.onLeave = onLeave
+}
+
+/** The roll call has not come to this pupil yet. */
+export const isUntold = ({ onLeave }: RollCall, { pupil, status, manuallyCorrected }: Attendee) =>
+  !manuallyCorrected && (status === 'unknown' || (status === 'leave' && onLeave.has(studentIdOf(pupil))))
 
 /** Somebody at the board says how these pupils are. */
 export function correct(call: RollCall, status: AttendanceStatus, isMeant: (attendee: Attendee) => boolean): void {
@@ -100,8 +119,11 @@ export function applyDetection(call: RollCall, results: readonly SeatedDetection
   call.attendees = call.attendees.map((attendee) => {
     const result = fresh.get(studentIdOf(attendee.pupil))
     if (!result) return attendee
-    const { status, confidence } = result
-    return { ...attendee, status: status || attendee.status, confidence: confidence ?? attendee.confidence, portrait: '' }
+    const { confidence } = result
+    // An empty seat says nothing new of somebody on leave.
+    const isAway = attendee.status === 'leave' && (result.status === 'absent' || result.status === 'unknown')
+    const status = (!isAway && result.status) || attendee.status
+    return { ...attendee, status, confidence: confidence ?? attendee.confidence, portrait: '' }
   })
 }
 
@@ -149,7 +171,7 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
     reviewRequired: review,
     ...(isTest ? { sessionType: 'smart_attendance_import_test', operatorCode: 'desktop_import_confirmed' } : {}),
     results: call.attendees
-      .filter(({ pupil, status }) => call.stored.get(studentIdOf(pupil)) !== status)
+      .filter((attendee) => !isOnRecord(call, attendee))
       .map((attendee) => ({ ...resultOf(call, attendee), snapshotUrl, annotatedSnapshotUrl })),
     summary: {
       ...summarize(call),
@@ -171,6 +193,12 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
       reviewRequired: review,
     },
   }
+}
+
+/** A session of the school's own wants to hear of everybody. */
+function isOnRecord({ session, stored, onLeave }: RollCall, { pupil, status }: Attendee): boolean {
+  const id = studentIdOf(pupil)
+  return status === (stored.get(id) ?? (!session.sessionId && onLeave.has(id) ? 'leave' : undefined))
 }
 
 /** Notes what the school has taken of a submission, pupil by pupil. */

@@ -1,8 +1,9 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { projectAttendance } from '../../../attendance/shared/attendance-validity'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../class-data/kit/student-picker'
-import { readPupils } from '../../../class-data/shared/pupils'
+import { pupilIdIn, readPupils } from '../../../class-data/shared/pupils'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { chinaDate, chinaDateTime } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
@@ -23,6 +24,8 @@ import {
   changePupils,
   correct,
   isSameRollCall,
+  isUntold,
+  noteLeaves,
   statusText,
   studentIdOf,
   summarize,
@@ -107,7 +110,7 @@ followOwnClass(async ({ classId }) => {
   if (isEmbedded || isOtherClass) await applySession(await ask('smart-attendance-get-context'))
 })
 classToolData.subscribe(async ({ keys }) => {
-  if (keys.includes('students') && !call.session.snapshotOnly) await loadStudents()
+  if ((keys.includes('students') || keys.includes('attendanceToday')) && !call.session.snapshotOnly) await loadStudents()
   if (keys.includes('seatLayout')) await seating.read()
 })
 window.addEventListener('pagehide', source.dispose)
@@ -157,12 +160,21 @@ async function loadStudents(): Promise<void> {
     if (!answer.success) return say(text(answer.message) || '加载学生失败')
     const isFirst = !call.attendees.length
     changePupils(call, readPupils(answer.data))
+    await readLeaves()
+    if (mine !== call) return
     // Later changes come by themselves, perhaps just when the page has to say something else.
     if (isFirst) say(`已加载 ${call.attendees.length} 名学生。`)
     draw()
   } catch (error) {
     say(textForPeople(error) || '加载学生失败')
   }
+}
+
+async function readLeaves(): Promise<void> {
+  const mine = call
+  const known = await ask('get-local-class-data', { module: 'attendanceToday', classId: mine.session.classId })
+  if (mine !== call || !known.success) return
+  noteLeaves(call, new Set(projectAttendance(known.data).leaves.map(pupilIdIn)))
 }
 
 function say(words: string): void {
@@ -187,12 +199,15 @@ async function work(name: string, run: () => Promise<unknown>): Promise<void> {
 
 /** Nothing of a test counts for the real roll: whatever follows it begins anew. */
 function beginAnew(testMedia = ''): void {
-  date = chinaDate(Date.now())
+  const { session, attendees, onLeave } = call
+  const today = chinaDate(Date.now())
   call = beginRollCall(
-    call.session,
-    call.attendees.map(({ pupil }) => pupil),
+    session,
+    attendees.map(({ pupil }) => pupil),
     testMedia,
   )
+  if (date === today) noteLeaves(call, onLeave)
+  date = today
   draw()
 }
 
@@ -200,6 +215,7 @@ function beginAnew(testMedia = ''): void {
 function beginNewDay(): boolean {
   if (date === chinaDate(Date.now()) || call.session.sessionId) return false
   beginAnew(call.testMedia)
+  void loadStudents()
   say('新的一天开始了，请重新点名。')
   return true
 }
@@ -239,9 +255,9 @@ function detect(): Promise<unknown> {
 
 async function confirmAndSubmitResults(): Promise<void> {
   if (beginNewDay()) return
-  const { total, present, late, leave, absent, unknown } = summarize(call)
+  const { present, late, leave, absent, unknown } = summarize(call)
   if (call.testMedia) {
-    if (total === unknown) return say('当前没有已确认的学生状态，未上传服务器。')
+    if (call.attendees.every((attendee) => isUntold(call, attendee))) return say('当前没有已确认的学生状态，未上传服务器。')
     const question = [
       '即将把人工修正后的模拟检测结果写入今天的正式考勤记录。',
       '',
