@@ -569,6 +569,23 @@ test('what the shell does not have fails with its name', async () => {
   )
 })
 
+test('a window that one sees through has a size that nobody can change', async () => {
+  const seeThrough = { show: false, frame: false, transparent: true }
+  await assert.rejects(
+    run(({ BrowserWindow }, options) => void new BrowserWindow(options), seeThrough),
+    /resizable: false/,
+  )
+  const size = await run(
+    ({ BrowserWindow }, options) => {
+      const window = new BrowserWindow(options)
+      window.setSize(300, 200)
+      return window.getSize()
+    },
+    { ...seeThrough, resizable: false },
+  )
+  assert.deepEqual(size, [300, 200])
+})
+
 test('a second start hands its command line over and ends', async () => {
   await run(({ app }) => {
     Object.assign(globalThis, { heard: [] })

@@ -58,6 +58,7 @@ export class BrowserWindow
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     afterReady('Cannot create BrowserWindow before app is ready')
     super('BrowserWindow', events)
+    if (options.transparent && options.resizable !== false) refuseResizing()
     this.id = newNumber()
     const { workArea } = primary()
     const { width = 800, height = 600 } = options
@@ -298,6 +299,7 @@ export class BrowserWindow
     changed(this)
   }
   setResizable(resizable: boolean) {
+    if (resizable && this[own].options.transparent) refuseResizing()
     if (resizable) this[own].fixedSize = undefined
     else if (this.isResizable()) this[own].fixedSize = sizeOf(boundsOf(this))
     setOptions(this, { resizable })
@@ -400,6 +402,11 @@ export class BrowserWindow
     this.emit('closed')
     windowEvents.closed()
   }
+}
+
+/** Electron only warns of it in its documentation: on Windows there is nothing to resize such a window by, and it may turn opaque. */
+function refuseResizing(): never {
+  throw new TypeError('A transparent window must have resizable: false')
 }
 
 const sizeOf = ({ width, height }: Electron.Size): Electron.Size => ({ width, height })

@@ -31,7 +31,7 @@ export function createCollectionWindow({
         height,
         frame: false,
         transparent: true,
-        resizable: true,
+        resizable: false,
         alwaysOnTop: true,
       },
       onLoaded: tellPage,

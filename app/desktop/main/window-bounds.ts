@@ -20,9 +20,12 @@ export function normalWindowBounds(workArea: Rectangle, kind: keyof typeof NORMA
   return { x, y, width, height, minWidth, minHeight }
 }
 
-type Fitted<Options> = Options & NormalBounds & { resizable: true }
+type Fitted<Options> = Options & NormalBounds & { resizable: boolean }
 
-/** A content window may ask for a large canvas; it gets what fits the work area, and can always be resized. */
+/**
+ * A content window may ask for a large canvas; it gets what fits the work area. It can always be resized, unless one sees
+ * through it: the system has no handles for such a window, and may stop showing what lies below.
+ */
 export function fitContentWindowOptions<Options extends BrowserWindowConstructorOptions>(
   options: Options,
   { x: areaX, y: areaY, width: areaWidth, height: areaHeight }: Rectangle,
@@ -37,7 +40,7 @@ export function fitContentWindowOptions<Options extends BrowserWindowConstructor
     height: down.length,
     minWidth: Math.min(options.minWidth || 420, across.length),
     minHeight: Math.min(options.minHeight || 300, down.length),
-    resizable: true,
+    resizable: !options.transparent,
   }
 }
 

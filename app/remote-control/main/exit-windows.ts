@@ -26,8 +26,8 @@ export function createExitCodeWindow({ channels, openPage, placement, mainWindow
 
   const codeWindow = createFeatureWindow(() => {
     const parent = visible(mainWindow)
-    const options = { ...CARD, width: 760, height: 520, title: asked.title, ...(parent && { parent, modal: true }) }
-    const window = openPage({ page: 'exit-code', options: { ...placement.fitBusinessWindowOptions(options), resizable: false } })
+    const options = { ...CARD, width: 760, height: 560, title: asked.title, ...(parent && { parent, modal: true }) }
+    const window = openPage({ page: 'exit-code', options: placement.fitBusinessWindowOptions(options) })
     placement.keepOnScreen(window)
     return window
   })
@@ -66,7 +66,7 @@ export function createExitProgressWindow({ openPage, placement, mainWindow }: Ne
     const options = { ...CARD, width: 560, height: 250, show: false, title: '正在处理退出', ...(parent && { parent }) }
     return openPage({
       page: 'exit-progress',
-      options: { ...placement.fitBusinessWindowOptions(options), resizable: false },
+      options: placement.fitBusinessWindowOptions(options),
       // Most ways out are over by then, and nothing flashes.
       onLoaded: (window) => window.show(),
     })

@@ -19,7 +19,7 @@ export function createShutdownWindow({
       page: 'remote-shutdown',
       uninvited: true,
       layer: 'shutdown',
-      options: { ...placement.fitBusinessWindowOptions(options), resizable: false },
+      options: placement.fitBusinessWindowOptions(options),
     })
     placement.keepOnScreen(window)
     return window
