@@ -55,7 +55,7 @@ function show(data: DailySafetyDisplayData) {
 
   const message = element('message')
   const words = data.content.trim() || '请注意课间、放学和校内活动安全。'
-  render(html`<div><h1 class="text">${titleOf(data)}</h1><p class="text">${words}</p></div>`, message)
+  render(html`<div class="words"><h1 class="text">${titleOf(data)}</h1><p class="text">${words}</p></div>`, message)
   fitText(message)
   scrollByItself(message)
 }
