@@ -79,28 +79,30 @@ function draw(): void {
     html`
       <header>
         <p>最近31天 · 早／午／晚分别登记</p>
-        <p class="status" role="status" data-failed=${status.failed ? '' : nothing}>${status.text}</p>
+        <p class="status" role="status" data-failed=${status.failed ? '' : nothing}>${records?.length ? status.text : ''}</p>
         <button class="button soft icon-only" title="刷新" aria-label="刷新" ?disabled=${busy} @click=${load}>${icon('refresh')}</button>
       </header>
-      <section class="card list scroll" aria-label="记录">${drawRecords()}</section>
-      <section class="card record">${chosen ? drawRecord(chosen) : html`<div class="empty">${icon('broom')}<h2>请选择记录</h2></div>`}</section>`,
+      ${records?.length ? drawRecords(records) : html`<section class="card instead">${drawInstead()}</section>`}`,
     element('page'),
   )
 }
 
-function drawRecords() {
-  if (!records) return html`<p class="empty">${busy ? html`<span class="spinner"></span>正在读取…` : nothing}</p>`
-  if (!records.length)
-    return status.failed
-      ? insteadOfContent('offline', status.text)
-      : insteadOfContent('broom', '暂无值日确认记录；尚未确认不代表没有打扫。')
-  return records.map((record) => {
-    const missing = record.students.filter(({ participation }) => participation === 'not_done').length
-    return html`<button aria-current=${record === chosen ? 'true' : nothing} @click=${() => turnTo(record)}>
-      <b class="grow">${headingOf(record)}${record.pending ? ' · 待同步' : ''}</b>
-      <span class=${missing ? 'pill warn' : 'pill faint'}>未参与 ${missing}人</span>
-    </button>`
-  })
+function drawInstead() {
+  if (busy) return html`<p class="empty"><span class="spinner"></span>正在读取…</p>`
+  if (status.failed) return insteadOfContent('offline', status.text)
+  return insteadOfContent('broom', '暂无值日确认记录；尚未确认不代表没有打扫。')
+}
+
+const drawRecords = (known: readonly DutyParticipationRecord[]) => html`
+  <section class="card list scroll" aria-label="记录">${known.map(drawEntry)}</section>
+  <section class="card record">${chosen ? drawRecord(chosen) : html`<div class="empty">${icon('broom')}<h2>请选择记录</h2></div>`}</section>`
+
+function drawEntry(record: DutyParticipationRecord) {
+  const missing = record.students.filter(({ participation }) => participation === 'not_done').length
+  return html`<button aria-current=${record === chosen ? 'true' : nothing} @click=${() => turnTo(record)}>
+    <b class="grow">${headingOf(record)}${record.pending ? ' · 待同步' : ''}</b>
+    <span class=${missing ? 'pill warn' : 'pill faint'}>未参与 ${missing}人</span>
+  </button>`
 }
 
 const drawRecord = (record: DutyParticipationRecord) => html`
