@@ -1,8 +1,11 @@
 import { html } from 'lit-html'
 import { ask } from '../../../page-kit/channels'
-import { toggle } from '../../../settings/kit/settings-fields'
+import { type Field, row, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { DeviceExitApprovalSettings } from '../../shared/channels'
+
+/** The school has the say, and this PC only tells. */
+const decided = (isOn: boolean, field: Field) => row(field, html`<span>${isOn ? '开启' : '关闭'}</span>`)
 
 export default {
   id: 'exitApprovalTab',
@@ -18,17 +21,13 @@ export default {
   saved: '退出审批设置已保存。',
   draw: (form) =>
     html`${[
-      toggle(form, 'requireForQuit', {
-        id: 'requireExitApprovalForQuit',
+      decided(form.values.requireForQuit, {
         label: '退出程序需要教师确认',
         help: '托盘、主面板、悬浮按钮、课程窗口里的退出程序都会等待教师允许。',
-        disabled: true,
       }),
-      toggle(form, 'requireForLogout', {
-        id: 'requireExitApprovalForLogout',
+      decided(form.values.requireForLogout, {
         label: '退出账号需要教师确认',
         help: '退出当前教室端账号、返回登录页前需要教师允许。',
-        disabled: true,
       }),
       toggle(form, 'emailNotify', {
         id: 'exitApprovalEmailNotify',
