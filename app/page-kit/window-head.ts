@@ -1,13 +1,30 @@
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { icon } from './icons'
 
-/** Gives a window that the system does not frame its head: the page's title, and what closes it. Nothing within another page. */
-export function drawWindowHead(): void {
+export interface WindowHead {
+  /** Stands between the title and what closes the window. */
+  beside?: unknown
+  close?: () => void
+  /** Nothing closes it. */
+  stays?: boolean
+}
+
+/**
+ * Gives a window that the system does not frame its head: the page's title, and what closes it. On a card (card-window.css)
+ * it is the card's. Draw it again when something in it has changed. Nothing within another page.
+ */
+export function drawWindowHead({ beside = nothing, close = () => window.close(), stays = false }: WindowHead = {}): void {
   if (window.parent !== window) return
+  const head = document.querySelector<HTMLElement>('.window-head') ?? createHead()
+  render(html`<h1>${document.title}</h1>${beside}${stays ? nothing : closeButton(close)}`, head)
+}
+
+function createHead(): HTMLElement {
   const head = Object.assign(document.createElement('header'), { className: 'window-head title-bar handle board' })
-  render(html`<h1>${document.title}</h1>${closeButton()}`, head)
-  document.documentElement.classList.add('headed')
-  document.body.prepend(head)
+  const card = document.getElementById('card')
+  if (!card) document.documentElement.classList.add('headed')
+  ;(card ?? document.body).prepend(head)
+  return head
 }
 
 export const closeButton = (close = () => window.close()) =>

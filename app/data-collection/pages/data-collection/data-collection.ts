@@ -3,6 +3,7 @@ import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { showError } from '../../../page-kit/error-line'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import type { DataCollectionPush } from '../../shared/collection'
 import { createCollectionForm } from '../collection-form'
 
@@ -20,12 +21,13 @@ listen('load-data-collection', (push) => {
   takeNoPress()
   shown = push
   const { title, description, fields } = push.task
-  element('title').textContent = title || '信息收集'
+  document.title = title || '信息收集'
+  drawWindowHead({ close })
   element('description').textContent = description
   element('description').hidden = !description
   form.show(fields)
 })
-element('close').onclick = close
+drawWindowHead({ close })
 element('submission').onsubmit = (event) => {
   event.preventDefault()
   void submit()

@@ -4,7 +4,7 @@ import { followOwnClass } from '../../../connection/kit/own-class'
 import { ask, tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import { closeButton } from '../../../page-kit/window-head'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import { averagePoints, type PointsRow } from '../../shared/points-statistics'
 
 const LENGTHS = [10, 20, 50, 100]
@@ -43,23 +43,24 @@ async function load(): Promise<void> {
 }
 
 function draw(hasFailed = false) {
+  // There may be more pupils than were asked for, of whom these figures would say nothing.
+  const isWhole = rows.length < limit
   const totals = [
-    ['参与学生数', rows.length, '人'],
-    ['最高积分', rows[0]?.total ?? 0, '分'],
-    ['平均积分', averagePoints(rows), '分'],
-  ] as const
+    ...(isWhole ? [['参与学生数', rows.length, '人'] as const] : []),
+    ['最高积分', rows[0]?.total ?? 0, '分'] as const,
+    ...(isWhole ? [['平均积分', averagePoints(rows), '分'] as const] : []),
+  ]
   const choose = (length: number) => {
     limit = length
     void load()
   }
+  drawWindowHead({
+    beside: html`<p>${className || (classId ? '未知班级' : '加载中...')}</p>
+      <dl>${totals.map(([label, figure, unit]) => html`<div><dt>${label}</dt><dd>${figure}<small>${unit}</small></dd></div>`)}</dl>`,
+    close: () => tell('close-ranking-window'),
+  })
   render(
     html`
-      <header class="board handle">
-        ${icon('trophy')}
-        <div class="grow"><h1>积分排行榜</h1><p>${className || (classId ? '未知班级' : '加载中...')}</p></div>
-        <dl>${totals.map(([label, figure, unit]) => html`<div><dt>${label}</dt><dd>${figure}<small>${unit}</small></dd></div>`)}</dl>
-        ${closeButton(() => tell('close-ranking-window'))}
-      </header>
       <main class="scroll" tabindex="0">
         ${rows.length && !hasFailed ? html`<ol>${rows.map(drawRow)}</ol>` : html`<p class="empty" role="status">${icon('chart')}<b>${status}</b></p>`}
       </main>

@@ -4,9 +4,11 @@ import { createDigitPad } from '../../../page-kit/digit-pad'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { drawWindowHead } from '../../../page-kit/window-head'
 
 takeNoPress()
 drawIcons()
+drawWindowHead()
 createDigitPad(element('pad'), {
   placeholder: '6 位退出码',
   action: '确认退出码',
@@ -14,12 +16,12 @@ createDigitPad(element('pad'), {
   legible: true,
   send: (code) => ask('submit-exit-approval-code', code),
   beside: html`<button type="button" class="button quiet" @click=${() => tell('cancel-exit-approval')}>取消退出</button>`,
-}).reset('')
+}).reset('请输入教师提供的 6 位退出码。')
 
 ask('get-exit-approval-request').then(
   ({ title, requestId, expiresAt }) => {
     document.title = title
-    element('title').textContent = title
+    drawWindowHead()
     // As the school wrote it: the teacher's phone shows the same.
     const until = expiresAt.replace('T', ' ').slice(0, 19) || '5 分钟'
     element('request').textContent = `申请编号：${requestId || '-'}\n有效期至：${until}`

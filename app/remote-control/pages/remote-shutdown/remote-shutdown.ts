@@ -4,6 +4,7 @@ import { ask, follow, tell, textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { drawWindowHead } from '../../../page-kit/window-head'
 import type { ShutdownConfirmationPayload } from '../../shared/shutdown'
 
 type Phase = ShutdownConfirmationPayload['phase']
@@ -48,9 +49,11 @@ function draw({ phase, remainingSeconds, message }: ShutdownConfirmationPayload)
       ${counts ? html`<time class="numbers">${clockOf(Math.max(0, remainingSeconds))}</time>` : nothing}
       <p>${phrases(counts ? tip : message || tip)}</p>
       <button class="button" ?disabled=${phase === 'executing'} @click=${press}>${button}</button>`,
-    element('card'),
+    element('notice'),
   )
   if (phase === 'cancelled') closeTimer = window.setTimeout(close, CANCELLED_SHOWN_MS)
 }
 
+// Closing would not stop it: whoever wants that says so below.
+drawWindowHead({ stays: true })
 follow(ask('get-shutdown-confirmation-state'), 'shutdown-confirmation-update', draw)
