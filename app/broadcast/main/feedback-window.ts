@@ -1,8 +1,9 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow, Display } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import { bannerHeight } from '../shared/banner-height'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 import type { UndeliveredFeedback } from '../shared/channels'
 
@@ -20,6 +21,7 @@ interface Subject {
 export function createFeedbackWindow({
   clock,
   isShown,
+  primaryDisplay,
   openPage,
   placement,
   announcer,
@@ -28,6 +30,7 @@ export function createFeedbackWindow({
   reinforceWindowTopmost,
 }: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & {
   isShown: (message: BroadcastMessage) => boolean
+  primaryDisplay: () => Pick<Display, 'bounds' | 'workArea'>
   reinforceWindowTopmost: ReinforceWindowTopmost
 }) {
   let subject: Subject | undefined
@@ -35,13 +38,21 @@ export function createFeedbackWindow({
   let undelivered: Subject[] = []
 
   const feedbackWindow = createFeatureWindow(() => {
-    // What did not arrive is told above the answers.
-    const height = subject?.undelivered ? 770 : 700
+    const { bounds, workArea } = primaryDisplay()
     const window = openPage({
       page: 'feedback',
       layer: 'message',
       uninvited: subject?.undelivered !== undefined,
-      options: placement.fitBusinessWindowOptions({ width: 600, height, frame: false, transparent: true, alwaysOnTop: true }),
+      options: placement.fitBusinessWindowOptions({
+        // Whoever answers still reads the banner.
+        y: workArea.y + bannerHeight(bounds),
+        width: 600,
+        // What did not arrive is told above the answers.
+        height: subject?.undelivered ? 670 : 600,
+        frame: false,
+        transparent: true,
+        alwaysOnTop: true,
+      }),
       onLoaded: tellPage,
     })
     placement.keepOnScreen(window)

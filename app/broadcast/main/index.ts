@@ -107,6 +107,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({
     ...core,
+    primaryDisplay: () => screen.getPrimaryDisplay(),
     reinforceWindowTopmost,
     isShown: (message) => windows.live().some((one) => broadcastMessageId(one.message) === broadcastMessageId(message)),
   })
