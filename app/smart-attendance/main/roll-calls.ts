@@ -36,7 +36,7 @@ export function createRollCalls({
     openPage({
       page: 'smart-attendance',
       options: {
-        ...placement.fitBusinessWindowOptions({ width: 1180, height: 760, minWidth: 960, minHeight: 640 }),
+        ...placement.fitBusinessWindowOptions({ width: 1600, height: 960, minWidth: 960, minHeight: 640 }),
         title: '智能考勤',
         frame: false,
         webPreferences: { backgroundThrottling: false },

@@ -51,8 +51,6 @@ const TONES: Readonly<Partial<Record<AttendanceStatus, PupilNote['tone']>>> = {
 /** A tab of the attendance tool, which goes by the class of this PC. A window of its own is told its session. */
 const isEmbedded = new URLSearchParams(location.search).get('embedded') === '1'
 
-drawWindowHead()
-
 let call: PicturedRollCall = beginRollCall(sessionOf({ mode: 'manual' }, { classId: '', className: '', schoolId: '', schoolName: '' }), [])
 /** The day on which the roll is taken. */
 let date = chinaDate(Date.now())
@@ -290,6 +288,7 @@ function draw() {
 }
 
 function drawPanel() {
+  drawHead()
   const { media } = source.state()
   render(drawView(), element('view'))
   element('test').hidden = !call.testMedia
@@ -394,12 +393,16 @@ function drawSettings() {
   </details>`
 }
 
-function drawFoot() {
+function drawHead() {
   const { schoolName, className, classId, manualMode, sessionId } = call.session
   const label = manualMode ? '桌面手动打开' : `会话 ${sessionId || '-'}`
+  const about = hasSession ? `${schoolName} ${className || classId} · ${label}` : '等待智能考勤会话...'
+  drawWindowHead({ beside: html`<p>${about}</p>` })
+}
+
+function drawFoot() {
   const isSending = working === 'submit'
   return html`
-    <p class="about own-heading">${hasSession ? `${schoolName} ${className || classId} · ${label}` : '等待智能考勤会话...'}</p>
     <p class="line" role="status">${line}</p>
     <div class="buttons">
       <button type="button" class="button" ?disabled=${working !== '' || !call.attendees.length}
