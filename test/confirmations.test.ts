@@ -92,11 +92,11 @@ test('what is marked without the school outlasts a restart and reaches it later,
   await popup.locator(READY).getByRole('button', { name: '否，还有未到' }).click()
   await popup.locator(READY).getByRole('button', { name: '座位9号 周若曦 出勤' }).click()
   await popup.getByRole('button', { name: '缺勤', exact: true }).click()
-  await popup.getByText('座位9号 · 缺勤').waitFor()
+  await popup.getByRole('button', { name: '座位9号 周若曦 缺勤' }).waitFor()
 
   await room.restart()
   popup = await room.page('scheduled-attendance')
-  await popup.getByText('座位9号 · 缺勤').waitFor()
+  await popup.getByRole('button', { name: '座位9号 周若曦 缺勤' }).waitFor()
   await popup.locator(READY).getByRole('button', { name: '座位46号 丁诺 出勤' }).click()
   await popup.getByRole('button', { name: '请假', exact: true }).click()
   await popup.getByRole('button', { name: '按天' }).click()

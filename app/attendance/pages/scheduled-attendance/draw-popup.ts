@@ -161,17 +161,15 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
     const rests = Boolean(busy) || !names
     return html`
       <header class="title-bar handle board">
-        <div class="title">
-          <h1>${heading()}</h1>
-          <p>${className()} · ${state.task?.date}</p>
-        </div>
+        <h1>${heading()}</h1>
+        <p>${className()} · ${state.task?.date}</p>
         ${drawPreviewMark()}
         <ul class="tiles">${tiles.map(([label, count, tone]) => html`<li class="pill ${tone}">${label}<b>${count}人</b></li>`)}</ul>
         ${drawSessions()} ${closeButton()}
       </header>
       <main class="editor">
         ${drawFailure()}
-        ${mode === 'numbers' ? drawExceptions(all) : nothing}
+        ${mode === 'numbers' ? drawLeaves(all) : nothing}
         <div class="students ${mode === 'numbers' ? 'number-board' : 'chart'}"></div>
       </main>
       <footer class="dock">
@@ -185,7 +183,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
             )}
           </div>
           <p class="chosen" role="status" title=${names}>${names ? html`已选：<b>${names}</b>` : '请选择需要标记的学生'}</p>
-          <p class="hint">可连续点选多人，再统一标记状态<br>已停止自动全勤</p>
+          <p class="hint">可连续点选多人，再统一标记状态${state.task?.manual ? nothing : html`<br>已停止自动全勤`}</p>
         </div>
         <div class="actions">
           <button class="button mark warn" ?disabled=${rests} @click=${() => actions.mark('late')}>迟到</button>
@@ -199,16 +197,20 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       </footer>`
   }
 
-  function drawExceptions(all: readonly Attendee[]) {
-    const away = all.filter(({ status }) => status !== 'present')
-    if (!away.length) return html`<p class="first">先点座位号，再选择迟到、请假或缺勤。</p>`
+  /** For how long somebody is away; all else stands on the cards. */
+  function drawLeaves(all: readonly Attendee[]) {
+    if (all.every(({ status }) => status === 'present')) return html`<p class="first">先点座位号，再选择迟到、请假或缺勤。</p>`
+    const leaves = all.flatMap(({ student, status, leave }) => {
+      const length = status === 'leave' && leaveText(leave)
+      return length ? [{ student, length }] : []
+    })
+    if (!leaves.length) return nothing
     return html`
       <ul class="exceptions" aria-label="异常学生">
-        ${away.map(({ student, status, leave }) => {
-          const length = status === 'leave' && leaveText(leave)
-          return html`<li data-tone=${TONES[status] ?? nothing}><b>${student.name}</b>
-            <span>${student.number ? `座位${student.number}号` : '未设座位号'} · ${STATUS_NAMES[status]}${length ? ` · ${length}` : ''}</span></li>`
-        })}
+        ${leaves.map(
+          ({ student, length }) => html`<li data-tone=${TONES.leave}><b>${student.name}</b>
+            <span>${student.number ? `座位${student.number}号` : '未设座位号'} · ${STATUS_NAMES.leave} · ${length}</span></li>`,
+        )}
       </ul>`
   }
 
