@@ -17,5 +17,8 @@ test('a running quiz goes on when the school tells it once more, and gives way t
   assert.equal(after(answered, { ...start, questions: [{ id: 3 }] }).revision, 3)
   assert.equal(after(answered, { type: 'desktop_quiz_sync' }).state, 'received')
   assert.equal(after(answered, { type: 'desktop_quiz_end', sessionId: 'another' }), answered)
+  assert.equal(after(answered, { type: 'desktop_quiz_end', deliveryId: 'another' }), answered)
   assert.equal(after(answered, { type: 'desktop_quiz_end' }).state, 'ended')
+  const received = after(answered, { type: 'desktop_quiz_sync', deliveryId: 5 })
+  assert.equal(after(received, { type: 'desktop_quiz_end', deliveryId: '5' }).state, 'ended')
 })

@@ -10,6 +10,7 @@ export const waiting = (classId: string): ScreenQuiz => ({
   revision: 0,
   state: 'waiting',
   sessionId: '',
+  deliveryId: '',
   title: '',
   questions: [],
   timePerQuestion: DEFAULT_SECONDS,
@@ -23,7 +24,9 @@ export const waiting = (classId: string): ScreenQuiz => ({
 export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevision: () => number): ScreenQuiz {
   const { type } = push
   const sessionId = firstText(push, 'sessionId', 'session_id')
-  const isOwn = !sessionId || sessionId === quiz.sessionId
+  const deliveryId = text(push.deliveryId)
+  // A teacher may put away questions that are only shown, while pupils answer others here.
+  const isOwn = sessionId ? sessionId === quiz.sessionId : !deliveryId || deliveryId === quiz.deliveryId
   if (type === 'desktop_quiz_answer') return isOwn ? { ...quiz, submitted: number(push.totalSubmitted) || 0 } : quiz
   if (type === 'desktop_quiz_end') return isOwn ? { ...quiz, state: 'ended', sessionId: '', questions: [], mayStart: false } : quiz
   if (type !== 'desktop_quiz_start' && type !== 'desktop_quiz_sync') return quiz
@@ -38,6 +41,7 @@ export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevisi
     revision: nextRevision(),
     state: isStart ? 'running' : 'received',
     sessionId,
+    deliveryId,
     title: text(push.title) || '在线答题',
     questions,
     timePerQuestion: Math.max(0, number(timePerQuestion) || 0),

@@ -9,6 +9,8 @@ export interface ScreenQuiz {
   state: 'waiting' | 'received' | 'running' | 'ended'
   /** Empty until it runs. */
   sessionId: string
+  /** By which a teacher puts these questions away, if they were sent with one. */
+  deliveryId: string
   title: string
   questions: ScreenQuestion[]
   /** Seconds for each question; 0 for no limit. */
