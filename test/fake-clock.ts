@@ -20,6 +20,11 @@ export function createFakeClock(start = 0) {
     /** How many timers wait. */
     waiting: () => timers.length,
     settle,
+    /** Somebody sets the PC's clock, which no timer follows. */
+    set(by: number) {
+      time += by
+      for (const timer of timers) timer.at += by
+    },
     async advance(ms: number) {
       const end = time + ms
       await settle()

@@ -54,6 +54,21 @@ test('an older device is paired with the code on the screen', async (context) =>
   assert.equal((await post('pair', { code, deviceId: 'OLD-02' })).status, 403)
 })
 
+test('whoever asks too often is turned away for a minute, whatever the clock is set to', async (context) => {
+  const { url, clock } = await open(context)
+  const guess = async () => (await fetch(`${url}/quiz/v1/pair`, { method: 'POST', body: '{"code":"000000"}' })).status
+  const guessOn = async () => {
+    while ((await guess()) === 403);
+  }
+  await guessOn()
+  await clock.advance(59_000)
+  assert.equal(await guess(), 429)
+  await clock.advance(1000)
+  await guessOn()
+  clock.set(-8 * 3600_000)
+  assert.equal(await guess(), 403)
+})
+
 test('a device finds its PC by asking the network, and one of another PC is only listed', async (context) => {
   const { service, discoveryPort } = await open(context)
   const socket = createSocket('udp4')
@@ -100,8 +115,9 @@ async function open(context: TestContext) {
   await new Promise<void>((resolve) => probe.bind(0, resolve))
   const discoveryPort = probe.address().port
   await new Promise<void>((resolve) => probe.close(() => resolve()))
+  const clock = createFakeClock(Date.parse('2026-09-01T00:00:00Z'))
   const service = createWirelessQuizService({
-    clock: createFakeClock(1_000_000),
+    clock,
     folder: createTestFolder(context),
     scope: () => CLASS,
     changed() {},
@@ -114,6 +130,7 @@ async function open(context: TestContext) {
   const url = `http://127.0.0.1:${service.snapshot().port}`
   return {
     service,
+    clock,
     url,
     discoveryPort,
     async post(action: string, said: unknown, headers: Record<string, string> = {}) {

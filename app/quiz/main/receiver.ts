@@ -37,9 +37,11 @@ export function createReceiver(needs: ReceiverNeeds) {
 
   function limit(key: string, most: number): void {
     const now = clock.now()
+    // Also after the PC's clock was set back: devices would be turned away for as long.
+    const isOver = ({ since }: { since: number }) => Math.abs(now - since) >= WINDOW_MS
     let counted = counts.get(key)
-    if (!counted || now - counted.since >= WINDOW_MS) {
-      for (const [other, { since }] of counts) if (now - since >= WINDOW_MS) counts.delete(other)
+    if (!counted || isOver(counted)) {
+      for (const [other, one] of counts) if (isOver(one)) counts.delete(other)
       counted = { since: now, count: 0 }
       counts.set(key, counted)
     }
