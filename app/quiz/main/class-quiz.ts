@@ -13,6 +13,9 @@ const MOST_QUESTIONS = 200
 const MOST_EVENTS = 500
 const MOST_SECONDS = 3600
 const DEFAULT_GROUP = 4
+const LOOK_EVERY_MS = 1000
+/** Less than this is how clocks and busy PCs go. */
+const LEAST_MOVE_MS = 5000
 const ASKING = '请先结束当前收答'
 const NOT_ASKED = '本题未开始、已结束或题号已切换'
 
@@ -29,7 +32,7 @@ export interface AcceptedAnswer {
 }
 
 export interface ClassQuizNeeds {
-  clock: Pick<Clock, 'now'>
+  clock: Clock
   scope: QuizClassScope
   records: ClassRecords
   registry: DeviceRegistry
@@ -73,18 +76,32 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     }
   }
 
-  /** The question that is being asked, unless its time is over. */
+  /** The question that is being asked. */
   function asked(): QuizQuestion | undefined {
     const question = records.current()
-    if (question?.status !== 'active') return undefined
-    if (question.deadline === null || clock.now() < question.deadline) return question
-    void end('timeout').catch(notKept)
-    return undefined
+    return question?.status === 'active' ? question : undefined
+  }
+
+  /** Ends a question by its time. The class has as much of it as it was given, though somebody sets the PC's clock. */
+  function countDown(question: QuizQuestion, deadline: number): void {
+    const wait = between(deadline - clock.now(), 0, LOOK_EVERY_MS)
+    const expected = clock.now() + wait
+    clock.after(wait, () => {
+      if (asked() !== question) return
+      const late = clock.now() - expected
+      const moved = Math.abs(late) < LEAST_MOVE_MS ? 0 : late
+      if (moved) {
+        Object.assign(question, { startedAt: question.startedAt + moved, deadline: deadline + moved })
+        changed()
+      }
+      if (clock.now() < deadline + moved) countDown(question, deadline + moved)
+      else void end('timeout').catch(notKept)
+    })
   }
 
   async function end(endReason: EndReason): Promise<void> {
-    const question = records.current()
-    if (question?.status !== 'active') return
+    const question = asked()
+    if (!question) return
     Object.assign(question, { status: 'ended', endedAt: clock.now(), endReason })
     changed()
     await records.end(question)
@@ -151,6 +168,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       correctAnswer: '',
     }
     const kept = records.ask(question)
+    if (question.deadline !== null) countDown(question, question.deadline)
     changed()
     await kept
   }
@@ -346,7 +364,6 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     removeDevice: (id: string) => void delete devices[id],
 
     snapshot() {
-      asked()
       const current = records.current()
       const listed = Object.values(devices)
         .filter(isListed)

@@ -186,6 +186,27 @@ test('a question ends by its time', async (context) => {
   assert.deepEqual([service.snapshot().current?.endReason, service.snapshot().statistics.total], ['timeout', 1])
 })
 
+test('a class has as much time as before when the clock of the PC is set', async (context) => {
+  const { service, connect, ask, clock } = open(context)
+  const { answer } = await connect('DEVICE-1')
+  for (const [number, hours] of [8, -8].entries()) {
+    const sessionId = await ask({ number: `${number}`, duration: 30 })
+    await clock.advance(9500)
+    clock.set(hours * 3600_000)
+    await answer(sessionId, 'A', 'e1')
+    await clock.advance(500)
+    const { deadline = 0 } = service.snapshot().current ?? {}
+    assert.equal(Number(deadline) - clock.now(), 20_000)
+    await clock.advance(19_900)
+    await answer(sessionId, 'B', 'e2')
+    await clock.advance(100)
+    await assert.rejects(answer(sessionId, 'C', 'e3'), { status: 409 })
+  }
+  await service.control('restart', { expectedSessionId: service.snapshot().current?.id })
+  const { startedAt = 0, deadline } = service.snapshot().current ?? {}
+  assert.equal(Number(deadline) - startedAt, 30_000)
+})
+
 test('no number is asked twice in an activity, and nothing is asked of nobody', async (context) => {
   const { service, connect, ask } = open(context)
   await assert.rejects(ask(), { message: '请先连接设备并命名' })

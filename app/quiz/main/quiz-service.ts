@@ -176,7 +176,6 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
 
   function tick(): void {
     void follow().catch(() => {})
-    open?.asked()
     const before = signature
     signature = signatureNow()
     if (registry.expire() || signature !== before) changed()
