@@ -56,6 +56,9 @@ test("the school's row stands once it holds all of this PC's", () => {
   assert.equal(mergeRows(local, remote(NOW), 'here')[0]?.score, 70)
   assert.equal(mergeRows(local, remote(NOW - 1), 'here')[0]?.score, 80)
   assert.equal(mergeRows(local, remote(NOW), 'elsewhere')[0]?.score, 80)
+  // The PC's clock was an hour ahead until now.
+  const more = recordDaily(local, session(NOW, 600, 90), NOW - 3600_000)
+  assert.equal(mergeRows(more, remote(NOW), 'here')[0]?.score, 90)
 })
 
 test('a class sees its days of one kind, and what they come to', () => {

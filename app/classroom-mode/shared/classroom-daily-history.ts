@@ -75,7 +75,9 @@ export function recordDaily(rows: readonly ClassroomDailyRow[], input: Classroom
   const totals = { score, validSeconds, observedSeconds, measurementCount, measurementSum, deviceKey, calibration }
   const known = kept.find((row) => row.key === key)
   const sessionTotals = { ...known?.sessionTotals, [`${startedAt}:${deviceKey}`]: totals }
-  const row = { key, classId, date, mode, style, version: VERSION, ...combine(Object.values(sessionTotals)), updatedAt: now, sessionTotals }
+  // Where the PC's clock was set back, the school would take this for older than what it has.
+  const updatedAt = Math.max(now, (known?.updatedAt ?? 0) + 1)
+  const row = { key, classId, date, mode, style, version: VERSION, ...combine(Object.values(sessionTotals)), updatedAt, sessionTotals }
   return newestFirst([...kept.filter((other) => other !== known), row]).map((one) => {
     const { sessionTotals: _closed, ...summary } = one
     return one.date < yesterday ? summary : one
