@@ -15,7 +15,7 @@ const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
 })
 
 /** A school that answers each route as the test says, or else as a good one. */
-function createSync(context: TestContext, answers: Record<string, (body: Record<string, unknown>) => object> = {}) {
+function createSync(context: TestContext, answers: Record<string, (body: Record<string, unknown>, timeoutMs: number) => object> = {}) {
   const papers = createFakePapers(context, {
     askModel: async () => ({ content: '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}' }),
   })
@@ -30,9 +30,9 @@ function createSync(context: TestContext, answers: Record<string, (body: Record<
   const sync = createPaperGradingSync({
     ...papers,
     archive,
-    request: async ({ path, query, body }) => {
+    request: async ({ path, query, body, timeoutMs = 0 }) => {
       asked.push([path.split('/').at(-1), query?.ids].filter(Boolean).join(' '))
-      const data = { ...good, ...answers }[path]?.(fields(body))
+      const data = { ...good, ...answers }[path]?.(fields(body), timeoutMs)
       return data && 'success' in data ? (data as SchoolAnswer) : { success: true, message: '', data, body: {}, answeredAt: 0 }
     },
   })
@@ -99,6 +99,18 @@ test('a paper that the school does not want holds up no other, and a school that
   context.mock.method(clock, 'now', () => earlier)
   await sync.run()
   assert.ok(whatWasAsked().includes('submissions'))
+  sync.dispose()
+})
+
+test('a large photo has the time that a slow line takes', async (context) => {
+  const kilobytesASecond = 40
+  const { archive, sync, capture } = createSync(context, {
+    '/paper-grading/submissions': (body, timeoutMs) =>
+      JSON.stringify(body).length / kilobytesASecond < timeoutMs ? { id: 7, version: 1 } : refused(0, '没有回应'),
+  })
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  await capture('x'.repeat(3_000_000))
+  assert.deepEqual(await sync.run(), { supported: true, annotationsSupported: true, pending: 0, lastError: '', uploading: false })
   sync.dispose()
 })
 

@@ -11,6 +11,8 @@ import type { PaperSummary, StoredPaper } from './stored-paper'
 const SOON_MS = 400
 const NEXT_MS = 500
 const PATIENCE_MS = 20_000
+/** In bytes a millisecond: all classes of a school photograph their papers at the end of the same lesson. */
+const SLOWEST_LINE = 32
 const MOST_UPLOADS = 5
 const MOST_ASKED = 50
 /** News of papers are asked for no more often, unless somebody wants them now. */
@@ -168,8 +170,11 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   async function upload({ store, ensureCurrent }: OpenArchive, { id, photo, task, cloudPayload }: StoredPaper): Promise<void> {
     if (hasMarks(cloudPayload) && !status.annotationsSupported) throw new Stopped(NO_MARKS, 409)
     const questionImages = await Promise.all((task.questionPhotos ?? []).map(store.photo))
-    const body = { ...cloudPayload, task: { ...fields(cloudPayload?.task), questionImages }, image: await store.photo(photo) }
-    const answer = await request({ method: 'POST', path: '/paper-grading/submissions', body, timeoutMs: PATIENCE_MS })
+    const image = await store.photo(photo)
+    const body = { ...cloudPayload, task: { ...fields(cloudPayload?.task), questionImages }, image }
+    const length = [image, ...questionImages].reduce((sum, picture) => sum + picture.length, 0)
+    const timeoutMs = PATIENCE_MS + length / SLOWEST_LINE
+    const answer = await request({ method: 'POST', path: '/paper-grading/submissions', body, timeoutMs })
     ensureCurrent()
     const { id: given, version } = fields(dataOf(answer))
     const cloudId = text(given)
