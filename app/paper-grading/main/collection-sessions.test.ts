@@ -53,6 +53,17 @@ test('papers are graded while the next ones are photographed, and the collection
   await sessions.canChangeTask()
 })
 
+test('whoever presses at the same time as others changes no question under a collection', async (context) => {
+  const room = createSessions(context).open()
+  const { archive, sessions } = room
+  const ask = (questionText: string) => sessions.setTask({ question: { questionText } })
+  const [, , begun, late] = await Promise.allSettled([ask('1+1=?'), ask('1+2=?'), sessions.start(AI), ask('1+3=?')])
+  assert.match(String(late.status === 'rejected' && late.reason), /请先结束本次收卷/)
+  assert.equal((await archive.context()).task?.questionText, '1+2=?')
+  assert.ok(begun.status === 'fulfilled')
+  assert.equal((await layer(room, begun.value)('one')).paperNumber, 1)
+})
+
 test('after the client was killed no photographed paper is missing, and the next pupil has its turn', async (context) => {
   const { open, folder, connection } = createSessions(context)
   const before = open()

@@ -14,7 +14,7 @@ import {
   type SessionStatus,
   summarize,
 } from '../shared/collection'
-import type { CapturedPaper, GradingMode, PaperGradingStudent, PaperRecord } from '../shared/papers'
+import type { CapturedPaper, GradingMode, PaperGradingStudent, PaperRecord, TaskView } from '../shared/papers'
 import { clip } from '../shared/task'
 import type { AiGrading } from './ai-grading'
 import type { OpenArchive, PaperArchive } from './paper-archive'
@@ -86,6 +86,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   const running = new Map<string, Job>()
   /** One file after another. */
   let written: Promise<unknown> = Promise.resolve()
+  /** The last one to set the question, or to begin a collection by it. */
+  let begun: Promise<unknown> = Promise.resolve()
 
   const pathOf = ({ key }: PaperGradingScope) => join(folder, key, 'collection-session.json')
   const papersOf = ({ store }: OpenArchive, { id }: Pick<PaperCollectionSession, 'id'>) =>
@@ -238,55 +240,72 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     return students.sort((one, other) => inChineseOrder(one.seatNumber, other.seatNumber))
   }
 
+  /** Several press at once: nobody's question may take the place of one by which a collection has just begun. */
+  async function inTurn<Result>(begin: () => Promise<Result>): Promise<Result> {
+    const scope = archive.scope()
+    const beginning = begun.then(() => (archive.isCurrent(scope) ? begin() : refuse(OTHER_LOGIN)))
+    begun = beginning.catch(() => {})
+    return beginning
+  }
+
+  async function canChangeTask(): Promise<void> {
+    if (isOpen((await load()).session)) refuse('请先结束本次收卷，再切换模式或题目')
+  }
+
+  async function start(input: unknown): Promise<PaperCollectionProgress> {
+    const own = await load()
+    const { session } = own
+    if (session?.status === 'closing') refuse('正在完成本次收卷，请稍候')
+    if (session?.status === 'capturing') return progressOf(own)
+    const task = own.store.task() ?? refuse('题目尚未准备好')
+    if (session?.status === 'paused') {
+      if (session.taskId !== task.id) refuse('当前题目与未结束的收卷场次不一致')
+      session.status = 'capturing'
+      session.error = undefined
+    } else {
+      const { deferGrading, autoSave, startStudentId } = fields(input)
+      const mode = word(fields(input).mode, 'ai', 'teacher')
+      const model = clip(fields(input).model, 230)
+      if (mode === 'ai' && !model) refuse('请先选择支持图片的AI模型')
+      const collectionMethod = word(fields(input).collectionMethod, 'qr', 'seat', 'paper')
+      const order = collectionMethod === 'seat' ? await seatOrder(own) : []
+      const rosterIds = (await archive.roster(own.scope)).map(({ id }) => id)
+      own.ensureCurrent(OTHER_LOGIN)
+      own.report = undefined
+      own.session = {
+        id: randomUUID(),
+        taskId: task.id,
+        title: task.title,
+        mode,
+        model,
+        deferGrading: mode === 'ai' && deferGrading === true,
+        autoSave: autoSave === true,
+        collectionMethod,
+        seatOrder: order,
+        seatCursor: Math.max(
+          0,
+          order.findIndex(({ id }) => id === text(startStudentId)),
+        ),
+        status: 'capturing',
+        startedAt: new Date(clock.now()).toISOString(),
+        rosterIds,
+      }
+    }
+    save(own)
+    enqueueWaiting(own)
+    return progressOf(own)
+  }
+
   /** The one that a page means, if it still is the class's. */
   const sessionIn = ({ session }: Loaded, input: unknown) => (session?.id === firstText(input, 'sessionId') ? session : undefined)
 
   return {
-    async start(input: unknown): Promise<PaperCollectionProgress> {
-      const own = await load()
-      const { session } = own
-      if (session?.status === 'closing') refuse('正在完成本次收卷，请稍候')
-      if (session?.status === 'capturing') return progressOf(own)
-      const task = own.store.task() ?? refuse('题目尚未准备好')
-      if (session?.status === 'paused') {
-        if (session.taskId !== task.id) refuse('当前题目与未结束的收卷场次不一致')
-        session.status = 'capturing'
-        session.error = undefined
-      } else {
-        const { deferGrading, autoSave, startStudentId } = fields(input)
-        const mode = word(fields(input).mode, 'ai', 'teacher')
-        const model = clip(fields(input).model, 230)
-        if (mode === 'ai' && !model) refuse('请先选择支持图片的AI模型')
-        const collectionMethod = word(fields(input).collectionMethod, 'qr', 'seat', 'paper')
-        const order = collectionMethod === 'seat' ? await seatOrder(own) : []
-        const rosterIds = (await archive.roster(own.scope)).map(({ id }) => id)
-        own.ensureCurrent(OTHER_LOGIN)
-        // Somebody has pressed twice.
-        if (own.session?.status === 'capturing') return progressOf(own)
-        own.report = undefined
-        own.session = {
-          id: randomUUID(),
-          taskId: task.id,
-          title: task.title,
-          mode,
-          model,
-          deferGrading: mode === 'ai' && deferGrading === true,
-          autoSave: autoSave === true,
-          collectionMethod,
-          seatOrder: order,
-          seatCursor: Math.max(
-            0,
-            order.findIndex(({ id }) => id === text(startStudentId)),
-          ),
-          status: 'capturing',
-          startedAt: new Date(clock.now()).toISOString(),
-          rosterIds,
-        }
-      }
-      save(own)
-      enqueueWaiting(own)
-      return progressOf(own)
-    },
+    start: (input: unknown): Promise<PaperCollectionProgress> => inTurn(() => start(input)),
+    setTask: (input: unknown): Promise<TaskView> =>
+      inTurn(async () => {
+        await canChangeTask()
+        return archive.setTask(input)
+      }),
 
     /** The paper is on the disk when this answers. */
     async enqueue(input: unknown): Promise<CapturedPaper> {
@@ -367,9 +386,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     },
 
     /** Papers that belong together are graded by one question. */
-    async canChangeTask(): Promise<void> {
-      if (isOpen((await load()).session)) refuse('请先结束本次收卷，再切换模式或题目')
-    },
+    canChangeTask,
 
     /** Papers are being collected or graded. */
     isAtWork: () => running.size > 0 || isCollecting(),

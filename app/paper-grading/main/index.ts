@@ -70,11 +70,10 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
   })
 
   /** The question stands on the papers. */
-  async function setExternalTask(): Promise<TaskView> {
-    await sessions.canChangeTask()
+  function setExternalTask(): Promise<TaskView> {
     const today = chinaDate(clock.now()).split('-').map(Number).join('/')
     const question = { questionText: '请以作业照片中的完整题目和学生作答为准。' }
-    return archive.setTask({ source: 'external', title: `现场拍题 · ${today}`, question })
+    return sessions.setTask({ source: 'external', title: `现场拍题 · ${today}`, question })
   }
 
   /** The public bank knows the answers to its own questions. */
@@ -94,7 +93,7 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
       await sessions.canChangeTask()
       const whole = await completed(question, source)
       if (archive.scope().session !== session) refuse('账号或班级已切换，请重新选题')
-      await archive.setTask({ ...fields(intent), question: whole })
+      await sessions.setTask({ ...fields(intent), question: whole })
     }
     presentation.openEmbedded({ view: view === 'archive' ? 'archive' : 'capture', studentId: firstText(intent, 'studentId'), classId })
   }
@@ -138,10 +137,7 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
     return true
   })
   serve('external', setExternalTask)
-  serve('task', async (intent) => {
-    await sessions.canChangeTask()
-    return archive.setTask(intent)
-  })
+  serve('task', sessions.setTask)
   serve('models', () => readModels(requestDesktopAI))
 
   serve('start', async (wanted) => {
