@@ -73,14 +73,8 @@ function renderPupil(name: string, task: string) {
 }
 
 function updateSummary(rows: readonly WeeklyDutyRow[]): void {
-  const today = rows.filter(({ weekday }) => weekday === chinaWeekday(Date.now()))
   const days = new Set(rows.map(({ weekday }) => weekday).filter(Boolean))
-  write({
-    'week-count': `${rows.length} 人次`,
-    'week-days': `覆盖 ${days.size} 天`,
-    'today-names': today.map(({ student }) => student).join('、') || '未安排',
-    'today-areas': [...new Set(today.map(({ area }) => area))].join('、') || '今天暂无值日范围',
-  })
+  write({ week: `本周安排：${rows.length} 人次，覆盖 ${days.size} 天` })
 }
 
 function renderError(message: string): void {

@@ -125,10 +125,10 @@ function renderCell(
   if (!subjectName) return html`<td class=${className}><span class="none">未排课</span></td>`
   const weeks = [...new Set(courses.map(({ weekLabel }) => weekLabel).filter(Boolean))].join(' / ')
   const letters = Math.max(...courses.map(lineLength))
-  return html`<td class=${className}>
-    <div class="courses"><b style=${`--letters: ${letters}`}>${courses.map(renderCourse)}</b></div>
+  return html`<td class=${className} style=${`--letters: ${letters}; --lines: ${courses.length}`}>
+    <div class="courses"><b>${courses.map(renderCourse)}</b></div>
     <span class="spoken">${WEEKDAYS[day]} / ${lesson.periodName} ${weeks}</span>
-    ${state && html`<small class="state">${state === 'current' ? '进行中' : '下一节'}</small>`}
+    ${state && html`<small class="when">${state === 'current' ? '进行中' : '下一节'}</small>`}
   </td>`
 }
 
