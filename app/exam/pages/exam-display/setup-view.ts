@@ -63,7 +63,7 @@ export function setupView(setup: Setup, act: SetupActions, camera: Camera) {
     <label class=${kind} title=${title}><input type="checkbox" role=${kind === 'check' ? nothing : 'switch'} .checked=${live(draft[key])}
       @change=${(event: Event) => act.edit({ [key]: checked(event) })}> ${label}</label>`
   const detail = (shown: SwitchKey, label: string, key: TextKey, entry: Entry) =>
-    html`<div class="detail">${tick(shown, label, 'check')}${input(key, entry)}</div>`
+    html`<div class="detail">${tick(shown, label, 'check')}${draft[shown] ? input(key, entry) : nothing}</div>`
 
   const state = session && snapshot(session, now)
   const isHeld = !!state && state.status !== 'ended'
