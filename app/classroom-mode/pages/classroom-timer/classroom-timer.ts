@@ -60,7 +60,8 @@ function clock(ms: number): string {
   return `${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`
 }
 
-const numbersOf = (form: HTMLFormElement) => [...form.querySelectorAll('input')].map(({ valueAsNumber }) => valueAsNumber || 0)
+const numbersOf = (form: HTMLFormElement) =>
+  [...form.querySelectorAll<HTMLInputElement>('input[type=number]')].map(({ valueAsNumber }) => valueAsNumber || 0)
 
 function startOwn(event: Event): void {
   event.preventDefault()
@@ -80,12 +81,12 @@ const setup = () => html`
     <span>自定义</span>
     <label><input class="input numbers" type="number" min="0" max="1440" value="5" aria-label="分钟">分钟</label>
     <label><input class="input numbers" type="number" min="0" max="59" value="0" aria-label="秒">秒</label>
+    <p class="message" role="alert">${message}</p>
+    <label class="check"><input type="checkbox" .checked=${startsCompact} @change=${({ target }: Event) => {
+      startsCompact = (target as HTMLInputElement).checked
+    }}>从右上角小窗开始</label>
     <button class="button" ?disabled=${isBusy}>开始倒计时</button>
-  </form>
-  <label class="check"><input type="checkbox" .checked=${startsCompact} @change=${({ target }: Event) => {
-    startsCompact = (target as HTMLInputElement).checked
-  }}>从右上角小窗开始</label>
-  <p class="message" role="alert">${message}</p>`
+  </form>`
 
 function running() {
   const { status, left, part } = now()
