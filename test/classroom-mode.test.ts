@@ -98,6 +98,13 @@ test('a class that reads gets a score and a campus, which wait for it wherever i
   await room.letPass(5000)
   session = await room.page('classroom-mode')
   await shows(grown)
+
+  // A press by mistake does not end what a class has its score of.
+  await press(session, '结束早读')
+  await press(session, '继续早读')
+  await press(session, '结束早读')
+  await session.getByRole('dialog').getByRole('button', { name: '结束早读' }).click()
+  await room.gone('classroom-mode')
 })
 
 test('a session comes back after a lock, and its day outlives a client that is killed', async () => {

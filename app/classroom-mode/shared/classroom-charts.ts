@@ -37,7 +37,8 @@ export function wholeCurve(
   { now, points, labels = 7 }: { now: number; points: number; labels?: number },
 ): ChartData & { segments: CurvePoint[][] } {
   const span = { startAt, endAt: scheduled ? endAt : Math.max(now, startAt + 1000) }
-  return { ...span, segments: curveSegments(samples, span, points), labels: timeLabels(span, labels) }
+  const isShort = span.endAt - span.startAt < labels * 60_000
+  return { ...span, segments: curveSegments(samples, span, points), labels: timeLabels(span, labels, isShort) }
 }
 
 export function bucketSamples(samples: readonly TimelineSample[], { startAt, endAt }: ChartSpan, count: number): (number | null)[] {

@@ -43,14 +43,15 @@ function say(context: CanvasRenderingContext2D, height: number): void {
   context.fillText('等待有效声音数据', 12, height * 0.75)
 }
 
-/** The last minutes, bar by bar: what the class hears of itself. Answers the labels of its time axis. */
+/** The last minutes, bar by bar: what the class hears of itself. Answers the labels of its time axis, none while it is empty. */
 export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession, now: number, minutes: number): string[] {
   const place = prepare(canvas)
   if (!place) return []
   const { context, width, height } = place
   const most = Math.max(12, Math.floor(width / (BAR_WIDTH * screenScale())))
   const { values, labels } = recentBars(session.samples, session.window, { now, minutes, most })
-  if (values.every((value) => value === null)) say(context, height)
+  const isSilent = values.every((value) => value === null)
+  if (isSilent) say(context, height)
   const step = width / values.length
   const wide = Math.min(WIDEST_BAR * screenScale(), step * 0.8)
   const colours = context.createLinearGradient(0, height, 0, 0)
@@ -65,7 +66,7 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
     context.roundRect((index + 0.5) * step - wide / 2, height - tall, wide, tall, [3, 3, 0, 0])
   }
   context.fill()
-  return labels
+  return isSilent ? [] : labels
 }
 
 /** All of the session. Two hours of it have to be drawn within one frame, on a PC that is much slower than this one. */
@@ -80,7 +81,7 @@ export function drawWhole(canvas: HTMLCanvasElement, session: ClassroomSession, 
   })
   if (!data.segments.length) say(context, height)
   paintSoundCurve(context, data, { width, height, colour: COLOURS[session.mode] })
-  return data.labels
+  return data.segments.length ? data.labels : []
 }
 
 function paintSoundCurve(
