@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, listen, tell } from '../../../page-kit/channels'
+import { timeOfDay } from '../../../page-kit/time-of-day'
 import { choice, row, textEntry, toggle, unfolding } from '../../../settings/kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
 import { countdown } from '../../shared/countdown'
@@ -23,20 +24,19 @@ function preview({ values }: Form) {
 function moment(form: Form) {
   const key = `${form.values.type}Date` as const
   const [day = '', time = '09:00'] = form.values[key].split('T')
-  const edit = (newDay: string, newTime: string) => form.edit({ [key]: newDay && `${newDay}T${newTime || '09:00'}` })
-  const entered = ({ target }: Event) => (target as HTMLInputElement).value
+  const edit = (newDay: string, newTime: string) => form.edit({ [key]: newDay && `${newDay}T${newTime}` })
   const isCustom = form.values.type === 'custom'
   return html`
     ${row(
       { id: `${key}Day`, label: '目标日期', help: isCustom ? '可设置考试、活动或其他重要事项。' : '系统参考日期，可按学校安排修改。' },
       html`<span class="countdown-day">
         ${isCustom ? nothing : html`<button class="button quiet" @click=${() => form.edit({ [key]: defaultDate(form.values.type) })}>恢复参考日期</button>`}
-        <input id="${key}Day" class="input" type="date" max="2099-12-31" .value=${live(day)} @input=${(event: Event) => edit(entered(event), time)}>
+        <input id="${key}Day" class="input" type="date" max="2099-12-31" .value=${live(day)} @input=${({ target }: Event) => edit((target as HTMLInputElement).value, time)}>
       </span>`,
     )}
     ${row(
-      { id: `${key}Time`, label: '目标时间' },
-      html`<input id="${key}Time" class="input" type="time" .value=${live(time)} @change=${(event: Event) => edit(day, entered(event))}>`,
+      { label: '目标时间' },
+      timeOfDay(time, (newTime) => edit(day, newTime), { label: '目标时间' }),
     )}`
 }
 
