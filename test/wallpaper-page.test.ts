@@ -108,6 +108,22 @@ function findFaults(): string[] {
   return faults
 }
 
+test('who is away is read from the last row, unless half of the class is; a few seats beside the cards stay out of sight', async () => {
+  const seats = { modules: { seats: true }, seatViewMode: 'class', seatViewModeVersion: 1 }
+  const page = await open(richDay(AT, seats))
+  const smallest = () =>
+    page
+      .locator('[data-module="leaves"] .name')
+      .evaluateAll((names) => Math.min(...names.map((name) => Number.parseFloat(getComputedStyle(name).fontSize))))
+  assert.ok((await smallest()) >= 26, `${await smallest()}`)
+  assert.equal(await page.locator('.seat:not(.covered)').count(), 0)
+
+  const leaves = pupils.slice(0, 30).map((name) => ({ name, attendanceUnit: 'day', durationMinutes: 1440, periodCount: 0, period: '' }))
+  await showDay(page, richDay(AT, {}, { leaves }))
+  assert.ok((await smallest()) < 26)
+  await page.close()
+})
+
 test('a change is shown once it is known, and what was known stays when the client does not answer', async () => {
   const page = await open(richDay(AT))
   const asked = await page.evaluate(async () => {

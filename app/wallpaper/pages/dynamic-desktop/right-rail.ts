@@ -9,6 +9,8 @@ import { COMPACT, heightLimit, type Space } from './wide-column'
 
 type RailCard = { id: ListId; height: number; shape: Shape }
 
+const TYPE_SIZES = [4 / 3, 1.2, 1.1]
+
 /** All lessons stay in view as long as each group keeps a line of names. */
 export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
   const { courses, leaves } = shown.layout.visible
@@ -16,7 +18,7 @@ export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
   const width = COMPACT.width * space.unit
   const names = lists.natural('leaves', { width })
   const wanted = leaves ? names.height : 0
-  const below = (most: number): RailCard[] => (leaves ? [{ id: 'leaves', height: Math.min(wanted, most), shape: { width } }] : [])
+  const below = (most: number): RailCard[] => (leaves ? [cardOfNames(lists, width, most)] : [])
   if (!courses) return below(heightLimit('leaves', space))
 
   const budget = height - (leaves ? gap : 0)
@@ -26,6 +28,14 @@ export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
   const room = budget - Math.max(least, Math.min(preferred, budget - lists.natural('courses', shape).height))
   const lessons = heightOfLessons(lists, shape, leaves ? Math.min(room, heightLimit('courses', space)) : room)
   return [{ id: 'courses', height: lessons, shape }, ...below(budget - lessons)]
+}
+
+/** They are read from the last row, where they have the room for it. */
+function cardOfNames(lists: CardLists, width: number, most: number): RailCard {
+  const shapes = TYPE_SIZES.map((growth) => ({ width, growth }))
+  const heightOf = (shape: Shape) => lists.natural('leaves', shape).height
+  const shape = shapes.find((larger) => heightOf(larger) <= most) ?? { width }
+  return { id: 'leaves', height: Math.min(heightOf(shape), most), shape }
 }
 
 /** Every lesson is as large as the one that is on, where all names have room beside that. Before some go out of view, they close ranks. */

@@ -84,15 +84,17 @@ const subject = (name: string) =>
 /** A long name breaks at its joint. */
 const named = (names: string) => names.split(/(?<=·)/).map((part, index) => (index ? html`<wbr>${part}` : part))
 
+/** Of what stays on one line. */
+const longestPart = (names: string) => Math.max(...names.split(/(?<=[·、])/).map(nameWidth))
+
 /** How wide a row must be so that no name in it is broken, in units of its font size: it gets smaller in a narrow card. */
 function roomFor(names: string, note = '', rank = 0): string {
-  const widest = Math.max(...names.split(/(?<=[·、])/).map(nameWidth))
-  return `--room: ${(rank + widest + 0.5 + 0.81 * Math.min(5, nameWidth(note))).toFixed(2)}`
+  return `--room: ${(rank + longestPart(names) + 0.5 + 0.81 * Math.min(5, nameWidth(note))).toFixed(2)}`
 }
 
 const chips = (people: readonly { name: string; duration?: string }[]) => people.map(chip)
 export const chip = ({ name, duration }: { name: string; duration?: string }) =>
-  html`<span class="name">${named(name)}${duration ? html`<small>${duration}</small>` : nothing}</span>`
+  html`<span class="name" style="--length: ${longestPart(name).toFixed(2)}">${named(name)}${duration ? html` <small>${duration}</small>` : nothing}</span>`
 
 /** `09/01` */
 export const dayOf = (date = '') => date.slice(5).replace('-', '/')

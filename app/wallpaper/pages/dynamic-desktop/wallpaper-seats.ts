@@ -123,8 +123,9 @@ function clear(section: HTMLElement): void {
   }
   const parts = [...section.querySelectorAll<HTMLElement>('h2, p, .seat, .fixture, .podium')]
   const covered = new Set<Element>(parts.filter(isCovered))
-  // A heading alone says nothing.
-  if (chart && parts.every((part) => covered.has(part) || !part.matches('.seat'))) for (const part of parts) covered.add(part)
+  // A few names of a class say nothing.
+  const seats = parts.filter((part) => part.matches('.seat'))
+  if (chart && seats.filter((seat) => !covered.has(seat)).length < seats.length / 2) for (const part of parts) covered.add(part)
   const rowsLeft = new Set(parts.filter((part) => !covered.has(part)).map(({ dataset }) => dataset.row))
   for (const part of parts) part.classList.toggle('covered', covered.has(part))
   for (const label of section.querySelectorAll<HTMLElement>('.row-label'))
