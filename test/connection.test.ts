@@ -133,7 +133,7 @@ test('a class that another PC has taken over says so, and can be taken back', as
 })
 
 test('a class stays logged in through a clean-up and a power cut, until another class takes the PC, and no credential lies open', async () => {
-  const room = await openClassroom()
+  const room = await openClassroom({ windows: true })
   const { school } = room
   const [, otherClass] = school.classes
   await logIn(room, school.passPhrase)

@@ -11,7 +11,7 @@ import { readJson } from '../../app/desktop/main/files'
 import { followViewport } from './displays'
 import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { playedPlatform } from './played-platform'
-import { becomeReady } from './ready'
+import { becomeReady, isReady } from './ready'
 import { link } from './screen-link'
 import { takeLock } from './single-instance'
 import { recall, remember } from './store'
@@ -55,6 +55,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   }
   disableHardwareAcceleration() {}
 
+  isReady = isReady
   whenReady() {
     ready ??= start()
     return ready

@@ -4,6 +4,7 @@ import { readJson, writeWhole } from '../../app/desktop/main/files'
 import type { OpenedThing } from '../control'
 import { type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
 import { playedPlatform } from './played-platform'
+import { afterReady, isReady } from './ready'
 import { link } from './screen-link'
 
 // The PC around the client: power, protected storage, other programs. Nothing here pretends to have done what it did not.
@@ -32,7 +33,24 @@ const blocking = {
 }
 export const powerSaveBlocker = refuseUnknown('powerSaveBlocker', blocking satisfies Offered<typeof blocking, Electron.PowerSaveBlocker>)
 
-const storage = { isEncryptionAvailable: () => false }
+const SECRET = Buffer.from('v10')
+/** Only Windows has it, and not before the platform is ready. What plays it turns the text around, which hides nothing. */
+const storage = {
+  isEncryptionAvailable: () => playedPlatform === 'win32' && isReady(),
+  encryptString(plain: string) {
+    refuseSecrets()
+    return Buffer.concat([SECRET, Buffer.from(plain).reverse()])
+  },
+  decryptString(secret: Buffer) {
+    refuseSecrets()
+    if (!secret.subarray(0, SECRET.length).equals(SECRET)) throw new Error('Error while decrypting the ciphertext')
+    return Buffer.from(secret.subarray(SECRET.length)).reverse().toString()
+  },
+}
+function refuseSecrets() {
+  afterReady('safeStorage cannot be used before app is ready')
+  if (!storage.isEncryptionAvailable()) throw new Error('Encryption is not available.')
+}
 export const safeStorage = refuseUnknown('safeStorage', storage satisfies Offered<typeof storage, Electron.SafeStorage>)
 
 /** What the client asked of the PC, for tests; the screen shows it to people. */

@@ -1,10 +1,11 @@
-let isReady = false
+let ready = false
 
+export const isReady = () => ready
 export const becomeReady = () => {
-  isReady = true
+  ready = true
 }
 
 /** Much of Electron fails with these words until `ready`. */
 export function afterReady(refusal: string) {
-  if (!isReady) throw new Error(refusal)
+  if (!ready) throw new Error(refusal)
 }

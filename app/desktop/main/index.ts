@@ -86,7 +86,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     letMouseThrough: createMouseThrough(systemClock, screen),
     rendererPackFile,
     rendererPacks,
-    protectedText: createProtectedText({ safeStorage, keyFile: join(userData, 'protection.key') }),
+    protectedText: createProtectedText({ isReady: () => app.isReady(), safeStorage, keyFile: join(userData, 'protection.key') }),
     runCommand,
     userData,
     appFolder,

@@ -8,8 +8,10 @@ import { createProtectedText } from './protected-text'
 test('secrets come back only to who may read them, whatever protects them', (context) => {
   const folder = createTestFolder(context)
   const keyFile = join(folder, 'key')
+  let isReady = true
   const open = (system: boolean) =>
     createProtectedText({
+      isReady: () => isReady,
       keyFile,
       safeStorage: {
         isEncryptionAvailable: () => system,
@@ -30,6 +32,9 @@ test('secrets come back only to who may read them, whatever protects them', (con
 
   const changed = `${byFile.slice(0, -6)}AAAAA=`
   assert.equal(open(false).unprotect(changed), undefined)
+  isReady = false
+  assert.throws(() => open(true).unprotect(bySystem), /not ready/)
+  isReady = true
   writeFileSync(keyFile, 'x'.repeat(32))
   assert.equal(open(false).unprotect(byFile), undefined)
 })

@@ -7,7 +7,10 @@ import { writeWhole } from './files'
 export interface ProtectedText {
   /** One text, told apart from a plain one. */
   protect(plain: string): string
-  /** A plain text comes back as it is; one that cannot be read (another user, another PC) is undefined. */
+  /**
+   * A plain text comes back as it is; one that cannot be read (another user, another PC) is undefined. Asked before the
+   * platform is ready it throws: whoever took the secret for lost would forget it.
+   */
   unprotect(stored: string): string | undefined
 }
 
@@ -18,14 +21,16 @@ const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
 /**
- * The system's own protection where there is one; it opens when the platform is ready, so read nothing earlier.
+ * The system's own protection where there is one, which opens when the platform is ready.
  * Elsewhere a random key in a file that only the user may read: that keeps secrets out of copies and backups of the
  * other files, though not from a program that runs as the user.
  */
 export function createProtectedText({
+  isReady,
   safeStorage,
   keyFile,
 }: {
+  isReady: () => boolean
   safeStorage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>
   keyFile: string
 }): ProtectedText {
@@ -53,6 +58,7 @@ export function createProtectedText({
       return BY_KEY_FILE + Buffer.concat([nonce, cipher.getAuthTag(), secret]).toString('base64')
     },
     unprotect(stored) {
+      if (stored.startsWith(BY_SYSTEM) && !isReady()) throw new Error('the platform is not ready to open secrets')
       try {
         if (stored.startsWith(BY_SYSTEM)) return safeStorage.decryptString(Buffer.from(stored.slice(BY_SYSTEM.length), 'base64'))
         if (!stored.startsWith(BY_KEY_FILE)) return stored

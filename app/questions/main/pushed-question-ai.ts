@@ -50,7 +50,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   const { connection, questions, paper, paperWindow, requestDesktopAI, makeWay } = needs
   const { authSession } = connection
   let task: AiSolveTask | undefined
-  let scope = authSession.capture()
+  let scope: ReturnType<typeof authSession.capture> | undefined
   let result: AiSolution | null = null
   let isBusy = false
 
