@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { choices } from '../../../page-kit/choices'
+import { icon } from '../../../page-kit/icons'
 import { drawStatus, type Status } from './status'
 
 let printers: readonly string[] | undefined
@@ -40,6 +41,11 @@ export function drawPrinters(redraw: () => void) {
 
   return html`
     <div class="fields scroll">
+      <header>
+        <h3>选择打印机</h3>
+        <button class="button soft icon-only" aria-label="刷新打印机列表" title="刷新打印机列表" ?disabled=${isBusy}
+          @click=${() => run('正在刷新打印机列表...', () => read())}>${icon('refresh')}</button>
+      </header>
       ${choices('选择打印机', [['', '系统默认'], ...(printers ?? []).map((name): [string, string] => [name, name])], {
         chosen,
         columns: 1,
@@ -52,7 +58,6 @@ export function drawPrinters(redraw: () => void) {
       <p class="faint">设置好默认打印机后，当收到要求打印的文件时会自动使用该打印机进行打印。建议先打印一张测试页。</p>
     </div>
     <div class="buttons">
-      <button class="button soft" ?disabled=${isBusy} @click=${() => run('正在刷新打印机列表...', () => read())}>刷新</button>
       <button class="button soft" ?disabled=${isBusy} @click=${test}>打印测试页</button>
       <button class="button" ?disabled=${isBusy} @click=${choose}>设为默认打印机</button>
     </div>`
