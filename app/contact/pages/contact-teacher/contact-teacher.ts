@@ -151,7 +151,7 @@ function draw() {
   if (phase !== shownPhase && (phase === 'recording' || phase === 'stopping')) takeNoPress()
   shownPhase = phase
   const keys = html`
-    <button type="button" aria-label="删除一位" @click=${() => type(code.slice(0, -1))}>⌫</button>
+    <button type="button" aria-label="删除一位" @click=${() => type(code.slice(0, -1))}>${icon('backspace')}</button>
     <button type="button" class="word" @click=${() => type('')}>清除</button>`
   render(
     html`

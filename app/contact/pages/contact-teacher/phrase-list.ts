@@ -122,7 +122,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
 
   function drawPhrase(phrase: Phrase) {
     const { key, text, category } = phrase
-    return html`<li data-category=${category}>
+    return html`<li>
       <button type="button" class="phrase" aria-pressed=${text === message().trim()} title=${text} @click=${() => write(text)}>
         <b>${buildPhraseLabel(text)}</b><small>${CATEGORIES[category]}</small>
       </button>
