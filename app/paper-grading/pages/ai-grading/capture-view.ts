@@ -26,7 +26,7 @@ import {
   safe,
   session,
 } from './state'
-import { taskPanel, withFormulas } from './task-panel'
+import { shownQuestion, taskPanel, withFormulas } from './task-panel'
 
 const MODES: Readonly<Record<GradingMode, string>> = { ai: '现场 AI 批改', teacher: '拍照收集' }
 const METHODS: Readonly<Record<CollectionMethod, string>> = { paper: '按份自动拍照', qr: '二维码自动匹配', seat: '按座号依次收取' }
@@ -116,7 +116,7 @@ function scanWords(): typeof page.scan {
   return status === 'paused' ? { ...page.scan, hint: '已暂停，继续收取后再放作业' } : page.scan
 }
 
-const scanLine = () => html`<section class="scan" role="status">
+const scanLine = (isQuestionAwaited: boolean) => html`<section class="scan" role="status">
   <div class="grow">
     <b class="one-line">${scanWords().title}</b>
     <p class="one-line">${scanWords().hint}</p>
@@ -126,7 +126,9 @@ const scanLine = () => html`<section class="scan" role="status">
     methodNow() === 'seat' && isOpen()
       ? html`<button class="button soft" ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
           <button class="button soft" ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.canRetake} @click=${() => safe(() => moveSeat('retake'))}>重拍上一份</button>`
-      : nothing
+      : isQuestionAwaited
+        ? html`<p class="awaited"><b>等待识别题目</b>将完整题目与学生作答放入镜头，AI识别后在这里展示题目。</p>`
+        : nothing
   }
 </section>`
 
@@ -272,15 +274,19 @@ function progressPanel(): TemplateResult {
   </section>`
 }
 
-export const captureView = () => html`<main class=${isAiNow() ? 'capture' : 'capture plain'}>
-  <div class="work">
-    ${startBar()}
-    <div class="stand">${stage()}${isAiNow() ? taskPanel() : nothing}</div>
-    ${scanLine()}
-    ${liveResult()}
-  </div>
-  ${progressPanel()}
-</main>`
+/** Until there is a question to read, the camera has all the room. */
+export function captureView(): TemplateResult {
+  const question = isAiNow() ? shownQuestion() : undefined
+  return html`<main class=${question ? 'capture' : 'capture plain'}>
+    <div class="work">
+      ${startBar()}
+      <div class="stand">${stage()}${question ? taskPanel(question) : nothing}</div>
+      ${scanLine(isAiNow() && !question)}
+      ${liveResult()}
+    </div>
+    ${progressPanel()}
+  </main>`
+}
 
 // ---- Below: what one can do now
 

@@ -14,17 +14,12 @@ interface ShownQuestion {
   images: readonly string[]
 }
 
-const WAITING: ShownQuestion = {
-  title: '等待识别题目',
-  source: '现场拍题',
-  about: '识别完成后会显示对应的作业',
-  text: '将完整题目与学生作答放入镜头，AI识别后在这里展示题目。',
-  options: [],
-  images: [],
-}
+let lastRead: PaperRecord | null = null
 
-/** The question on the papers themselves, as a model has read it from the last one. */
-function recognized(paper: PaperRecord | null): ShownQuestion | undefined {
+/** The question on the papers themselves, as a model has read it from the last one. It stays while the next is being read. */
+function recognized(): ShownQuestion | undefined {
+  if (page.result?.analysis?.questionText) lastRead = page.result
+  const paper = lastRead
   const isOurs = paper?.sessionId === session()?.id && paper?.task.id === page.context?.task?.id
   if (!paper?.analysis?.questionText || !isOurs) return undefined
   const { questionText, questionOptions } = paper.analysis
@@ -32,9 +27,10 @@ function recognized(paper: PaperRecord | null): ShownQuestion | undefined {
   return { title: `现场题目 · ${recordName(paper)}`, source: '最近识别', about, text: questionText, options: questionOptions, images: [] }
 }
 
-function shownQuestion(): ShownQuestion {
+/** None until one has been chosen, or read from a paper. */
+export function shownQuestion(): ShownQuestion | undefined {
   const task = page.context?.task
-  if (!task || task.source === 'external') return recognized(page.result) ?? WAITING
+  if (!task || task.source === 'external') return recognized()
   const { title, origin, subject, questionText, options, questionImages } = task
   return { title, source: origin || '系统题目', about: subject, text: questionText, options, images: questionImages }
 }
@@ -50,16 +46,16 @@ export const withFormulas = (text: string, options: readonly TaskOption[] = []) 
   }
 }
 
-export function taskPanel(): TemplateResult {
-  const question = shownQuestion()
+export function taskPanel(question: ShownQuestion): TemplateResult {
   const { title, source, about, text, options, images } = question
-  const isReal = question !== WAITING
   return html`<section class="card task">
     <header>
-      <h2>${title}</h2>
-      <button class="button quiet icon-only" aria-label="放大题目" title="放大题目" ?disabled=${!isReal} @click=${() => enlarge(question)}>${icon('fullscreen')}</button>
+      <div class="grow">
+        <h2>${title}</h2>
+        <p class="faint">${[source, about].filter(Boolean).join(' · ')}</p>
+      </div>
+      <button class="button quiet icon-only" aria-label="放大题目" title="放大题目" @click=${() => enlarge(question)}>${icon('fullscreen')}</button>
     </header>
-    <p class="faint">${[source, about].filter(Boolean).join(' · ')}</p>
     <div class="scroll">
       <p class="text" ${ref(withFormulas(text, options))}></p>
       ${images.map((image) => html`<img src=${image} alt="题目配图" />`)}
