@@ -2,20 +2,21 @@ import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
 import { bringIntoView } from '../../../page-kit/fit-question'
-import { drawIcons } from '../../../page-kit/icons'
 import { findTypesetterBy } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { QuestionDisplayBridge } from '../../shared/channels'
 import type { DesktopQuestionAction, QuestionDisplayView, ShownQuestion } from '../../shared/question-display'
 import { createPictures } from './pictures'
-import { createSheets } from './sheets'
+import { kindOf } from './question-pane'
+import { createSheets, isOnly } from './sheets'
 
 declare const questionDisplay: QuestionDisplayBridge
 
 type Act = DesktopQuestionAction extends infer Action ? (Action extends unknown ? Omit<Action, 'classId' | 'revision'> : never) : never
 
 const button = (id: string) => element(id) as HTMLButtonElement
-const [previous, answer, next] = ['previous', 'answer', 'next'].map(button) as [HTMLButtonElement, HTMLButtonElement, HTMLButtonElement]
+const [previous, answer, next] = [button('previous'), button('answer'), button('next')]
+const [solve, grade] = [button('solve'), button('grade')]
 const layouts = [...element('layout').querySelectorAll('button')]
 
 let view: QuestionDisplayView | undefined
@@ -53,15 +54,23 @@ function scrollTo(places: number[]): void {
   for (const [index, area] of areas().entries()) area.scrollTo(0, places[index] ?? 0)
 }
 
-function summaryOf({ questions, index, total }: QuestionDisplayView): string {
+function summaryOf(shown: QuestionDisplayView): string {
+  const { questions, index, total } = shown
   const last = index + questions.length
   if (!questions.length) return ''
   const waiting = total - last
-  return `第 ${questions.length > 1 ? `${index + 1}–${last}` : last} / ${total} 题${waiting ? ` · 待显示 ${waiting} 题` : ''}`
+  const [first] = questions
+  return [
+    `第 ${questions.length > 1 ? `${index + 1}–${last}` : last} / ${total} 题`,
+    waiting && `待显示 ${waiting} 题`,
+    first && isOnly(questions, shown) && kindOf(first),
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 function showState(shown: QuestionDisplayView): void {
-  const { available, index, total, displayQuestionCount: count, answerAvailable, answerShown } = shown
+  const { available, index, total, displayQuestionCount: count, answerAvailable, answerShown, canGrade, questions } = shown
   const isStill = isBusy || !available
   const what = count > 1 ? '组' : '题'
   previous.textContent = `上一${what}`
@@ -70,6 +79,8 @@ function showState(shown: QuestionDisplayView): void {
   previous.disabled = isStill || index === 0
   next.disabled = isStill || index + count >= total
   answer.disabled = isStill || !answerAvailable
+  solve.hidden = !isOnly(questions, shown)
+  grade.hidden = solve.hidden || !canGrade
   for (const layout of layouts) {
     layout.disabled = isStill
     layout.ariaPressed = String(Number(layout.dataset.count) === count)
@@ -141,6 +152,8 @@ const pages = () => (view?.displayQuestionCount ?? 1) > 1
 previous.onclick = () => act({ action: pages() ? 'previous-page' : 'previous' })
 next.onclick = () => act({ action: pages() ? 'next-page' : 'next' })
 answer.onclick = () => act({ action: view?.answerShown ? 'hide-answer' : 'show-answer' })
+solve.onclick = () => launch('solve', view?.questions[0]?.index ?? 0, solve)
+grade.onclick = () => launch('grade', view?.questions[0]?.index ?? 0, grade)
 for (const layout of layouts) layout.onclick = () => act({ action: 'set-layout', count: Number(layout.dataset.count) })
 element('close').onclick = () => questionDisplay.close()
 element('minimize').onclick = () => questionDisplay.minimize()
@@ -161,6 +174,5 @@ everySecond(() => {
   element('countdown').textContent = time && `${time} ${(view?.concurrentDeliveryCount ?? 0) > 1 ? '后移除到期任务' : '后关闭'}`
 })
 
-drawIcons()
 takeNoPress()
 void read()

@@ -12,6 +12,8 @@ const DRAWN_FOR_PIXELS = 18
 export interface PaneOptions {
   /** It has the whole width. */
   isAlone: boolean
+  /** Which question it is, and what one can do with it, stands above it rather than in the window's own head and foot. */
+  hasHead: boolean
   /** Several deliveries share the display. */
   isShared: boolean
   canGrade: boolean
@@ -20,7 +22,7 @@ export interface PaneOptions {
 }
 
 /** One question as the class sees it. Call `fit` once it is in its place. */
-export function drawPane(question: ShownQuestion, { isAlone, isShared, canGrade, pictures, launch }: PaneOptions) {
+export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, canGrade, pictures, launch }: PaneOptions) {
   const area = create('div', { className: 'question-area' })
   const fit = () => area.isConnected && fitQuestion(area)
   const inline = new Set<string>()
@@ -82,23 +84,31 @@ export function drawPane(question: ShownQuestion, { isAlone, isShared, canGrade,
   }
   typesetFormulas(area, { longest: LONGEST_IN_TEXT })
 
-  const act = (action: 'solve' | 'grade', textContent: string) => {
-    const pressed = create('button', { className: 'button soft', textContent })
-    pressed.onclick = () => launch(action, question.index, pressed)
-    return pressed
+  const pane = create('article', { className: 'card pane' }, area)
+  if (hasHead) pane.prepend(head())
+  return Object.assign(pane, { fit })
+
+  function head(): HTMLElement {
+    const act = (action: 'solve' | 'grade', textContent: string) => {
+      const pressed = create('button', { className: 'button soft', textContent })
+      pressed.onclick = () => launch(action, question.index, pressed)
+      return pressed
+    }
+    const { title, index, total, deliveryIndex, deliveryTotal } = question
+    const number = isShared ? `${title} · 第 ${deliveryIndex + 1} / ${deliveryTotal} 题` : `第 ${index + 1} / ${total} 题`
+    return create(
+      'header',
+      {},
+      create('b', { className: 'one-line', textContent: number }),
+      create('span', { className: 'one-line grow', textContent: kindOf(question) }),
+      act('solve', 'AI解题'),
+      ...(canGrade ? [act('grade', 'AI批改')] : []),
+    )
   }
-  const { title, index, total, deliveryIndex, deliveryTotal, subject, type } = question
-  const number = isShared ? `${title} · 第 ${deliveryIndex + 1} / ${deliveryTotal} 题` : `第 ${index + 1} / ${total} 题`
-  const header = create(
-    'header',
-    {},
-    create('b', { className: 'one-line', textContent: number }),
-    create('span', { className: 'one-line grow', textContent: [subject, QUESTION_TYPES[type] ?? '课堂题目'].filter(Boolean).join(' · ') }),
-    act('solve', 'AI解题'),
-    ...(canGrade ? [act('grade', 'AI批改')] : []),
-  )
-  return Object.assign(create('article', { className: 'card pane' }, header, area), { fit })
 }
+
+/** Its subject, and how it is answered. */
+export const kindOf = ({ subject, type }: ShownQuestion) => [subject, QUESTION_TYPES[type] ?? '课堂题目'].filter(Boolean).join(' · ')
 
 /** Many papers print the choices in the question itself. */
 function isPrinted(options: ShownQuestion['options'], stem: HTMLElement): boolean {

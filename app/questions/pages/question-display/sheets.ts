@@ -15,7 +15,13 @@ export function createSheets(place: HTMLElement, shared: Shared) {
 
   function draw(questions: ShownQuestion[], view: QuestionDisplayView): Sheet {
     const { canGrade, concurrentDeliveryCount, displayQuestionCount } = view
-    const options = { ...shared, canGrade, isShared: concurrentDeliveryCount > 1, isAlone: displayQuestionCount === 1 }
+    const options = {
+      ...shared,
+      canGrade,
+      isShared: concurrentDeliveryCount > 1,
+      isAlone: displayQuestionCount === 1,
+      hasHead: !isOnly(questions, view),
+    }
     const panes = questions.map((question) => drawPane(question, options))
     const sheet = Object.assign(document.createElement('div'), {
       className: 'sheet',
@@ -69,6 +75,10 @@ export function createSheets(place: HTMLElement, shared: Shared) {
     },
   }
 }
+
+/** The window speaks of it alone. */
+export const isOnly = (questions: ShownQuestion[], { concurrentDeliveryCount }: QuestionDisplayView) =>
+  questions.length === 1 && concurrentDeliveryCount <= 1
 
 /** Whatever can be seen of them. */
 const keyOf = (questions: ShownQuestion[], { canGrade, concurrentDeliveryCount, displayQuestionCount }: QuestionDisplayView) =>
