@@ -28,6 +28,8 @@ const press = (page: Frame, name: string) => page.getByRole('button', { name, ex
 
 async function openRollCall(room: Room): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
+  // What comes up first lies below.
+  await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')
   await page.getByText('画面已就绪').waitFor()
@@ -38,8 +40,6 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
   const room = await openRoom(['--show-main-window'])
   const { school } = room
   await school.connected()
-  // What comes up first lies below.
-  await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   const page = await openRollCall(room)
   const file = { name: '教室.jpg', mimeType: 'image/jpeg', buffer: await takePicture(room) }
   const recorded = () => school.attendance.onDesk(school.classId).filter(({ operatorCode }) => operatorCode?.startsWith('desktop'))
