@@ -4,11 +4,14 @@ import { choice } from '../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../settings/kit/settings-panel'
 import type { FloatingDisplayMode } from '../shared/floating-display'
 
-type Values = { displayMode: FloatingDisplayMode }
+type Values = {
+  displayMode: FloatingDisplayMode
+  /** Something else stands for it now, so that it cannot be opened. */
+  isReplaced?: boolean
+}
 
 interface SwitchedWidget extends Pick<SettingsPanel<Values>, 'id' | 'tabs' | 'title' | 'note' | 'saved'> {
-  name: 'leave' | 'ai'
-  /** What people call it on the buttons. */
+  /** What people call it on the button. */
   called: string
   saveLabel: string
   help?: string
@@ -36,8 +39,6 @@ export function displayModePanel(widget: SwitchedWidget): SettingsPanel<Values> 
         options: { always: '一直显示', break: '仅课间显示', never: '不显示' },
       }),
     drawButtons: (form) => html`
-      <button class="button quiet" ?disabled=${form.busy} @click=${() => tell(widget.open)}>打开${called}</button>
-      <button class="button quiet" ?disabled=${form.busy}
-        @click=${() => form.run(() => ask('disable-settings-floating-window', widget.name))}>关闭${called}</button>`,
+      <button class="button quiet" ?disabled=${form.busy || form.values.isReplaced} @click=${() => tell(widget.open)}>打开${called}</button>`,
   }
 }

@@ -1,7 +1,7 @@
+import { ask, listen } from '../../../page-kit/channels'
 import { displayModePanel } from '../display-mode-panel'
 
-export default displayModePanel({
-  name: 'ai',
+const panel = displayModePanel({
   id: 'aiFloatTab',
   tabs: ['desktop/ai'],
   title: 'AI 助手悬浮设置',
@@ -16,3 +16,15 @@ export default displayModePanel({
   open: 'open-ai-floating-icon',
   news: 'ai-float-settings-updated',
 })
+
+export default {
+  ...panel,
+  async load() {
+    const [own, { enabled }] = await Promise.all([panel.load(), ask('edge-shortcuts-settings-get')])
+    return { ...own, isReplaced: enabled }
+  },
+  follow(take) {
+    panel.follow?.(take)
+    listen('edge-shortcuts-settings-updated', ({ enabled }) => take({ isReplaced: enabled }))
+  },
+} satisfies typeof panel
