@@ -56,16 +56,15 @@ test('widgets are opened, closed and switched off in the settings centre', async
   await settings.getByRole('radio', { name: '一直显示' }).click()
   await press('保存请假缺勤设置')
   await settings.getByText('请假缺勤悬浮设置已保存。').waitFor()
-  await settings.getByRole('radio', { name: '不显示' }).click()
-  await press('保存请假缺勤设置')
+  await press('关闭悬浮窗')
   await room.gone('leave-attendance-floating')
+  await settings.getByRole('radio', { name: '不显示', checked: true }).waitFor()
 
   // The handle at the edge stands for the icon.
   await openSettings(room, '桌面与悬浮', 'AI助手悬浮')
   await settings.getByRole('button', { name: '打开悬浮图标', disabled: true }).waitFor()
   await openSettings(room, '桌面与悬浮', '侧边快捷入口')
-  await settings.getByRole('switch', { name: '入口开关' }).uncheck()
-  await press('保存快捷入口')
+  await press('关闭快捷入口')
   await openSettings(room, '桌面与悬浮', 'AI助手悬浮')
   await press('打开悬浮图标')
   await room.page('ai-floating-icon')
@@ -75,9 +74,10 @@ test('widgets are opened, closed and switched off in the settings centre', async
   await card.check()
   await press('保存课程悬浮设置')
   await room.page('course-display-unified')
-  await card.uncheck()
-  await press('保存课程悬浮设置')
+  await press('关闭课程悬浮窗')
   await room.gone('course-display-unified')
+  await settings.getByText('有未保存的更改').waitFor({ state: 'detached' })
+  assert.equal(await card.isChecked(), false)
 })
 
 test('slides over the whole screen clear the desktop and keep the keyboard, and what was there comes back after them', async () => {

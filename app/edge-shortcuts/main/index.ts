@@ -133,6 +133,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
       else aiIcon.refresh()
     }),
   )
+  channels.answer('edge-shortcuts-settings-disable', settingsPage, disable)
   channels.answer('edge-shortcuts-reset-position', settingsPage, () => keep(panel.resetPosition, '入口位置已恢复到主屏右侧。'))
   channels.answer('edge-shortcuts-preview', settingsPage, () => {
     const outcome = panel.expand()

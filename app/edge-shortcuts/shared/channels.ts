@@ -89,6 +89,7 @@ declare module '../../desktop/shared/channels' {
     'edge-shortcuts-settings-get': () => EdgeShortcutsSettings
     /** Only what was edited; the rest stays as it is. */
     'edge-shortcuts-settings-save': (edited: Partial<EdgeShortcutsSettings>) => Outcome
+    'edge-shortcuts-settings-disable': () => Outcome
     'edge-shortcuts-reset-position': () => Outcome
     'edge-shortcuts-preview': () => Outcome
   }

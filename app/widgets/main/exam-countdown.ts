@@ -89,6 +89,13 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
       return outcome
     }),
   )
+  channels.answer('disable-exam-countdown-floating', senders.anyPage, () =>
+    unlessItFails('悬浮倒计时关闭失败。', () => {
+      settings.set(examCountdownEnabled, false)
+      show()
+      return { success: true, message: '悬浮倒计时已关闭。' }
+    }),
+  )
   channels.hear('save-exam-countdown-setting', senders.anyPage, (enabled) => {
     settings.set(examCountdownEnabled, enabled === true)
     if (enabled !== true) wholeScreen.close()

@@ -101,6 +101,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   widgetSwitches({
     core,
     connection,
+    displaySettings,
     widgets: { leave: { window: leaveBoard, displayMode: leaveMode }, ai: { window: aiIcon, displayMode: aiMode } },
   })
   core.channels.hear('close-course-display', core.senders.anyPage, courseCard.close)

@@ -1,6 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { unlessItFails } from '../../desktop/main/unless-it-fails'
+import type { DisplaySettings } from '../../wallpaper/main'
 import type { createDisplayMode } from './display-mode'
 import type { FloatingWindow } from './floating-windows'
 
@@ -19,11 +20,12 @@ export type SwitchedWidget = { window: FloatingWindow; displayMode: ReturnType<t
 export interface WidgetSwitchesNeeds {
   core: Pick<Core, 'channels' | 'senders' | 'announcer' | 'quickActions'>
   connection: Pick<Connection, 'classId'>
+  displaySettings: Pick<DisplaySettings, 'persistWelcomeQuoteSettingsSync'>
   widgets: Record<keyof typeof CHANNELS, SwitchedWidget>
 }
 
 /** The ways to switch widgets on and off: at the login, in the settings centre, in the tray and on the widget itself. */
-export function widgetSwitches({ core, connection, widgets }: WidgetSwitchesNeeds): void {
+export function widgetSwitches({ core, connection, displaySettings, widgets }: WidgetSwitchesNeeds): void {
   const { channels, senders, announcer, quickActions } = core
 
   /** Stores a choice, and shows at once what it comes to. At the login it waits for the class. */
@@ -53,6 +55,25 @@ export function widgetSwitches({ core, connection, widgets }: WidgetSwitchesNeed
     widgets.ai.window.close()
     choose('ai', false)
   })
+
+  const switchOff = new Map<unknown, () => unknown>([
+    ['courses', () => displaySettings.persistWelcomeQuoteSettingsSync({ enableCourseDisplay: false })],
+    ['leave', () => choose('leave', false)],
+    ['ai', () => choose('ai', false)],
+  ])
+  channels.answer(
+    'disable-settings-floating-window',
+    senders.page('settings'),
+    (name) => {
+      const act = switchOff.get(name)
+      if (!act) return { success: false, message: '找不到该悬浮窗。' }
+      return unlessItFails('悬浮窗关闭失败。', () => {
+        act()
+        return { success: true, message: '已关闭悬浮窗。' }
+      })
+    },
+    () => ({ success: false, message: '请从设置中心关闭悬浮窗。' }),
+  )
 
   quickActions.offer({
     id: 'aiIcon',

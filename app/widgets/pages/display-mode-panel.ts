@@ -11,7 +11,8 @@ type Values = {
 }
 
 interface SwitchedWidget extends Pick<SettingsPanel<Values>, 'id' | 'tabs' | 'title' | 'note' | 'saved'> {
-  /** What people call it on the button. */
+  name: 'leave' | 'ai'
+  /** What people call it on the buttons. */
   called: string
   saveLabel: string
   help?: string
@@ -39,6 +40,8 @@ export function displayModePanel(widget: SwitchedWidget): SettingsPanel<Values> 
         options: { always: '一直显示', break: '仅课间显示', never: '不显示' },
       }),
     drawButtons: (form) => html`
-      <button class="button quiet" ?disabled=${form.busy || form.values.isReplaced} @click=${() => tell(widget.open)}>打开${called}</button>`,
+      <button class="button quiet" ?disabled=${form.busy || form.values.isReplaced} @click=${() => tell(widget.open)}>打开${called}</button>
+      <button class="button quiet" ?disabled=${form.busy}
+        @click=${() => form.run(() => ask('disable-settings-floating-window', widget.name))}>关闭${called}</button>`,
   }
 }

@@ -15,6 +15,10 @@ declare module '../../desktop/shared/channels' {
     'get-exam-countdown-settings': () => ExamCountdownSettings
     /** Only what was edited; the rest stays as it is. */
     'save-exam-countdown-settings': (edited: Partial<ExamCountdownSettings>) => Outcome<{ data: ExamCountdownSettings }>
+    /** Off the desktop, and not back by itself. */
+    'disable-exam-countdown-floating': () => Outcome
+    /** Closes a widget at once and for good: the course card, the leave board or the AI icon. */
+    'disable-settings-floating-window': (widget: 'courses' | 'leave' | 'ai') => Outcome
     /** The class has read this to-do, as its teacher asked. */
     'class-todo-feedback': (id: string) => Outcome
   }

@@ -95,5 +95,6 @@ export default {
   draw: (form) => html`${drawParts(form)}${part === 'display' ? drawDisplay(form) : drawItems(form)}`,
   drawButtons: (form) => html`
     <button class="button quiet" ?disabled=${form.busy} @click=${() => restore(form)}>恢复默认选项</button>
+    <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(() => ask('edge-shortcuts-settings-disable'))}>关闭快捷入口</button>
     <button class="button soft" ?disabled=${form.busy} @click=${() => form.run(() => ask('edge-shortcuts-preview'))}>展开查看</button>`,
 } satisfies SettingsPanel<Values>

@@ -2,6 +2,7 @@ import { ask, listen } from '../../../page-kit/channels'
 import { displayModePanel } from '../display-mode-panel'
 
 const panel = displayModePanel({
+  name: 'ai',
   id: 'aiFloatTab',
   tabs: ['desktop/ai'],
   title: 'AI 助手悬浮设置',

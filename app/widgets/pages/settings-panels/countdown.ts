@@ -67,5 +67,6 @@ export default {
     )}`,
   drawButtons: (form) => html`
     <button class="button quiet" ?disabled=${form.busy} @click=${() => tell('open-exam-countdown')}>打开悬浮倒计时</button>
+    <button class="button quiet" ?disabled=${form.busy} @click=${() => form.run(() => ask('disable-exam-countdown-floating'))}>关闭悬浮倒计时</button>
     <button class="button soft" @click=${() => tell('open-exam-countdown-fullscreen')}>打开全屏倒计时</button>`,
 } satisfies SettingsPanel<ExamCountdownSettings>

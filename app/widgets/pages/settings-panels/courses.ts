@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { ask } from '../../../page-kit/channels'
 import { choice, restoreDefaults, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
@@ -35,5 +36,8 @@ export default {
       more: '关闭后不会自动撑开课程悬浮窗，避免教师课间使用白板或展台时被弹窗打扰；教师仍可手动点击悬浮窗查看课程。',
       disabled: !form.values.enableCourseDisplay,
     })}`,
-  drawButtons: (form) => restoreDefaults(form, part.defaults),
+  drawButtons: (form) => html`
+    <button id="closeCourseFloatingBtn" class="button soft" ?disabled=${form.busy}
+      @click=${() => form.run(() => ask('disable-settings-floating-window', 'courses'))}>关闭课程悬浮窗</button>
+    ${restoreDefaults(form, part.defaults)}`,
 } satisfies SettingsPanel<typeof part.defaults>

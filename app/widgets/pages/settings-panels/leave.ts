@@ -1,6 +1,7 @@
 import { displayModePanel } from '../display-mode-panel'
 
 export default displayModePanel({
+  name: 'leave',
   id: 'leaveAttendanceTab',
   tabs: ['desktop/leave'],
   title: '请假缺勤悬浮设置',
