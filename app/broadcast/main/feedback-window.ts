@@ -48,7 +48,7 @@ export function createFeedbackWindow({
         y: workArea.y + bannerHeight(bounds),
         width: 600,
         // What did not arrive is told above the answers.
-        height: subject?.undelivered ? 670 : 600,
+        height: subject?.undelivered ? 700 : 600,
         frame: false,
         transparent: true,
         alwaysOnTop: true,
