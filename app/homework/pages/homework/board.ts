@@ -107,7 +107,7 @@ export function createBoard(
 
   function draw() {
     const { missing, received } = groups()
-    const share = Math.min(0.74, Math.max(0.28, missing.length / Math.max(1, pupils().length)))
+    const share = records?.length ? Math.min(0.74, Math.max(0.28, missing.length / Math.max(1, pupils().length))) : 0.5
     const about = pupils().filter((pupil) => chosen.has(keyOf(pupil)))
     const owing = about.filter(owes)
     const canAct = about.length > 0 && owing.length === about.length
