@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
 import { openClassroom } from './classroom'
@@ -75,6 +78,26 @@ test('a list is registered to its end though its page has gone and somebody quit
   await room.client.ended
   const absent = school.attendance.onDesk(school.classId).filter(({ state }) => state === 'absent')
   assert.deepEqual(absent.map(({ name }) => name).sort(), names.filter((_, index) => index !== 7).sort())
+})
+
+test('after a power cut in the middle of a list its class reads whom it has to look after', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  const page = await openClassTool(room, '考勤记录')
+  await page.locator('.pupil').first().waitFor()
+  const names = (await page.locator('.pupil b').allTextContents()).slice(0, 10)
+  school.delay('attendance/record', 2000)
+  await register(page, names, '缺席')
+  const absent = () => school.attendance.onDesk(school.classId).filter(({ state }) => state === 'absent')
+  await school.waitFor(() => absent().length === 6, 'the first six records')
+  const folder = join(room.userData, 'registrations')
+  const kept = () => readdirSync(folder).filter((name) => name.endsWith('.json'))
+  while (!kept().some((name) => readFileSync(join(folder, name), 'utf8').includes('"stored":6'))) await wait(50)
+  const left = names.filter((name) => !absent().some((record) => record.name === name))
+  room.client.process.kill('SIGKILL')
+  await room.restart()
+  await readUnregistered(room, `有4名学生没有登记成功 考勤，已登记6人 先核对记录 未确认 ${left.join('、')}`)
 })
 
 test('whom the school refuses stays chosen, and without the school nobody counts as registered', async () => {

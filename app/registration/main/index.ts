@@ -4,20 +4,34 @@ import type { Core } from '../../desktop/main/core'
 import { fields, list, text } from '../../desktop/shared/read'
 import type { ListedPupil, PupilList, Registered } from '../shared/channels'
 import { type Register, registerEach } from './register-each'
+import { createUnfinishedLists } from './unfinished-lists'
 import { createUnregisteredWindow } from './unregistered-window'
 
 /**
  * Registers something for each pupil whom a teacher has chosen, to the end of the list: the page that it comes from may be
  * gone by then, with the next touch on another tool. Updates wait for it.
  */
-export function createRegistrations(core: Core, { connection }: { connection: Pick<Connection, 'onLogin' | 'register'> }) {
+export function createRegistrations(
+  core: Core,
+  { connection }: { connection: Pick<Connection, 'onLogin' | 'register' | 'classId' | 'storageKey'> },
+) {
   const notice = createUnregisteredWindow(core)
+  const unfinished = createUnfinishedLists(core, { connection })
   const running = new Set<Promise<unknown>>()
   core.stage.report(() => (running.size || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
   // Whoever quits meanwhile would not hear of the rest.
   core.quit.restoreAtQuit(() => (running.size ? Promise.allSettled(running).then(notice.whenRead) : undefined))
+  core.quit.stopAtQuit(unfinished.close)
   // Names are not for the next class.
   connection.onLogin('left', notice.clear)
+  connection.onLogin('entered', tellCutOff)
+  connection.onLogin('restored', tellCutOff)
+
+  function tellCutOff(): void {
+    for (const { what, stored, left } of unfinished.takeCutOff()) {
+      notice.tell({ what, stored, reason: '登记途中电脑关闭了，请先核对记录', refused: [], unconfirmed: left })
+    }
+  }
 
   /** `what` names it on the screen: `考勤`. */
   function registerAll(...list: Parameters<typeof registerAndTell>): ReturnType<typeof registerAndTell> {
@@ -30,7 +44,13 @@ export function createRegistrations(core: Core, { connection }: { connection: Pi
     pupils: readonly ListedPupil[],
     { what, register, progress = () => {} }: { what: string; register: Register; progress?: (done: number) => void },
   ) {
-    const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, register, progress)
+    const list = unfinished.begin(what, pupils.map(nameOf))
+    const registerOne: Register = async (pupil) => {
+      const answer = await register(pupil)
+      if (answer.success) list.stored(pupil.name)
+      return answer
+    }
+    const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, registerOne, progress).finally(list.end)
     if (hasClassLeft) {
       const words = `班级已退出登录，还有${left.length}人未登记，请重新登录后核对`
       notice.tell({ what, stored, reason: words, refused: [], unconfirmed: [] })
