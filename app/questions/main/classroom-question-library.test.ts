@@ -124,6 +124,15 @@ test('the school is asked no more than it answers, and who is patient waits for 
   const late = read(71)
   savedLogin.writeAuthData({ classId: 302, token: 't', sessionToken: 'next' })
   await assert.rejects(late, /班级已切换/)
+
+  const isAnswered = () =>
+    read(1).then(
+      () => true,
+      () => false,
+    )
+  while (await isAnswered());
+  clock.set(-3600_000)
+  assert.equal((await read(70)).questionText, '第70题')
 })
 
 test("a teacher's questions are copied to this PC, and looked through without the school", async (context) => {

@@ -108,7 +108,8 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   /** The school answers so many questions a minute, and no more at once. */
   async function takeTurn(isPatient: boolean): Promise<void> {
     for (;;) {
-      started = started.filter((at) => clock.now() - at < MINUTE)
+      // Also after the PC's clock was set back: nobody would have a turn for as long.
+      started = started.filter((at) => Math.abs(clock.now() - at) < MINUTE)
       if (started.length < MOST_A_MINUTE && running < AT_ONCE) break
       if (!isPatient) refuse('题库查询较频繁，请稍后再操作')
       const [oldest = 0] = started
