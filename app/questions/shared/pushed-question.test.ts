@@ -46,3 +46,10 @@ test('what a model answers is a solution, in whatever form', () => {
   assert.deepEqual(parseSolution('{"answer":"2"}'), { answer: '2', solution: '', uncertain: true })
   for (const words of ['答案是 2', '42', 'null']) assert.deepEqual(parseSolution(words), { answer: '', solution: words, uncertain: true })
 })
+
+test('markup that is never closed holds nobody up', () => {
+  const from = performance.now()
+  for (const junk of ['<img ', '<script>']) normalizeQuestion({ question_html: junk.repeat(400_000), answer: junk.repeat(400_000) }, 0)
+  // It took minutes.
+  assert.ok(performance.now() - from < 5000)
+})

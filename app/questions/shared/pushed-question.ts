@@ -40,24 +40,27 @@ export const QUESTION_TYPES: Readonly<Record<string, string>> = {
 
 export const MOST_PICTURES = 256
 const MOST_OPTIONS = 12
+/** Of any text as it was sent: its markup takes room, too. */
+const LONGEST_TEXT = 20_000
+const LONGEST_MARKUP = 100_000
 
 /** Reads a question as schools send it, under whatever names. It never fails. */
 export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion {
-  const html = asText(firstFilled(raw, 'question_html', 'questionHtml'))
+  const html = asText(firstFilled(raw, 'question_html', 'questionHtml')).slice(0, LONGEST_MARKUP)
   const stem = asText(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content')) || html
-  const answerHtml = asText(firstFilled(raw, 'answer_html', 'answerHtml')).slice(0, 100_000)
+  const answerHtml = asText(firstFilled(raw, 'answer_html', 'answerHtml')).slice(0, LONGEST_MARKUP)
   const places = [...list(fields(raw).assets).map(placeOf), ...pictureSources(html)]
   return {
     id: asText(firstPresent(raw, 'id', 'questionId') ?? index),
-    text: plain(stem.slice(0, 20_000)).slice(0, 20_000),
-    html: html.slice(0, 100_000),
+    text: plain(stem),
+    html,
     type: asText(firstFilled(raw, 'question_type', 'questionType')) || 'single',
     subject: asText(firstPresent(raw, 'subject', 'subject_name')).slice(0, 40),
     options: optionsOf(fields(raw).options),
     answer: plain(firstPresent(raw, 'correct_answer', 'correctAnswer', 'answer')).slice(0, 10_000),
     answerHtml,
     answerAssets: distinct(pictureSources(answerHtml)),
-    explanation: plain(firstFilled(raw, 'explanation', 'solution', 'analysis')).slice(0, 20_000),
+    explanation: plain(firstFilled(raw, 'explanation', 'solution', 'analysis')),
     assets: distinct(places).map((place) => place.slice(0, 2000)),
   }
 }
@@ -65,6 +68,7 @@ export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion 
 /** What a teacher's simple markup says, as plain text. */
 export function plain(value: unknown): string {
   return asText(value)
+    .slice(0, LONGEST_TEXT)
     .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
     .replace(/<br\s*\/?\s*>|<\/(?:p|div|li|tr)\s*>/gi, '\n')
     .replace(
@@ -112,9 +116,9 @@ function parse(json: string): unknown {
 const placeOf = (asset: unknown) =>
   isFields(asset) ? asText(firstFilled(asset, 'publicUrl', 'public_url', 'url', 'sourceUrl', 'source_url')) : asText(asset)
 
-/** Where the pictures in a piece of markup lie. */
+/** Where the pictures in a piece of markup lie. One that is never closed ends with the next sign of markup, or all would be read again for each. */
 export const pictureSources = (html: string): string[] =>
-  [...html.matchAll(/<img\b[^>]*?\ssrc\s*=\s*(?:"([^"']*)"|'([^"']*)')/gi)].map(([, double, single]) => (double ?? single ?? '').trim())
+  [...html.matchAll(/<img\b[^<>]*?\ssrc\s*=\s*(?:"([^"']*)"|'([^"']*)')/gi)].map(([, double, single]) => (double ?? single ?? '').trim())
 
 const distinct = (places: string[]) => [...new Set(places)].filter(Boolean).slice(0, MOST_PICTURES)
 
