@@ -28,6 +28,11 @@ async function tool(page: string) {
 
 const area = (name: string) => shell.locator('#v3-primary').getByRole('button', { name })
 
+const speaksOfDragging = () =>
+  [...document.querySelectorAll('*')]
+    .filter((element) => getComputedStyle(element).getPropertyValue('-webkit-app-region') !== 'none')
+    .map(({ outerHTML }) => outerHTML.slice(0, 60))
+
 test('every entry of the navigation shows a page under its own title', async () => {
   await shell.getByText('三年级二班').waitFor()
   for (const { id, label, items } of V3NavigationConfig) {
@@ -39,6 +44,7 @@ test('every entry of the navigation shows a page under its own title', async () 
       assert.equal(await shell.getByRole('heading', { level: 1 }).innerText(), entry.label)
       const page = await tool('tool' in entry ? (toolsMap[entry.tool] ?? '') : '')
       await page.getByText(/\S/).filter({ visible: true }).first().waitFor()
+      assert.deepEqual(await page.evaluate(speaksOfDragging), [], 'Windows would take it for all of the main window')
     }
   }
   assert.deepEqual(complaints, [])
