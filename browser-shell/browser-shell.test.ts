@@ -358,6 +358,31 @@ test('a drag area moves its window, and a control in it does not', async () => {
   }
   assert.deepEqual(await drag(300, 150), { x: 160, y: 120, width: 400, height: 300 })
   assert.deepEqual(await drag(176, 138), { x: 160, y: 120, width: 400, height: 300 })
+
+  // What a framed page says of dragging holds for the whole window, on Windows.
+  await inner.evaluate(async () => {
+    const frame = document.createElement('iframe')
+    frame.src = 'inner.html'
+    document.body.append(frame)
+    await new Promise((resolve) => frame.addEventListener('load', resolve))
+    frame.contentDocument?.body.insertAdjacentHTML('beforeend', '<button style="-webkit-app-region: no-drag">y</button>')
+  })
+  assert.deepEqual(await drag(300, 150), { x: 160, y: 120, width: 400, height: 300 })
+})
+
+test('a frame whose window is asked for before its first page has come has no bridge there, as in Electron', async () => {
+  const inner = await open('inner')
+  const hasBridge = (how: 'early' | 'in time' | 'after it stood empty') =>
+    inner.evaluate(async (how) => {
+      const frame = document.createElement('iframe')
+      if (how !== 'after it stood empty') frame.src = 'inner.html'
+      document.body.append(frame)
+      if (how !== 'in time') frame.contentWindow?.focus()
+      if (how === 'after it stood empty') frame.contentWindow?.location.replace('inner.html')
+      await new Promise((resolve) => frame.addEventListener('load', resolve))
+      return 'desktop' in (frame.contentWindow ?? {})
+    }, how)
+  assert.deepEqual([await hasBridge('early'), await hasBridge('in time'), await hasBridge('after it stood empty')], [false, true, true])
 })
 
 test('a page leads elsewhere only through the program', async () => {

@@ -1,11 +1,10 @@
 import type * as Electron from 'electron'
 import { destroyContents, own, WebContents } from './contents'
 import { newNumber, viewChanged, views } from './desk'
-import { gone, type Offered, refuseUnknown } from './offered'
+import { gone, type Offered, refuseUnknown, whole } from './offered'
 import { afterReady } from './ready'
 import { link } from './screen-link'
 import { load } from './window-pages'
-import { whole } from './window-places'
 import type { BrowserWindow } from './windows'
 
 export interface ViewState {

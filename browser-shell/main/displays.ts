@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 import type { DisplayPlan } from '../control'
 import type { DisplayLook } from '../wire'
-import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents } from './offered'
+import { cancellable, type Offered, refuseUnknown, refuseUnknownEvents, whole } from './offered'
 import { afterReady } from './ready'
 import { link } from './screen-link'
 
@@ -28,7 +28,7 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, Gi
   }
   /** In the pixels of the display that holds most of it, as Windows' own functions count. */
   dipToScreenRect(_window: Electron.BrowserWindow | null, rectangle: Electron.Rectangle): Electron.Rectangle {
-    const { scaleFactor } = displayMatching(rectangle)
+    const { scaleFactor } = displayMatching(whole(rectangle))
     const { x, y, width, height } = rectangle
     const [left, top, right, bottom] = [x, y, x + width, y + height].map((edge) => Math.round(edge * scaleFactor)) as FourNumbers
     return { x: left, y: top, width: right - left, height: bottom - top }
@@ -37,10 +37,10 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, Gi
     return { ...pointer }
   }
   getDisplayNearestPoint(point: Electron.Point): Display {
-    return copy(nearest((display) => -distance(display.bounds, point)))
+    return copy(nearest((display) => -distance(display.bounds, whole(point))))
   }
   getDisplayMatching(rectangle: Electron.Rectangle): Display {
-    return copy(displayMatching(rectangle))
+    return copy(displayMatching(whole(rectangle)))
   }
 }
 

@@ -53,3 +53,12 @@ export function cancellable<Fields extends object>(fields: Fields = {} as Fields
     },
   }
 }
+
+/** Electron takes no fractions, and no negative zero, which a product or a rounding leaves behind. */
+export function whole<Lengths extends object>(lengths: Lengths): Lengths {
+  for (const [name, value] of Object.entries(lengths)) {
+    if (Number.isInteger(value) && !Object.is(value, -0)) continue
+    throw new TypeError(`Error processing argument: ${name} is ${Object.is(value, -0) ? '-0' : value}`)
+  }
+  return lengths
+}

@@ -40,6 +40,10 @@ ipcMain.handle(
       if (!displayMedia) return resolve(false)
       const { video, audio } = asked as { video: boolean; audio: boolean }
       const request = { frame: senderFrame, securityOrigin: 'file:///', videoRequested: video, audioRequested: audio, userGesture: true }
-      displayMedia(request, (streams) => resolve(!!streams?.video))
+      displayMedia(request, (streams) => {
+        resolve(!!streams?.video)
+        // Nothing at all is the one way to refuse.
+        if (streams && !streams.video) throw new TypeError('Video was requested, but no video stream was provided')
+      })
     }),
 )

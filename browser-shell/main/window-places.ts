@@ -19,6 +19,15 @@ export function fill(window: BrowserWindow, how: WindowState['fill']) {
   tellMoved(window, before)
 }
 
+/** Windows tells of the end of a move or a change of size only to whoever has done it by hand. */
+export function placeByHand(window: BrowserWindow, wanted: Electron.Rectangle) {
+  const before = boundsOf(window)
+  place(window, wanted)
+  const now = boundsOf(window)
+  if (now.x !== before.x || now.y !== before.y) window.emit('moved')
+  if (now.width !== before.width || now.height !== before.height) window.emit('resized')
+}
+
 export function place(window: BrowserWindow, wanted: Electron.Rectangle) {
   const before = boundsOf(window)
   const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = window[own].options
@@ -30,24 +39,11 @@ export function place(window: BrowserWindow, wanted: Electron.Rectangle) {
 
 function tellMoved(window: BrowserWindow, before: Electron.Rectangle) {
   const { x, y, width, height } = boundsOf(window)
-  if (x !== before.x || y !== before.y) {
-    window.emit('move')
-    window.emit('moved')
-  }
+  if (x !== before.x || y !== before.y) window.emit('move')
   if (width !== before.width || height !== before.height) {
     growViews(window, width - before.width, height - before.height)
     window.emit('resize')
-    window.emit('resized')
   }
-}
-
-/** Electron takes no fractions, and no negative zero, which a product or a rounding leaves behind. */
-export function whole<Lengths extends object>(lengths: Lengths): Lengths {
-  for (const [name, value] of Object.entries(lengths)) {
-    if (Number.isInteger(value) && !Object.is(value, -0)) continue
-    throw new TypeError(`Error processing argument: ${name} is ${Object.is(value, -0) ? '-0' : value}`)
-  }
-  return lengths
 }
 
 /**

@@ -20,11 +20,11 @@ import {
 } from './desk'
 import { displayMatching, primary } from './displays'
 import { iconAddress, readIcon } from './images'
-import { cancellable, gone, type Offered, ShellObject } from './offered'
+import { cancellable, gone, type Offered, ShellObject, whole } from './offered'
 import { afterReady } from './ready'
 import { link } from './screen-link'
 import { load } from './window-pages'
-import { boundsOf, fill, place, whole } from './window-places'
+import { boundsOf, fill, place, placeByHand } from './window-places'
 
 type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
 
@@ -505,7 +505,7 @@ link.hear('activate', (id) => {
 })
 link.hear('place', (id, bounds) => {
   const window = windows.get(id)
-  if (window) place(window, bounds)
+  if (window) placeByHand(window, bounds)
 })
 link.hear('minimize', (id) => windows.get(id)?.minimize())
 link.hear('restore', (id) => {

@@ -6,6 +6,10 @@ import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
 // Stands at the head of every page: ties it to the classroom's screen, runs the window's preload script, and keeps from
 // the page that it lives in a frame.
 
+const documentOf = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentDocument')?.get as () => Document | null
+/** On the window of a frame that somebody has asked for while it was still empty. */
+const TAKEN = 'browserShellTaken'
+
 document.currentScript?.remove()
 const relay = window.top?.classroomScreen
 const entered = relay?.enter(window)
@@ -74,7 +78,26 @@ function start(relay: Relay, entered: Entered) {
   hearKeys(entered)
   guardLinks(entered)
   if (entered.isPage) followTitle(entered)
-  if (entered.preload) runPreload(entered.preload, ipcRenderer)
+  watchFrames()
+  if (TAKEN in window) console.error('As in Electron, no preload script: this window was asked for before its first page came')
+  else if (entered.preload) runPreload(entered.preload, ipcRenderer)
+}
+
+/**
+ * A frame keeps such a window for its first page, and Electron tells a page by its new one. A frame that has stood empty
+ * gets a new one all the same.
+ */
+function watchFrames() {
+  const frames = HTMLIFrameElement.prototype
+  for (const name of ['contentWindow', 'contentDocument'] as const) {
+    const read = Object.getOwnPropertyDescriptor(frames, name)?.get as () => unknown
+    const get = function (this: HTMLIFrameElement) {
+      const { URL: address, defaultView } = documentOf.call(this) ?? {}
+      if (defaultView && address === 'about:blank') Object.assign(defaultView, { [TAKEN]: true })
+      return read.call(this)
+    }
+    Object.defineProperty(frames, name, { get, configurable: true })
+  }
 }
 
 type Listener = (event: unknown, ...args: unknown[]) => void
@@ -291,7 +314,7 @@ function followPointer(relay: Relay, entered: Entered) {
     (event) => {
       const at = place(event)
       entered.activate()
-      dragging = entered.isPage && event.button === 0 && isDragArea(event.target)
+      dragging = entered.isPage && event.button === 0 && isDragArea(event.target) && !isOverruled()
       if (!dragging) return
       take(event)
       entered.drag(at)
@@ -317,8 +340,16 @@ function answerWithEvent(name: string, get: (event: MouseEvent) => number) {
 
 function isDragArea(target: EventTarget | null): boolean {
   for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
-    const region = getComputedStyle(element).getPropertyValue('-webkit-app-region')
-    if (region === 'drag' || region === 'no-drag') return region === 'drag'
+    const region = regionOf(element)
+    if (region !== 'none') return region === 'drag'
   }
   return false
+}
+
+const regionOf = (element: Element) => getComputedStyle(element).getPropertyValue('-webkit-app-region')
+
+/** On Windows, what a framed page says of dragging takes the place of all that its window's page says. */
+function isOverruled(): boolean {
+  const framed = [...document.querySelectorAll('iframe')].flatMap((frame) => [...(documentOf.call(frame)?.querySelectorAll('*') ?? [])])
+  return framed.some((element) => element.getClientRects().length > 0 && regionOf(element) !== 'none')
 }

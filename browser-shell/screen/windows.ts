@@ -217,8 +217,11 @@ hear('displays', (all, followsViewport) => {
 })
 
 /** The page in a frame and those in its own frames, as far as they are the client's. */
+/** By this page's own way: the pages' is watched (boot.ts). */
+const documentOf = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentDocument')?.get as () => Document | null
+
 export function eachDocument(frame: HTMLIFrameElement, run: (page: Document) => void) {
-  const page = frame.contentDocument
+  const page = documentOf.call(frame)
   if (!page) return
   run(page)
   for (const inner of page.querySelectorAll('iframe')) eachDocument(inner, run)

@@ -157,9 +157,12 @@ export function createTeacherLink(
   /** A teacher who looks at the screen sees all of it; nobody is there to choose. */
   void app.whenReady().then(() =>
     session.defaultSession.setDisplayMediaRequestHandler((request, answer) => {
-      const refuse = () => answer({})
+      // Electron's types leave out that this refuses; anything else without a picture throws.
+      const refuse = () => answer(null as unknown as Electron.Streams)
       if (!senders.isOwnPage(request.frame.url)) return refuse()
-      desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 0, height: 0 } }).then(([video]) => answer({ video }), refuse)
+      desktopCapturer
+        .getSources({ types: ['screen'], thumbnailSize: { width: 0, height: 0 } })
+        .then(([video]) => (video ? answer({ video }) : refuse()), refuse)
     }),
   )
 }
