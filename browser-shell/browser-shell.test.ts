@@ -139,6 +139,8 @@ test('scripts run in a page under its strict policy; what fails there fails here
   )
   await run(() => opened.webContents.setZoomFactor(2))
   await outer.waitForFunction(() => innerWidth === 400)
+  // The browser would keep it for this page.
+  await run(() => opened.webContents.setZoomFactor(1))
   await assert.rejects(
     run(() => opened.loadFile('/nowhere/missing.html')),
     /ERR_FILE_NOT_FOUND/,

@@ -26,6 +26,7 @@ interface PageState {
   loading: boolean
   crashed: boolean
   zoom: number
+  firstZoom: number
   throttled: boolean
   preload: string
   preloadInFrames: boolean
@@ -100,6 +101,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
       loading: false,
       crashed: false,
       zoom: preferences.zoomFactor ?? 1,
+      firstZoom: preferences.zoomFactor ?? 1,
       throttled: preferences.backgroundThrottling ?? true,
       preload: preferences.preload ?? '',
       preloadInFrames: preferences.nodeIntegrationInSubFrames ?? false,
@@ -145,8 +147,11 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   }
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
-    this[own].zoom = factor
-    this[own].host.changed()
+    const { address } = this[own]
+    // Said before there is a page, it is forgotten.
+    if (!this.mainFrame[own]) return
+    zooms.set(address, factor)
+    for (const { [own]: page } of all.values()) if (page.address === address) scale(page)
   }
   getZoomFactor() {
     return this[own].zoom
@@ -163,6 +168,14 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   setWindowOpenHandler(handler: OpenHandler) {
     this[own].openHandler = handler
   }
+}
+
+/** The browser keeps them by address, for all windows alike. */
+const zooms = new Map<string, number>()
+
+function scale(page: PageState) {
+  page.zoom = zooms.get(page.address) ?? page.firstZoom
+  page.host.changed()
 }
 
 let nextCall = 1
@@ -208,6 +221,7 @@ export function beginLoad(contents: WebContents, address: string): Promise<void>
   contents.mainFrame.url = address
   forgetFrames(contents)
   contents.mainFrame[gone] = false
+  scale(page)
   const loaded = new Promise<void>((resolve, reject) => {
     page.settle = (failure) => {
       page.settle = undefined

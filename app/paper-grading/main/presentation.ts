@@ -73,6 +73,8 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     isLoaded = false
     webContents.on('did-finish-load', () => {
       isLoaded = true
+      // Only a page that has come can be scaled.
+      show()
       publish()
       deliver()
     })
