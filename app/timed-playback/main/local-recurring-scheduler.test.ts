@@ -89,6 +89,22 @@ test('whatever happens in the second before a reminder, it plays once', async (c
   }
 })
 
+test('a clock that was hours ahead takes no reminder from the day, and a rule that the school lists twice plays once', async (context) => {
+  const pc = await openScheduler(context)
+  const lesson = { id: 1, title: '上课', scheduleTime: '15:50' }
+  await pc.scheduler.replaceSnapshot('7', { scheduledBroadcasts: [lesson, lesson], version: '1' })
+  pc.setClock('15:49:59')
+  await pc.clock.advance(2 * SECOND)
+  assert.deepEqual(pc.played, ['上课 15:50'])
+  pc.setClock('07:50')
+  await pc.clock.advance(60 * SECOND)
+  await pc.restart()
+  pc.setClock('15:49:59')
+  await pc.clock.advance(2 * SECOND)
+  assert.deepEqual(pc.played, ['上课 15:50', '上课 15:50'])
+  pc.scheduler.stop()
+})
+
 test('a PC that slept or was off plays what is not too old, and a failure is not tried again', async (context) => {
   context.mock.method(console, 'error', () => {})
   for (const [at, expected] of [

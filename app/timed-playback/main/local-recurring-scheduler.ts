@@ -40,6 +40,9 @@ export const VOICE_REMINDER_MAX_LATENESS_MS = 60_000
 /** How far the school's own copy of a reminder may lie from its minute. */
 const DEFAULT_REMOTE_MATCH_MS = 600_000
 
+/** A clock that was wrong by more has rung the bell at hours that are still to come, and it rings again then. */
+const SET_BACK_MS = 600_000
+
 const MINUTE_MS = 60_000
 /** A clock that is set tells nobody: looked at so often, it costs no reminder. */
 const LONGEST_WAIT_MS = 1000
@@ -130,23 +133,27 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     if (!open) return
     const { file, byTime } = open
     const now = clock.now()
+    file.forgetAfter(now + SET_BACK_MS)
     const occurrenceOf = occurrencesOn(now)
     const recent = [0, 1, 2].flatMap((ago) => byTime.get(chinaClock(now - ago * MINUTE_MS)) ?? [])
-    const due = recent.flatMap((rule) => {
-      const scheduledAt = occurrenceOf(rule) ?? Number.NaN
-      const latest = rule.module === 'voiceReminders' ? VOICE_REMINDER_MAX_LATENESS_MS : DEFAULT_CATCH_UP_MS
-      if (!(scheduledAt <= now && now - scheduledAt <= latest)) return []
-      const key = occurrenceKey(rule, scheduledAt)
-      return file.execution(key) ? [] : { rule, occurrence: { key, scheduledAt } }
-    })
+    // By its key, since the school may list a rule twice.
+    const due = new Map(
+      recent.flatMap((rule): [string, { rule: LocalRecurringRule; scheduledAt: number }][] => {
+        const scheduledAt = occurrenceOf(rule) ?? Number.NaN
+        const latest = rule.module === 'voiceReminders' ? VOICE_REMINDER_MAX_LATENESS_MS : DEFAULT_CATCH_UP_MS
+        if (!(scheduledAt <= now && now - scheduledAt <= latest)) return []
+        const key = occurrenceKey(rule, scheduledAt)
+        return file.execution(key) ? [] : [[key, { rule, scheduledAt }]]
+      }),
+    )
     // Before they play: what then ends the client must not bring them again.
-    file.record(due.map(({ occurrence: { key } }) => ({ key, source: 'local', status: 'started', at: now })))
-    for (const { rule, occurrence } of due) {
+    file.record([...due.keys()].map((key) => ({ key, source: 'local', status: 'started', at: now })))
+    for (const [key, { rule, scheduledAt }] of due) {
       try {
-        execute(rule, occurrence)
+        execute(rule, { key, scheduledAt })
       } catch (error) {
-        console.error('[local-recurring] execution failed:', occurrence.key, error)
-        file.record([{ key: occurrence.key, source: 'local', status: 'failed', at: now }])
+        console.error('[local-recurring] execution failed:', key, error)
+        file.record([{ key, source: 'local', status: 'failed', at: now }])
       }
     }
   }

@@ -35,7 +35,7 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
   const file = createBackgroundFile(rulesPath, () => linesOf(state))
   const executions = new Map<string, Execution>()
   remember(played)
-  if (played.length > MAX_EXECUTIONS) attempt(() => writeWhole(playedPath, asLines([...executions.values()])))
+  if (played.length > MAX_EXECUTIONS) tidyPlayed()
   if (!kept) takeOver()
 
   /** Earlier versions kept all of it in the settings, which were written whole with each reminder that was played. */
@@ -56,6 +56,10 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
       const [oldest = ''] = executions.size > MAX_EXECUTIONS ? executions.keys() : []
       executions.delete(oldest)
     }
+  }
+
+  function tidyPlayed() {
+    attempt(() => writeWhole(playedPath, asLines([...executions.values()])))
   }
 
   function record(settled: readonly Execution[]): void {
@@ -79,6 +83,12 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
     },
     execution: (key: string) => executions.get(key),
     record,
+    /** What was played later than this moment counts as not played. */
+    forgetAfter(moment: number): void {
+      const later = [...executions.values()].filter(({ at }) => at > moment)
+      for (const { key } of later) executions.delete(key)
+      if (later.length) tidyPlayed()
+    },
     close: file.close,
   }
 }
