@@ -77,6 +77,10 @@ test('senders, words and files are told apart in whatever the school lists', () 
   // It may hold the code of a locked PC.
   assert.equal(readHistoryRow({ id: 1, type: 'command', content: '{"unlockCode":"123456"}' }), undefined)
   assert.equal(readHistoryRow('damaged'), undefined)
+
+  const start = process.cpuUsage()
+  readHistoryRow({ id: 1, type: 'audio', content: `${'a/'.repeat(100_000)} x` })
+  assert.ok(process.cpuUsage(start).user < 2e6, 'no address keeps the client busy')
 })
 
 test('filters find what they name', () => {

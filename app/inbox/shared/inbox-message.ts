@@ -64,7 +64,7 @@ export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
 }
 
 /** Older servers wrote where a sound lies in quotes, and without the slash that it begins with. */
-const rootedPath = (content: string) => content.replace(/^"?(\w[^\s:"]*\/[^\s"]+)"?$/, '/$1')
+const rootedPath = (content: string) => content.replace(/^"?(\w[^\s:"/]*\/[^\s"]+)"?$/, '/$1')
 
 export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   const message = shortened(received)
@@ -121,7 +121,7 @@ const nameOf = (found: InboxPicture, known?: InboxPicture) =>
 function nameIn(address: string): string {
   const last =
     address
-      .replace(/[?#"].*$/, '')
+      .replace(/[?#"].*$/s, '')
       .split('/')
       .pop() ?? ''
   try {

@@ -124,10 +124,13 @@ test('a subject names one folder, and archives carry the mark of files from outs
     ['..', '其他'],
     ['. .', '其他'],
     ['..期末', '..期末'],
+    [`数学${'.'.repeat(100_000)}!`, '数学'],
   ]
+  const start = process.cpuUsage()
   for (const [subject, folder] of subjects) {
     const file = await (await send('x', declare('a.zip', 'x'), { subject })).finish()
     assert.match(file?.filePath ?? '', new RegExp(`^${join(baseDirectory, folder)}/2026-03-01/a( .1.)?.zip$`))
     assert.ok(existsSync(`${file?.filePath}:Zone.Identifier`))
   }
+  assert.ok(process.cpuUsage(start).user < 2e6, 'no name keeps the client busy')
 })

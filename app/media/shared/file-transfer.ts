@@ -51,8 +51,10 @@ const ID = /^[\w-]{8,160}$/
 
 /** One folder or file name out of a text that may hold anything. */
 export function safeSegment(value: unknown, fallback: string, length = 80): string {
+  // A name of a hundred thousand dots would keep the client busy for seconds.
+  const given = String(value ?? '').slice(0, 1000)
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not get into a name.
-  const plain = String(value ?? '').replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
+  const plain = given.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
   // The blanks at the end may hide dots, and a cut may end in one: ".." must not come back.
   const trim = (name: string) => name.trim().replace(/[\s.]+$/, '')
   return trim(trim(plain).slice(0, length)) || fallback
