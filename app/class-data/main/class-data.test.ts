@@ -7,6 +7,7 @@ import { classSession } from '../../../school/credentials'
 import { type School, startSchool } from '../../../school/school'
 import { createFakeConnection, type createFakeHttp, createSingleRoute, type FakeAnswer } from '../../../test/fake-connection'
 import type { Connection } from '../../connection/main/connection'
+import type { LoginEvents } from '../../connection/main/current-login'
 import { createFrameDispatcher } from '../../connection/main/frame-dispatcher'
 import { createGateway, type GatewayEvents } from '../../connection/main/gateway'
 import { createSocketOpener } from '../../connection/main/gateway-socket'
@@ -24,6 +25,19 @@ import { createClassDataCache } from './class-data-cache'
 
 const AUTH: AuthData = { classId: 7, className: '三年级二班', sessionToken: 'spring', loginTime: '2026-09-01T00:00:00.000Z' }
 const PAGES = '/opt/client/renderer'
+
+test('a start asks the school once, though the class has its pages before the connection is made', async (context) => {
+  const { classData, clock, requests, restoreLogin, beginConnection, hear } = open(context)
+  restoreLogin()
+  const reading = classData.ensure(['cadres'])
+  await clock.advance(500)
+  beginConnection()
+  await clock.advance(500)
+  assert.equal(requests.length, 0)
+  await hear({ type: 'identity:accepted' })
+  await reading
+  assert.equal(requests.length, 1)
+})
 
 test('each page reads what is its own, of its own class', async (context) => {
   const { ask, requests, savedLogin, setAnswer } = open(context)
@@ -221,12 +235,14 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   const { clock, server, authSession, readAuthData, requests } = fake
   const frames = createFrameDispatcher({ readAuthData, server })
   const events = createEvents<GatewayEvents>('gateway')
+  const login = createEvents<LoginEvents>('login')
   const sent: GatewayFrame[] = []
   let line: GatewaySendResult = { success: true }
   const connection = {
     ...fake,
     onFrame: frames.handle,
     onGateway: events.on,
+    onLogin: login.on,
     sendRealtimeGatewayPayload(frame: GatewayFrame) {
       sent.push(frame)
       return line
@@ -245,6 +261,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
     senders: createSenders({ pageFolders: () => [PAGES, '/data/pack/renderer'] }),
     announcer: { notifyRendererWindows: push, pushToEveryWindow: push },
     quit: { stopAtQuit() {} },
+    firstPages: Promise.resolve(),
   } as unknown as Core
   const classData = createClassData(core, {
     connection,
@@ -268,6 +285,8 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
     pushed: () => pushes.splice(0),
     hear: (frame: Fields) => frames.handleGatewayPayload(frame, { ...auth, serverUrl: server.getDesktopServerBaseUrl() }),
     lose: (message: string) => events.tell('lost', message),
+    restoreLogin: () => login.tell('restored', auth),
+    beginConnection: () => events.tell('connecting', auth),
     breakLine() {
       line = { success: false, code: 'GATEWAY_NOT_CONNECTED', message: '教室连接正在恢复，连接后自动加载' }
     },

@@ -59,7 +59,7 @@ export function createClassData(core: Core, { connection, start }: ClassDataNeed
     connection,
     ...file,
     notify,
-    line: createLine({ clock, connection }),
+    line: createLine({ ...core, connection }),
   })
   const { requestClassDataSync } = createClassDataSync({ clock, connection })
 

@@ -15,14 +15,26 @@ export interface Line {
   up: () => void
 }
 
-export function createLine({ clock, connection }: { clock: Clock; connection: Pick<Connection, 'onGateway'> }): Line {
+export function createLine({
+  clock,
+  connection,
+  firstPages,
+}: {
+  clock: Clock
+  connection: Pick<Connection, 'onGateway' | 'onLogin'>
+  firstPages: Promise<void>
+}): Line {
   let opening = new AbortController()
   let settled = Promise.resolve()
-  connection.onGateway('connecting', () => {
-    opening.abort()
-    opening = new AbortController()
-    settled = pause(clock, LONGEST_WAIT_MS, opening.signal)
-  })
+  function begin(from = Promise.resolve()) {
+    // Whoever waits already goes on waiting.
+    if (opening.signal.aborted) opening = new AbortController()
+    const { signal } = opening
+    settled = from.then(() => pause(clock, LONGEST_WAIT_MS, signal))
+  }
+  // At a start the class's pages come first, and only then the connection is made.
+  connection.onLogin('restored', () => begin(firstPages))
+  connection.onGateway('connecting', () => begin())
   return { settled: () => settled, up: () => opening.abort() }
 }
 

@@ -52,14 +52,20 @@ export function createInbox(
     asking = request
   }
 
-  let cancelAsking = () => {}
+  /** The first question of a login is still to come. */
+  let cancelFirst: (() => void) | undefined
+  function askFirst() {
+    cancelFirst?.()
+    cancelFirst = undefined
+    refresh()
+  }
   function enter() {
     history = 'asked'
     asking = undefined
     tellPages(false)
     // What is kept is on the screen already. It is asked for once, when the live connection stands.
-    cancelAsking()
-    cancelAsking = clock.after(LONGEST_WAIT_MS, refresh)
+    cancelFirst?.()
+    cancelFirst = clock.after(LONGEST_WAIT_MS, askFirst)
   }
 
   const openable = <Found extends { mediaUrl: string }>(found: Found): Found => ({
@@ -81,10 +87,7 @@ export function createInbox(
   connection.onLogin('restored', enter)
   connection.onLogin('entered', enter)
   connection.onLogin('left', () => tellPages(false))
-  connection.onFrame('identity:accepted', () => {
-    cancelAsking()
-    refresh()
-  })
+  connection.onFrame('identity:accepted', askFirst)
   broadcast.deliverTo({
     keepInInbox(message) {
       const record = inboxMessage(message)
@@ -106,7 +109,9 @@ export function createInbox(
     if (gone) tellPages(false)
     return gone
   })
-  channels.hear('refresh-inbox', showsInbox, refresh)
+  channels.hear('refresh-inbox', showsInbox, () => {
+    if (!cancelFirst) refresh()
+  })
   quit.stopAtQuit(store.close)
 }
 
