@@ -1,8 +1,11 @@
 import { join } from 'node:path'
 import { text } from '../shared/read'
 import type { BackgroundFile } from './background-file'
-import { readJson, writeWhole } from './files'
+import { isHeldByOthers, readJson, writeWhole } from './files'
 import type { Settings } from './settings'
+
+/** A file that nobody can read for so long is not only looked at by another program: the class goes on without it. */
+const LONGEST_HOLD_MS = 60_000
 
 /**
  * What this PC keeps of each class, in a file of its own. Each finds its own again, at whatever server of the school, and
@@ -19,13 +22,28 @@ export function createClassFiles<Kept extends { file: BackgroundFile }>({
   open: (path: string, classId: string, key: string) => Kept
 }) {
   const opened = new Map<string, Kept>()
+  const heldSince = new Map<string, number>()
+
+  /** Taken for empty, it would soon be written over. */
+  function mustWait(path: string): boolean {
+    if (!isHeldByOthers(path)) return false
+    const now = performance.now()
+    const since = heldSince.get(path) ?? now
+    heldSince.set(path, since)
+    return now - since < LONGEST_HOLD_MS
+  }
+
   return {
-    /** Of the class that is logged in; always the same object while it is. */
+    /** Of the class that is logged in, and always the same object while it is. Nothing while another program holds its file. */
     own(): Kept | undefined {
       const classId = text(connection.classId())
       if (!classId) return undefined
       const key = connection.storageKey(classId)
-      const kept = opened.get(key) ?? open(join(folder, `${key}.json`), classId, key)
+      const known = opened.get(key)
+      if (known) return known
+      const path = join(folder, `${key}.json`)
+      if (mustWait(path)) return undefined
+      const kept = open(path, classId, key)
       opened.set(key, kept)
       return kept
     },

@@ -110,6 +110,16 @@ export function whenFree<Result>(use: () => Result): Result {
   }
 }
 
+/** Whether another program keeps a file from everybody for longer than that. */
+export function isHeldByOthers(path: string): boolean {
+  try {
+    closeSync(whenFree(() => openSync(path, 'r')))
+    return false
+  } catch (error) {
+    return isHeld(error)
+  }
+}
+
 async function renameWhenFree(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
