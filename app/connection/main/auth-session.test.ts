@@ -99,6 +99,24 @@ test('a login whose file cannot be deleted does not come back', (context) => {
   assert.equal(readAuthData(), null)
 })
 
+test('a start waits for a program that holds the saved login', async (context) => {
+  const { userData, clock, protectedText } = createFakeConnection(context, { auth: AUTH })
+  context.mock.method(console, 'error', () => {})
+  const next = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock })
+  const held = (['openSync', 'readFileSync'] as const).map((name) =>
+    context.mock.method(fs, name, () => {
+      throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    }),
+  )
+  assert.equal(next.readAuthData(), null)
+  const waiting = next.whenReadable()
+  await clock.advance(500)
+  for (const { mock } of held) mock.restore()
+  await clock.advance(500)
+  await waiting
+  assert.deepEqual(next.readAuthData(), AUTH)
+})
+
 test('a class stays logged in while another program holds its file', (context) => {
   const { savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
   context.mock.method(console, 'error', () => {})

@@ -31,7 +31,7 @@ export function createLogin(
   loginChannels({ ...core, loginWindow, flows })
   logoutChannels({ ...core, logout })
   ownClassChannels({ ...core, ...school, login })
-  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken }
+  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, whenReadable: school.whenReadable }
 }
 
 export type Login = ReturnType<typeof createLogin>

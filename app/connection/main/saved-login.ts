@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
-import type { Clock } from '../../desktop/main/clock'
-import { fileState, whenFree, writeWhole } from '../../desktop/main/files'
+import { type Clock, pause } from '../../desktop/main/clock'
+import { fileState, isHeldByOthers, whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import { isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
@@ -23,8 +23,14 @@ const OLD_SPELLINGS = {
 /** A full disk may have room again, and whatever holds the file lets go of it. */
 const WRITE_AGAIN_AFTER_MS = 60_000
 
+/** A start waits no longer for another program that holds the file. */
+const LONGEST_HOLD_MS = 15_000
+const LOOK_EVERY_MS = 250
+
 /** The login of the class, and the file that brings it to the next start. Nobody else reads or writes that file. */
 export interface SavedLogin {
+  /** For a start, which would else take a class whose file another program holds for logged out. */
+  whenReadable(): Promise<void>
   /** With its credentials in plain; null when nobody is logged in. */
   readAuthData(): AuthData | null
   /** In force at once, whatever the disk says: a class with a full one must still be reached. */
@@ -82,6 +88,9 @@ export function createSavedLogin({ file, protectedText, clock }: { file: string;
   }
 
   return {
+    async whenReadable() {
+      for (let waited = 0; waited < LONGEST_HOLD_MS && isHeldByOthers(file); waited += LOOK_EVERY_MS) await pause(clock, LOOK_EVERY_MS)
+    },
     readAuthData() {
       if (login === undefined) read()
       else if (login) mend(login)

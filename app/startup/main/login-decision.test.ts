@@ -41,6 +41,7 @@ async function start({
 }) {
   const told: string[] = []
   let validation = () => {}
+  let isReadable = false
   const scope = { generation: 0, identity: '', origin: '' }
   const needs: LoginDecisionNeeds = {
     policy: { get: () => ({ forceStartup: false, autoLogin, startMinimized: true }), record: (event) => void told.push(event) },
@@ -54,7 +55,8 @@ async function start({
         return scope
       },
     } as unknown as LoginDecisionNeeds['authSession'],
-    readAuthData: () => auth,
+    whenReadable: async () => void (isReadable = true),
+    readAuthData: () => (isReadable ? auth : null),
     async refreshSchool() {
       told.push('school')
       if (offline) throw new Error('offline')

@@ -8,6 +8,7 @@ export interface LoginDecisionNeeds {
   /** `--show-login-window`: the saved login is not used at this start. */
   ignoreSavedLogin: boolean
   authSession: Connection['authSession']
+  whenReadable: () => Promise<void>
   readAuthData: () => AuthData | null
   refreshSchool: () => Promise<unknown>
   openLoginWindow: () => void
@@ -27,6 +28,7 @@ export function savedCredential(auth: AuthData | null): string {
 /** At a start: the saved login at once, whether the server answers or not; else the login window. */
 export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
   const { policy, authSession } = needs
+  await needs.whenReadable()
   const credential = policy.get().autoLogin && !needs.ignoreSavedLogin ? savedCredential(needs.readAuthData()) : ''
   policy.record(credential ? 'cached-login-restoring' : 'login-window-required')
   if (!credential) return needs.openLoginWindow()
