@@ -237,6 +237,8 @@ test('of what the school sends whole, the newest stays', async (context) => {
   assert.equal(store.snapshot(sent('dutyToday', 2, day('2026-09-01'))), false)
   assert.equal(store.snapshot(sent('dutyToday', 9, day('2026-08-31'))), false)
   assert.equal(store.snapshot(sent('dutyToday', 1, day('2026-09-02'))), true)
+  assert.equal(store.snapshot(sent('dutyToday', 1, day('2062-09-02'))), true)
+  assert.equal(store.snapshot(sent('dutyToday', 1, day('2026-09-02'), { initial: true })), true)
 
   const at = (minute: number) => ({ updatedAt: `2026-09-01T08:${minute + 10}:00+08:00` })
   assert.equal(store.snapshot(sent('seatLayout', 7, seats('王芳'), at(10))), true)

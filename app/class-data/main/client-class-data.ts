@@ -242,7 +242,8 @@ export function createClientClassDataService({ clock, connection, load, save, no
     const old = entryOf(own, module).data
     const date = text(payload.data.date)
     const knownDate = text(fields(old?.data).date)
-    if (date && knownDate > date) return false
+    // A day that was wrong at the school once must not hold for ever: what a connection begins with counts.
+    if (date && knownDate > date && payload.initial !== true) return false
     if (date === knownDate && (number(old?.version) || 0) > (number(payload.version) || 0)) return false
     put(own, module, confirmed(payload))
     return true
