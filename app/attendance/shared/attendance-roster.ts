@@ -1,6 +1,6 @@
 import { inNumberOrder, pupilName } from '../../class-data/shared/pupils'
 import { readSeats } from '../../class-data/shared/seat-plan'
-import { between, fields, firstPresent, text } from '../../desktop/shared/read'
+import { between, type Fields, fields, firstPresent, text } from '../../desktop/shared/read'
 
 /** How somebody can be registered. */
 export const STATUSES = ['present', 'late', 'absent', 'leave'] as const
@@ -39,12 +39,13 @@ export function rows(value: unknown, deepest = 4): readonly unknown[] {
 
 /** Who is to be there, by seat number: the class list, with the places that the seats or else its own rows give. */
 export function students(raw: unknown, seats: unknown = []): AttendanceRosterStudent[] {
-  const places = readSeats({ seats: rows(seats) })
+  // Of two seats the first counts.
+  const places = new Map([...readSeats({ seats: rows(seats) })].reverse().map((seat) => [seat.studentId, seat]))
   const roster = new Map<string, AttendanceRosterStudent>()
   for (const row of rows(raw)) {
     const id = text(firstPresent(row, 'id', 'student_id'))
     if (!/^[1-9]\d*$/.test(id) || roster.has(id)) continue
-    const seat = places.find(({ studentId }) => studentId === id) ?? readSeats({ seats: [row] })[0]
+    const seat = places.get(id) ?? readSeats({ seats: [row] })[0]
     const number = plainNumber(text(firstPresent(row, 'seat_number') ?? seat?.number))
     const name = pupilName(row) || '学生'
     roster.set(id, { id, name, number, row: seat?.row || 0, col: seat?.col || 0 })
@@ -57,9 +58,14 @@ const plainNumber = (number: string) => (/^\d+$/.test(number) ? number.replace(/
 
 /** What the school's records say of everybody. Away for the whole day counts more than any other record. */
 export function initialStatuses(roster: readonly AttendanceRosterStudent[], records: unknown): AttendanceStatuses {
-  const known = rows(records)
+  const known = new Map<string, Fields[]>()
+  for (const record of rows(records)) {
+    const id = text(firstPresent(record, 'student_id', 'studentId'))
+    if (!known.has(id)) known.set(id, [])
+    known.get(id)?.push(fields(record))
+  }
   const statusOf = (id: string): AttendanceStatus => {
-    const own = known.filter((record) => text(firstPresent(record, 'student_id', 'studentId')) === id).map(fields)
+    const own = known.get(id) ?? []
     const { status } = own.find((record) => record.session_type === 'full_day' && record.status !== 'present') ?? own[0] ?? {}
     if (status === 'sick_leave') return 'leave'
     return STATUSES.find((each) => each === status) ?? 'present'

@@ -107,6 +107,11 @@ test('the records say how everybody begins, and away all day counts most', () =>
   const counts = model.summary(roster, statuses)
   assert.deepEqual(counts, { total: 4, present: 2, late: 0, leave: 1, absent: 1 })
   assert.equal(model.attendedCount({ late: 2 }), 2)
+
+  const everybody = Array.from({ length: 20_000 }, (_, index) => ({ id: index + 1, student_id: index + 1, status: 'late' }))
+  const start = process.cpuUsage()
+  assert.equal(model.initialStatuses(model.students(everybody, everybody), everybody)[20_000], 'late')
+  assert.ok(process.cpuUsage(start).user < 2e6, 'a whole school in the place of a class does not keep the client busy')
 })
 
 test('marks that meet the confirmation of somebody else are not taken for done', () => {

@@ -5,7 +5,8 @@ import { fields, first, firstText, isTrue, text } from '../../desktop/shared/rea
 const MODERN_UID = /^desktop-v3-[0-9a-f]{36}(--scope-[0-9a-f]{24})?$/i
 const REJECTIONS = ['DEVICE_NOT_REGISTERED', 'DEVICE_TOKEN_INVALID', 'DEVICE_TOKEN_REQUIRED']
 const ENROLLING_ROLES = ['owner', 'creator', 'head_teacher']
-const ONLINE_ELSEWHERE = /该班级桌面客户端已在另一台电脑登录|already.*online|another.*computer/is
+/** Each means it by its words in this order. */
+const ONLINE_ELSEWHERE = [['该班级桌面客户端已在另一台电脑登录'], ['already', 'online'], ['another', 'computer']]
 
 /** Trimmed, filled, each once, in their order. */
 function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
@@ -69,7 +70,9 @@ export function isDesktopClassAlreadyOnlineCode(code: unknown): boolean {
 
 export function isDesktopClassAlreadyOnlineResult(value: unknown): boolean {
   const { code, message } = fields(value)
-  return isDesktopClassAlreadyOnlineCode(code) || ONLINE_ELSEWHERE.test(text(message))
+  const said = text(message).toLowerCase()
+  const says = ([first = '', next = '']: string[]) => said.includes(first) && said.includes(next, said.indexOf(first) + first.length)
+  return isDesktopClassAlreadyOnlineCode(code) || ONLINE_ELSEWHERE.some(says)
 }
 
 /** The class's own credential, which the server gives only to those who may enrol a classroom PC. */

@@ -7,7 +7,7 @@ import { fields } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { createDeviceIdentity } from './device-identity'
 import { createDeviceRegistration } from './device-registration'
-import { getQrEnrollmentCredential } from './device-registration-policy'
+import { getQrEnrollmentCredential, isDesktopClassAlreadyOnlineResult } from './device-registration-policy'
 import { createHeartbeat } from './heartbeat'
 import type { HttpRequest } from './http'
 import { createSchoolRefresh } from './school-refresh'
@@ -87,6 +87,19 @@ test('a PC registers once, with the first credential that the school accepts', a
   await device.clock.advance(2 * 24 * 60 * MINUTE)
   await device.ensureDesktopDeviceRegistration()
   assert.equal(device.requests.length, 4)
+})
+
+test('a school says in its own words that the class is online on another PC', () => {
+  const start = process.cpuUsage()
+  for (const [message, isOnline] of [
+    ['该班级桌面客户端已在另一台电脑登录，请先退出', true],
+    ['This class is ALREADY\nonline.', true],
+    ['Logged in at another computer', true],
+    ['online already', false],
+    [`${'already another '.repeat(100_000)}`, false],
+  ] as const)
+    assert.equal(isDesktopClassAlreadyOnlineResult({ message }), isOnline, message.slice(0, 40))
+  assert.ok(process.cpuUsage(start).user < 2e6, 'no message keeps the client busy')
 })
 
 test('a refused registration waits: longer each time, as long as the server says, and never for ever', async (context) => {
