@@ -99,7 +99,7 @@ function draw(): void {
         ${task?.preview && !result ? html`<button class="button soft" @click=${dismiss}>退出预览</button>` : nothing}
       </header>
       <p class="state" role="status"><b>${state}</b>${hint}${task?.preview ? html`<span class="pill warn">效果预览 · 不保存真实记录</span>` : nothing}</p>
-      <ul class="duty" aria-label="今日值日生" style="--columns: ${columns}; --rows: ${Math.ceil(students.length / columns)}">
+      <ul class="duty" aria-label="今日值日生" style="--columns: ${columns}">
         ${students.map(drawStudent)}
       </ul>
       <footer>
@@ -130,8 +130,8 @@ function drawStudent(student: DutyStudent) {
   return html`<li>
     <label class="check switch" ?data-absent=${isAbsent}>
       <span class="who">
-        <b style="--width: ${Math.max(3, ...lines.map(nameWidth))}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>
-        <small title=${places}>${places}</small>
+        <b style="--width: ${Math.max(3, ...lines.map(nameWidth))}; --lines: ${lines.length}">${lines[0]}${lines[1] ? html`<br>${lines[1]}` : nothing}</b>
+        <small style="--width: ${Math.max(1, nameWidth(places))}" title=${places}>${places}</small>
       </span>
       <span class="did">
         <input type="checkbox" role="switch" aria-label="${name}未打扫" .checked=${live(isAbsent)} ?disabled=${Boolean(result) || busy}
