@@ -3,6 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaWeekday } from '../app/desktop/shared/china-time'
+import { fields } from '../app/desktop/shared/read'
 import { sendPowerEvent, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
@@ -153,6 +154,8 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   await popup.getByText('未打扫 1人').waitFor()
   await popup.getByText(/^0[5-9]:\d\d$/).waitFor()
   await school.stop()
+  // The clock was an hour ahead until now.
+  await setClock(client.process, -60 * MINUTE)
   await popup.locator(READY).getByRole('button', { name: '确定打扫完毕' }).click()
   await popup.getByText('已确认并保存到本机，等待联网同步').waitFor()
   await popup.locator(READY).getByRole('button', { name: '关闭窗口' }).click()
@@ -178,6 +181,8 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   await school.start()
   await room.letPass(2 * MINUTE)
   assert.deepEqual(missing(), [[]])
+  const told = school.received.requests.find(({ path }) => path.endsWith('/hygiene-confirmation/commit'))?.body
+  assert.ok(Number(fields(told).completedAt) < Date.now() - 30 * MINUTE, 'nothing is told as done in the future')
 
   await records.getByRole('button', { name: '刷新' }).click()
   await correct(/晚间\s*未参与 0人/, '丁诺', '忘记了')

@@ -200,8 +200,9 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     if (popup.isSubmitting) refuse('正在保存，请勿重复点击')
     const { task } = popup
     Object.assign(task, readParticipation(given, idsOf(task), '未参与学生必须属于本次值日名单'))
-    // Somebody may have set the clock back meanwhile.
-    const completedAt = Math.max(task.startAt, clock.now())
+    const completedAt = clock.now()
+    // Somebody may have set the clock back meanwhile: the school takes no record from the future.
+    task.startAt = Math.min(task.startAt, completedAt)
     const cleaning = completedAt - task.startAt
     if (task.preview) {
       popup.isDone = true
