@@ -117,21 +117,30 @@ async function allPages(
     if (module === 'studentHomework') throw new ClassDataRefused('No list of homework')
     return first
   }
-  const rows: unknown[] = [...first.data]
   const pagination = fields(first.pagination)
   const total = number(pagination.total)
-  if (!(total > rows.length)) return first
+  if (!(total > first.data.length)) return first
   const pageSize = number(pagination.pageSize ?? 500)
   if (!Number.isSafeInteger(total) || !Number.isSafeInteger(pageSize) || pageSize <= 0) throw new ClassDataRefused('Unusable paging')
 
+  const rows: unknown[] = []
+  const ids = new Set<string>()
+  function take(more: readonly unknown[]) {
+    for (const row of more) {
+      const id = firstText(row, 'id', ...(module === 'students' ? ['student_id'] : []))
+      // A row that comes twice has pushed another one out, as the list changed between two pages; or all pages are the same.
+      if (id && ids.has(id)) throw new ClassDataRefused('Incomplete list')
+      ids.add(id)
+      rows.push(row)
+    }
+  }
+  take(first.data)
   for (let page = 2; rows.length < total && page <= Math.ceil(total / pageSize); page++) {
     const more = list((await read(`${route}&page=${page}`)).data)
     if (!more.length) throw new ClassDataRefused(`Page ${page} is missing`)
-    rows.push(...more)
+    take(more)
   }
-  // A row that comes twice has pushed another one out: the list changed between two pages.
-  const ids = rows.map((row) => firstText(row, 'id', ...(module === 'students' ? ['student_id'] : []))).filter(Boolean)
-  if (rows.length < total || new Set(ids).size < ids.length) throw new ClassDataRefused('Incomplete list')
+  if (rows.length < total) throw new ClassDataRefused('Incomplete list')
   return { ...first, data: rows, pagination: { ...pagination, pageSize: rows.length } }
 }
 

@@ -96,6 +96,13 @@ test('a long list is read to its end or not at all', async (context) => {
     assert.equal(store.read('students').stale, true)
   }
 
+  // A school that knows no pages, and counts more than it gives, is not asked for ever.
+  asked()
+  answers['/students'] = { body: { success: true, data: pupils(1, 45), pagination: { total: 100_000, pageSize: 45 } } }
+  await store.refresh(['students'])
+  assert.equal(asked().length, 2)
+  assert.equal(rows(store.read('students').data).length, 1200)
+
   // One pupil may owe more than one homework.
   const owed = [{ student_id: 1, subject: '语文' }, { student_id: 1, subject: '数学' }] // biome-ignore format: one line
   answers['/student-homework'] = ({ url }) => ({
