@@ -3,8 +3,10 @@ import { EventEmitter } from 'node:events'
 import { type TestContext, test } from 'node:test'
 import type { BrowserWindow } from 'electron'
 import { createFakeConnection } from '../../../test/fake-connection'
+import type { Channels } from '../../desktop/main/channels'
 import { createAnnouncer } from '../../desktop/main/pushes'
 import { createCurrentLogin, type LoginEvents } from './current-login'
+import { logoutChannels } from './logout'
 
 const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -71,6 +73,27 @@ test('a new login moves in while the login window still stands, and a logout cle
   login.invalidateLoginWork({ fromCourseCard: false })
   assert.deepEqual(log, ['left', 'loggedOut', 'gateway stopped'])
   assert.deepEqual([login.classId(), authSession.isCurrent(current)], [null, false])
+})
+
+test('a teacher who allows a logout late logs out the class that has asked, and no other', async (context) => {
+  const { authSession, savedLogin } = createFakeConnection(context, { auth: AUTH })
+  const presses = new Map<string, () => unknown>()
+  let allow: () => unknown = () => {}
+  const loggedOut: unknown[] = []
+  const logOut = () => void loggedOut.push(savedLogin.readAuthData()?.classId)
+  logoutChannels({
+    channels: { hear: (name: string, _from: unknown, hear: () => unknown) => presses.set(name, hear) } as unknown as Channels,
+    senders: { anyPage: () => true },
+    authSession,
+    logout: { performLogoutAccount: logOut, performCourseCardLogout: logOut },
+    supervision: { requestTeacherApprovalBeforeExit: async (_type, action) => void (allow = action) },
+  })
+  presses.get('logout')?.()
+  allow()
+  presses.get('logout-account')?.()
+  authSession.commit(authSession.beginLogin(), { ...AUTH, classId: 8 })
+  allow()
+  assert.deepEqual(loggedOut, [7])
 })
 
 test('at a start with a saved login the widgets do not wait for the main window’s page', async (context) => {

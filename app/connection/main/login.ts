@@ -29,7 +29,7 @@ export function createLogin(
   const logout = createLogout({ ...school, ...mainWindow, ...loginWindow, ...login })
 
   loginChannels({ ...core, loginWindow, flows })
-  logoutChannels({ ...core, logout })
+  logoutChannels({ ...core, ...school, logout })
   ownClassChannels({ ...core, ...school, login })
   return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, whenReadable: school.whenReadable }
 }

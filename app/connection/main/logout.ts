@@ -1,6 +1,7 @@
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
 import type { Supervision } from '../../desktop/main/supervision'
+import type { AuthSession } from './auth-session'
 
 export interface LogoutNeeds {
   invalidateLoginWork: (logout: { fromCourseCard: boolean }) => void
@@ -30,14 +31,23 @@ export function createLogout(needs: LogoutNeeds) {
 export function logoutChannels({
   channels,
   senders,
+  authSession,
   logout,
   supervision: { requestTeacherApprovalBeforeExit },
 }: {
   channels: Channels
-  senders: Senders
+  senders: Pick<Senders, 'anyPage'>
+  authSession: Pick<AuthSession, 'capture' | 'isCurrent'>
   logout: Logout
-  supervision: Supervision
+  supervision: Pick<Supervision, 'requestTeacherApprovalBeforeExit'>
 }): void {
-  channels.hear('logout', senders.anyPage, () => requestTeacherApprovalBeforeExit('logout_account', logout.performLogoutAccount))
-  channels.hear('logout-account', senders.anyPage, () => requestTeacherApprovalBeforeExit('logout_account', logout.performCourseCardLogout))
+  const approved = (logOut: () => void) => () => {
+    const scope = authSession.capture()
+    // A teacher may answer minutes later, when another class is logged in.
+    return requestTeacherApprovalBeforeExit('logout_account', () => {
+      if (authSession.isCurrent(scope)) logOut()
+    })
+  }
+  channels.hear('logout', senders.anyPage, approved(logout.performLogoutAccount))
+  channels.hear('logout-account', senders.anyPage, approved(logout.performCourseCardLogout))
 }
