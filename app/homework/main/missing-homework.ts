@@ -44,6 +44,7 @@ export function createMissingHomework({
   /** All that the school has of one day and subject. */
   async function readAll(classId: string, context: HomeworkContext, signal: AbortSignal): Promise<MissingHomework[] | SchoolAnswer> {
     const found: unknown[] = []
+    const known = new Set<string>()
     let total = 0
     for (let page = 1; page === 1 || found.length < total; page++) {
       const query = { class_id: classId, limit: PAGE_SIZE, page }
@@ -51,9 +52,13 @@ export function createMissingHomework({
       if (!answer.success) return answer
       const { data, pagination } = answer.body
       if (!Array.isArray(data)) return refusedAnswer('作业记录格式异常')
-      found.push(...data)
       total = number(fields(pagination).total) || 0
-      if (!data.length && found.length < total) return refusedAnswer('名单未读取完整，请刷新重试')
+      const idOf = (row: unknown) => firstText(row, 'id')
+      // A school that knows no pages gives the same one again and again.
+      const fresh = data.filter((row) => !known.has(idOf(row)))
+      for (const id of fresh.map(idOf).filter(Boolean)) known.add(id)
+      found.push(...fresh)
+      if (!fresh.length && found.length < total) return refusedAnswer('名单未读取完整，请刷新重试')
     }
     return found.flatMap((row) => readMissingHomework(row, classId, clock.now()) ?? []).filter((record) => isOf(record, context))
   }
