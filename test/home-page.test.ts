@@ -48,14 +48,44 @@ test('every subject stands there whole, however many lessons the day has', async
   }
 })
 
+test('the longest motto and what is to do are read to their end, also on the smallest screen', async () => {
+  const todos = [
+    { id: 1, title: '交春游回执', content: '请组长收齐本组回执，放学前交到讲台。' },
+    { id: 2, title: '更换图书角图书', content: '每人带一本课外书，读完的带回家。' },
+  ]
+  const dutyToday = { items: ['林诗涵', '何嘉豪', '郭晓彤', '马天佑', '罗雅静'].map((name) => ({ student_name: name })) }
+  // In the main window on screens of 1366 and 1920.
+  for (const [width, height] of [
+    [1123, 564],
+    [1344, 800],
+  ] as const) {
+    const page = await (await browser).newPage({ viewport: { width, height } })
+    await page.addInitScript(answerHomePage, { todos, dutyToday, now: chinaMoment('2026-09-02', '11:10') })
+    await page.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)
+    await page.locator('#todoList', { hasText: '带回家' }).waitFor()
+    await page.getByText('罗雅静').waitFor()
+    await page.getByText('Ask the question; someone else needs the answer too.').waitFor()
+    // Letters are lower than their line.
+    const cut = await page
+      .locator('#quote, #todoList, #todoList *')
+      .evaluateAll((places) =>
+        places
+          .filter((place) => place.scrollHeight > place.clientHeight + 8 || place.scrollWidth > place.clientWidth + 1)
+          .map((place) => place.textContent),
+      )
+    assert.deepEqual(cut, [], `at ${width}`)
+    await page.close()
+  }
+})
+
 /** Runs in the page, in the client's place. */
-function answerHomePage({ now, ...data }: { now: number; courses: unknown; periods: unknown }) {
+function answerHomePage({ now, ...data }: { now: number; [module: string]: unknown }) {
   Date.now = () => now
   const desktop = {
-    async ask(name: string, said?: { module: keyof typeof data }) {
+    async ask(name: string, said?: { module: string }) {
       if (name === 'get-own-class') return { classId: '7', className: '三年级二班', schoolName: '', grade: '' }
       if (name === 'read-class-tool-data') return { classId: '7', data: (said && data[said.module]) ?? [] }
-      return {}
+      return name === 'get-welcome-quote-settings' ? { quoteLanguage: 'en' } : {}
     },
     tell() {},
     listen: () => () => {},

@@ -39,7 +39,9 @@ let reported = ''
 export function drawDay({ own, settings, connection, known, broadcasts, at }: HomeState): void {
   write('className', own.className || '班级信息同步中')
   write('schoolName', own.schoolName || '学校名称')
-  write('quote', dailyQuote({ grade: own.grade, languageMode: settings?.quoteLanguage, at }))
+  const quote = dailyQuote({ grade: own.grade, languageMode: settings?.quoteLanguage, at })
+  write('quote', quote)
+  element('quote').style.setProperty('--ems', nameWidth(quote).toFixed(2))
   const since = ageNote(connection, Object.values(known), at)
   write('since', since)
   element('since').hidden = !since
