@@ -6,6 +6,7 @@ import { chooseByKey } from '../../page-kit/arrow-keys'
 import { type Box, boxOf, fillBox } from '../../page-kit/box'
 import { showToast } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
+import { insteadOfContent } from '../../page-kit/instead-of-content'
 import type { ClassDataModule } from '../shared/class-data'
 import { type Pupil, readPupils } from '../shared/pupils'
 import { seatNumber } from '../shared/seat-grid-layout'
@@ -49,6 +50,8 @@ export interface StudentPicker {
   readonly chosen: readonly Pupil[]
   /** The whole class. */
   readonly pupils: readonly Pupil[]
+  /** Why nobody can be shown; empty as long as the class list is known. */
+  readonly failure: string
   /** Chooses these and nobody else. Those of whom the school may know already are marked until somebody presses them. */
   choose(pupils: readonly Pupil[], unconfirmed?: readonly Pupil[]): void
   draw(): void
@@ -79,6 +82,7 @@ export function createStudentPicker({
   /** What is searched for; nothing while the search is closed. */
   let search: string | undefined
   let instead = '正在加载学生列表...'
+  let failure = ''
   let reading = false
   let readAt = 0
   let newest = 0
@@ -102,7 +106,8 @@ export function createStudentPicker({
     seatLayout = seats?.data
     schemes = readGroupSchemes(groups?.data)
     if (!schemes.some(({ id }) => id === schemeId)) schemeId = schemes[0]?.id ?? ''
-    instead = students ? empty : failureOf(answers[0]) || '学生名单暂未同步'
+    failure = students ? '' : failureOf(answers[0]) || '学生名单暂未同步'
+    instead = failure || empty
     chosen = byId(classToolData.reconcileSelection([...chosen.values()], pupils))
     draw()
     changed?.()
@@ -173,10 +178,10 @@ export function createStudentPicker({
   }
 
   function drawList(box: Box) {
-    if (!pupils.length) return html`<p class="empty">${icon('people')}<b>${instead}</b></p>`
+    if (!pupils.length) return insteadOfContent(failure ? 'offline' : 'people', instead)
     if (search) {
       const found = pupils.filter((pupil) => matches(pupil, search ?? ''))
-      return found.length ? drawSections([{ pupils: found }], box) : html`<p class="empty">${icon('search')}<b>没有找到“${search}”</b></p>`
+      return found.length ? drawSections([{ pupils: found }], box) : insteadOfContent('search', `没有找到“${search}”`)
     }
     if (view === 'seats') return drawSeats(box)
     return view === 'groups' ? drawGroups(box) : drawSections([{ pupils }], box)
@@ -233,6 +238,7 @@ export function createStudentPicker({
       seatLayout = undefined
       search = undefined
       view = (remember && stored(classId)) || 'seats'
+      failure = ''
       instead = classId ? '正在加载学生列表...' : '请先登录班级'
       draw()
       changed?.()
@@ -250,6 +256,9 @@ export function createStudentPicker({
     },
     get pupils() {
       return pupils
+    },
+    get failure() {
+      return failure
     },
     choose(wanted, doubtful = []) {
       // As the class list has them by now.

@@ -5,6 +5,7 @@ import type { ClassToolReadResult } from '../../../class-data/shared/channels'
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
+import type { IconName } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
 
@@ -15,7 +16,7 @@ followClassData({
   read: (classId, options) => classToolData.read('cadres', { classId, ...options }),
   begin,
   show: showCadres,
-  fail: showMessage,
+  fail: (message) => showMessage(message, 'offline'),
   withoutClass: NONE,
   failed: '加载班干部失败',
 })
@@ -38,6 +39,6 @@ function renderCadres(cadres: readonly CadreRecord[]): void {
   render(html`<ul>${cadres.map(card)}</ul>`, element('cadres'))
 }
 
-function showMessage(message: string): void {
-  render(insteadOfContent('people', message), element('cadres'))
+function showMessage(message: string, icon: IconName = 'people'): void {
+  render(insteadOfContent(icon, message), element('cadres'))
 }
