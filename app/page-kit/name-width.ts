@@ -14,9 +14,9 @@ function measure(name: string): number {
   return ruler.measureText(name).width / 100
 }
 
-/** Up to four characters stay together. A longer name is parted in its middle, or at a joint close by. */
-export function nameLines(name: string): string[] {
-  if (nameWidth(name) <= 4.6) return [name]
+/** Up to four characters stay together, or as many as said. A longer name is parted in its middle, or at a joint close by. */
+export function nameLines(name: string, together = 4): string[] {
+  if (nameWidth(name) <= together + 0.6) return [name]
   const middle = Math.ceil(name.length / 2)
   const joint = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).find((place) => Math.abs(place - middle) <= 1) ?? middle
   return [name.slice(0, joint), name.slice(joint)]

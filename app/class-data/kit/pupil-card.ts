@@ -28,7 +28,7 @@ export interface PupilCard extends PupilNote {
  * is larger. Goes with seat-chart.css; the card fills its place in a grid. Uses no channels.
  */
 export function pupilCard({ name, number = '', note = '', tone, title = name, label, isNew, chosen, press }: PupilCard) {
-  const [first, second] = nameLines(name)
+  const [first, second] = nameLines(name, 3)
   // Names of two and three characters are of one size.
   const flat = Math.max(3, nameWidth(name))
   const parted = second ? Math.max(3, nameWidth(first ?? ''), nameWidth(second)) : 2 * flat
