@@ -206,6 +206,7 @@ test('the saved login takes its school from the class, and keeps it when the sch
     [qr, classList({ ...entry, schoolId: 13 }), { schoolId: 13, classToken: '' }, /学校不一致/],
     [qr, classList({ ...entry, role: 'teacher' }), { classToken: '' }, /没有教室设备登记权限/],
     [qr, classList({ ...entry, id: 303 }), qr, /未查到这个班级/],
+    [qr, classList({ ...entry, schoolId: { id: 13 } }), qr, /未查到这个班级/],
     [qr, { status: 401 }, qr, /教师登录已过期/],
     [qr, new Error('offline'), qr, /offline/],
   ]

@@ -31,7 +31,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
     const classId = text(auth.classId)
     const entry = classesIn(reply).find((candidate) => firstText(candidate, 'id', 'classId', 'class_id') === classId)
     const schoolId = first(entry, 'schoolId', 'school_id') as string | number | undefined
-    if (schoolId === undefined) {
+    if (!text(schoolId)) {
       if (repair) refuse('当前账号未查到这个班级，请重新选择班级。')
       return auth
     }
