@@ -58,14 +58,38 @@ test('a banner that was answered during the turn of another does not come back',
   assert.deepEqual(screen.log, ['0 A', '30000 -A', '30000 B', '70000 -B'])
 })
 
-test('a clock that is set back by hours does not hold a banner for as long', async () => {
+test('a clock that is set by hours neither holds a banner for as long nor takes it away', async () => {
+  for (const hours of [-8, 8]) {
+    const screen = openScreen()
+    screen.send('A', { popupDuration: 40 })
+    await screen.clock.advance(10_000)
+    screen.setClock(hours * 3_600_000)
+    screen.send('B', { popupDuration: 20 })
+    await screen.clock.advance(60_000)
+    assert.deepEqual(screen.log, ['0 A', '30000 -A', '30000 B', '50000 -B', '50000 A again after 30000', '60000 -A'], `${hours}`)
+  }
+})
+
+test('a timer that is a little early does not bring a banner back for a moment', async () => {
+  const screen = openScreen({ early: 1 })
+  for (const title of ['A', 'B']) screen.send(title, { popupDuration: 30 })
+  await screen.clock.advance(100_000)
+  assert.deepEqual(screen.log, ['0 A', '29999 -A', '29999 B', '59998 -B'])
+})
+
+test('a message whose page has died before anybody saw it comes once more', async () => {
   const screen = openScreen()
-  screen.send('A', { popupDuration: 40 })
-  await screen.clock.advance(10_000)
-  screen.setClock(-8 * 3_600_000)
-  screen.send('B')
-  await screen.clock.advance(30_000)
-  assert.deepEqual(screen.log, ['0 A', '40000 -A', '40000 B'])
+  for (const title of ['A', 'B']) screen.send(title, { displayMode: 'popup', popupDuration: 10 })
+  screen.close('A')
+  await screen.clock.advance(9000)
+  assert.deepEqual(
+    screen.queue.unseen().map(({ title }) => title),
+    ['A'],
+  )
+  await screen.clock.advance(1000)
+  screen.close('A')
+  await screen.clock.advance(1000)
+  assert.deepEqual(screen.log, ['0 A', '0 -A', '0 B', '10000 -B', '10000 A', '10000 -A'])
 })
 
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
@@ -78,6 +102,7 @@ test('each lane shows one window; a later popup waits for its whole time, and wh
   screen.queue.enqueue(message('asked for', { displayMode: 'fullscreen', expiresAt: new Date(0).toISOString() }), { next: true })
   assert.deepEqual(screen.log, ['0 banner', '0 popup', '0 safety'])
 
+  await screen.clock.settle()
   screen.close('safety')
   assert.equal(screen.queue.busy(), true)
   await screen.clock.advance(80_000)
@@ -137,7 +162,7 @@ const message = (title: string, fields: object = {}) =>
   normalizeGatewayMessage({ metadata: { title, ...fields }, ...fields, title }, { classId: 1, now: 0 })
 
 /** The queue with windows whose pages load at once. */
-function openScreen() {
+function openScreen({ early = 0 } = {}) {
   const clock = createFakeClock()
   let ahead = 0
   let quiting = false
@@ -175,12 +200,13 @@ function openScreen() {
     onSeen: () => {},
     onError: (error) => log.push(`error ${(error as Error).message}`),
     now,
+    steadyNow: clock.now,
   })
 
   function load(window: DisplayWindow, shown: BroadcastMessage) {
     queue.noteSeen(window)
     startBroadcastWindowLifetime({
-      clock: { ...clock, now },
+      clock: { now, after: (ms, run) => clock.after(ms - early, run) },
       queue,
       window,
       durationMs: getPopupDurationSeconds(shown) * 1000,

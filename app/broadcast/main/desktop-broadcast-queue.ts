@@ -9,6 +9,8 @@ import {
 
 /** The longest turn of a banner while others wait. */
 const BANNER_ROTATION_MS = 30_000
+/** Nobody reads in less, and a timer may be a little early: a banner does not come back for it. */
+const SHORTEST_TURN_MS = 1000
 
 /** What the queue needs of a window. */
 export interface DisplayWindow {
@@ -31,11 +33,14 @@ interface BroadcastQueueItem {
   /** Display time of earlier turns. */
   elapsedMs: number
   isSeen: boolean
+  /** Its page died before anybody saw it. */
+  hasFailed?: boolean
 }
 
 interface Showing<Window> {
   window: Window
   item: BroadcastQueueItem
+  /** By the steady clock. */
   startedAt: number
   /** Set while a banner's turn runs. */
   update?: DeadlineUpdate
@@ -60,6 +65,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   onSeen,
   onError,
   now,
+  steadyNow,
   defer = setImmediate,
 }: {
   show: (message: BroadcastMessage) => Window | undefined
@@ -69,6 +75,8 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   onSeen: () => void
   onError: (error: unknown) => void
   now: () => number
+  /** Milliseconds of a clock that nobody sets: turns are measured by it. */
+  steadyNow: () => number
   /** Runs a task once the handlers of the present event have ended. */
   defer?: (task: () => void) => void
 }) {
@@ -85,10 +93,13 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (!item) return
       const window = isLive(item) ? open(item) : undefined
       if (!window || window.isDestroyed()) continue
-      const showing = { window, item, startedAt: now() }
+      const showing = { window, item, startedAt: steadyNow() }
       lane.active = showing
       window.once('closed', () => {
-        if (lane.active === showing) moveOn(lane)
+        if (lane.active !== showing) return
+        // The school was told that the class has it.
+        if (!item.isSeen && !item.hasFailed) lane.pending.push({ ...item, hasFailed: true })
+        moveOn(lane)
       })
     }
   }
@@ -118,13 +129,11 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     const { banner } = lanes
     banner.pending = banner.pending.filter(isLive)
     if (!banner.active?.update) return
-    // Where the PC's clock was set back by hours, the turn would last for as long.
-    banner.active.startedAt = Math.min(banner.active.startedAt, now())
     const { startedAt, update, item } = banner.active
     const owed = item.remainingMs ?? 0
     const waiting = banner.pending.length
     const turn = waiting ? Math.min(BANNER_ROTATION_MS, owed) : owed
-    update(startedAt + turn, waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
+    update(now() + turn - (steadyNow() - startedAt), waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
   }
 
   return {
@@ -156,7 +165,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
         return
       }
       active.item.remainingMs ??= durationMs
-      active.startedAt = now()
+      active.startedAt = steadyNow()
       active.update = update
       refreshBanner()
     },
@@ -167,9 +176,9 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (active?.window !== window || !active.update) return
       active.update = undefined
       const { item } = active
-      const elapsed = Math.max(0, now() - active.startedAt)
+      const elapsed = steadyNow() - active.startedAt
       item.remainingMs = (item.remainingMs ?? 0) - elapsed
-      if (item.remainingMs <= 0 || !isLive(item) || !pending.some(isLive)) return
+      if (item.remainingMs < SHORTEST_TURN_MS || !isLive(item) || !pending.some(isLive)) return
       item.elapsedMs += elapsed
       pending.push(item)
     },

@@ -79,6 +79,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
+    steadyNow: () => Math.round(performance.now()),
   })
   const fileAddress = createFileAddress({
     legacyHost: () => text(settings.getSync('legacyFileServer')),
