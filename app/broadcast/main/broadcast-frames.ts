@@ -3,7 +3,7 @@ import { failureText } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { type Fields, firstText, text } from '../../desktop/shared/read'
 import { type BroadcastMessage, broadcastMessageId, type Id, normalizeGatewayMessage } from '../shared/broadcast-message'
-import type { BroadcastIntake } from './broadcast-intake'
+import { type BroadcastIntake, COMMAND_FAILED } from './broadcast-intake'
 import type { BroadcastMemory } from './broadcast-memory'
 
 /** How a teacher's command ended. Anything but `success: false` counts as done. */
@@ -30,7 +30,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
   async function runCommand(frame: Fields, action: string, message: BroadcastMessage): Promise<void> {
     const messageId = idOf(frame, message)
     const classId = savedClass() || message.classId
-    const refuse = (reason?: string) => sendBroadcastDisplayedAck(frame, 'failed', reason || 'Command execution failed')
+    const refuse = (reason?: string) => sendBroadcastDisplayedAck(frame, 'failed', reason || COMMAND_FAILED)
 
     if (memory.wasBroadcastProcessed(classId, messageId)) return sendBroadcastDisplayedAck(frame, 'received')
     const key = messageId && `${classId} ${messageId}`

@@ -144,6 +144,13 @@ test('a message is given up by the school only when it can be read again after a
   assert.deepEqual([shown, acks(), place()], [['1'], ['1 received', '1 received'], 'a'])
 })
 
+test('a command that the PC has missed is neither shown to the class nor carried out', async (context) => {
+  const lock = broadcast(1, { messageType: 'command', title: 'lock_app', content: '{"unlockCode":"123456"}' })
+  const { catchUp, shown, accepted, acks } = openIntake(context, () => ({ body: { data: { items: [lock, broadcast(2)] } } }))
+  await catchUp()
+  assert.deepEqual([shown, accepted.length, acks()], [['2'], 1, ['1 failed Command execution failed', '2 received']])
+})
+
 test('a school that refuses missed broadcasts is not asked again and again', async (context) => {
   for (const status of [401, 403, 404]) {
     const { catchUp, clock } = openIntake(context, () => ({ status }))

@@ -15,6 +15,9 @@ import {
 } from '../shared/broadcast-message'
 import type { BroadcastMemory } from './broadcast-memory'
 
+/** Told to the sender of a command that came to nothing. */
+export const COMMAND_FAILED = 'Command execution failed'
+
 /** What the intake needs of the class's data. */
 export interface BroadcastClassData {
   /** Whether a record is for the class that is logged in. */
@@ -97,6 +100,11 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
 
     const message = { ...normalizeGatewayMessage(frame, { classId, now: clock.now() }), expiresAt: expiresAtOf(frame) }
+    // One that the PC has missed would surprise another lesson, and what it carries, such as the code of a lock, is for no pupil.
+    if (message.type === 'command') {
+      sendBroadcastDisplayedAck(frame, 'failed', COMMAND_FAILED)
+      return false
+    }
     try {
       noteInClassData(frame, message)
       if (forWallpaper) {
