@@ -53,6 +53,27 @@ test('a file that was cut off comes after a restart or with the next connection,
   assert.deepEqual([fetched, after.memory.missingFiles().all()], [['a.pdf'], []])
 })
 
+test('a file that came while the clock was wrong by years is still fetched, and one that no school has is given up', async (context) => {
+  const { clock, start } = openPc(context)
+  const { memory } = start()
+  memory.enter(7)
+  const answers = [() => Promise.reject(new Error('cut')), () => Promise.resolve(), () => Promise.reject(new Error('404'))]
+  const files = createMessageFiles({ clock, memory, receiveFile: () => answers.shift()?.() ?? assert.fail('fetched again') })
+  context.mock.method(console, 'error', () => {})
+  const file = { url: 'http://school.test/a.pdf', fileName: 'a.pdf', fileSize: 3, printOptions: { enablePrinting: false, printCopies: 0 } }
+  files.fetchFile(file)
+  await clock.advance(500)
+  clock.set(6 * 365 * 86_400_000)
+  files.fetchMissing()
+  await clock.settle()
+  assert.deepEqual([answers.length, memory.missingFiles().all()], [1, []])
+
+  memory.missingFiles().add({ ...file, since: 0 })
+  files.fetchMissing()
+  await clock.settle()
+  assert.deepEqual([answers.length, memory.missingFiles().all()], [0, []])
+})
+
 test('what waits at a logout is kept for the class’s next login', (context) => {
   const { start } = openPc(context)
   const { memory, screen } = start()

@@ -4,7 +4,7 @@ import type { BroadcastMemory, MissingFile } from './broadcast-memory'
 
 /** The window comes first; files can wait a moment. */
 const DOWNLOAD_DELAY = 500
-/** No school keeps a file for ever. */
+/** No school keeps a file for ever. It is asked for it once more then: the PC's clock may have been wrong by years. */
 const LONGEST_MISSING_MS = 30 * 86_400_000
 
 /**
@@ -31,6 +31,7 @@ export function createMessageFiles({
       missing.delete(file)
     } catch (error) {
       console.error('[broadcast] file not received, and tried again with the next connection:', file.fileName, error)
+      if (clock.now() - file.since > LONGEST_MISSING_MS) missing.delete(file)
     }
     underWay.delete(file)
   }
@@ -46,10 +47,7 @@ export function createMessageFiles({
     /** Call when the class or the school is back. */
     fetchMissing(): void {
       const missing = memory.missingFiles()
-      for (const file of missing.all()) {
-        if (clock.now() - file.since > LONGEST_MISSING_MS) missing.delete(file)
-        else void get(file, missing)
-      }
+      for (const file of missing.all()) void get(file, missing)
     },
   }
 }

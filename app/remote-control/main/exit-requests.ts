@@ -99,8 +99,10 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 
     /** Asks until the teacher has decided, for five minutes at most. */
     async pollDeviceExitApprovalResult(requestId: string, signal: AbortSignal): Promise<ExitDecision> {
-      const end = clock.now() + POLL_LIMIT_MS
-      while (clock.now() < end) {
+      // Not by the time of day, which somebody may set meanwhile.
+      let isOver = false
+      void pause(clock, POLL_LIMIT_MS, signal).then(() => (isOver = true))
+      while (!isOver) {
         await pause(clock, POLL_INTERVAL_MS, signal)
         if (signal.aborted) return { status: 'cancelled' }
         const answer = await request({ path: `/devices/exit-requests/${encodeURIComponent(requestId)}`, timeoutMs: 10_000, signal })
