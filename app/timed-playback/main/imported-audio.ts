@@ -25,9 +25,9 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
 
   async function run(rule: LocalRecurringRule, show: () => void, current: AbortController): Promise<void> {
     const ended = () => current.signal.aborted
-    const givesUpAt = clock.now() + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS
-    while (!ended() && !line.isFreeFor(rule)) {
-      if (clock.now() >= givesUpAt) return
+    // Not by the time of day, which somebody may set meanwhile.
+    for (let waitedMs = 0; !ended() && !line.isFreeFor(rule); waitedMs += LOCAL_RECURRING_PRIORITY_RETRY_MS) {
+      if (waitedMs >= LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) return
       await pause(clock, LOCAL_RECURRING_PRIORITY_RETRY_MS, current.signal)
     }
     const files = (rule.mediaItems ?? []).filter(({ localMediaUrl }) => isUsableFile(localMediaUrl))

@@ -139,6 +139,23 @@ test('an exam is not disturbed: what would be too late after it does not come at
   assert.deepEqual(shown, ['405.001 放学'])
 })
 
+test('a clock that is set back during an exam brings no old reminder after it', async (context) => {
+  const { clock, userData, stage, play, shown, heard } = openPlayer(context)
+  let isHeld = true
+  stage.report(() => (isHeld ? [{ kind: 'exam', origin: 'live', state: 'shown' }] : []))
+  const song = { name: '歌.mp3', localMediaUrl: pathToFileURL(join(userData, 'song.mp3')).href }
+  writeFileSync(join(userData, 'song.mp3'), 'sound')
+  const audio = { id: 'local-broadcast:1', title: '歌', scheduleTime: '08:00', messageType: 'audio', mediaItems: [song] }
+  play(announcement(1))
+  play(normalizeLocalBroadcastRule(audio))
+  await clock.advance(1000)
+  clock.set(-8 * 3_600_000)
+  await clock.advance(400_000)
+  isHeld = false
+  await clock.advance(60_000)
+  assert.deepEqual([shown, heard], [[], []])
+})
+
 test('a reminder is repeated as often as it says, and is known as one of this PC’s own', async (context) => {
   const { clock, play, shown, messages } = openPlayer(context)
   play(announcement(3))

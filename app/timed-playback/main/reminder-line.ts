@@ -64,7 +64,10 @@ export function createReminderLine({ clock, stage, broadcast, classId, missed }:
 
   /** Lets go of what came too late, and of what another class was to have. */
   function tidy(now: number): void {
-    const ofClass = waiting.filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
+    const ofClass = waiting
+      .filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
+      // A clock that was set back must not bring it hours later.
+      .map((one) => ({ ...one, until: Math.min(one.until, now + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) }))
     const late = ofClass.filter(({ until }) => now > until)
     waiting = ofClass.filter((one) => !late.includes(one))
     for (const { run } of late) {
