@@ -101,15 +101,17 @@ const rollControls = ({ paused }: { paused: boolean }) =>
 function drawControls({ remaining }: RandomCallState) {
   const more = (people: number, label: string, kind = 'button soft') =>
     html`<button class=${kind} ?disabled=${remaining < people} @click=${() => call?.drawMore(people)}>${label}</button>`
+  // An opened form has the main button.
+  const main = form ? 'button soft' : 'button'
   return html`<div class="draw">
-    ${more(1, '再抽 1 人', 'button')}${more(2, '+2 人')}${more(3, '+3 人')}
+    ${more(1, '再抽 1 人', main)}${more(2, '+2 人')}${more(3, '+3 人')}
     <button class="button soft" aria-expanded=${form === 'count'} ?disabled=${!remaining} @click=${toggleCount}>自定义</button>
     ${
       schemes.length
         ? html`<button class="button soft" aria-expanded=${form === 'group'} @click=${drawGroup}>抽小组</button>`
         : html`<small>按住空白处可拖动窗口</small>`
     }
-    <button class=${remaining ? 'button soft' : 'button'} @click=${() => call?.resetRound()}>重新一轮</button>
+    <button class=${remaining ? 'button soft' : main} @click=${() => call?.resetRound()}>重新一轮</button>
   </div>`
 }
 
