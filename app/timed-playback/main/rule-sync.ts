@@ -10,8 +10,13 @@ export const RULE_CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token'] 
 
 const MINUTE_MS = 60_000
 const JITTER_MS = 5000
+/** A school that could not answer is asked again after that, since the line may now hold all day. */
+const RETRY_MS = 10 * MINUTE_MS
 /** Within which the PCs of a school ask for their rules. */
 const WINDOW_MS = { afterNews: 15_000, longest: 15 * MINUTE_MS, withRules: 5 * MINUTE_MS, withoutRules: 10 * MINUTE_MS }
+
+/** The school's lists of rules; one that it leaves out is empty. */
+const KINDS = ['dailySafety', 'scheduledBroadcasts', 'voiceReminders']
 
 /** The news of a class's data after which its rules may be others. */
 const SCOPES = [
@@ -39,8 +44,10 @@ export interface RuleSyncNeeds {
 export function createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia }: RuleSyncNeeds) {
   let running: Promise<Outcome> | undefined
   let cancelScheduled = () => {}
+  let cancelRetry = () => {}
 
   async function ask(): Promise<Outcome> {
+    cancelRetry()
     const classId = text(connection.readAuthData()?.classId)
     if (!classId) return { success: false, message: '请先登录班级' }
     await scheduler.start(classId)
@@ -51,15 +58,22 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
       credentials: RULE_CREDENTIALS,
       failed: '服务器同步失败，本机已有规则仍会继续运行',
     })
-    if (!answer.success) return answer
+    if (!answer.success) {
+      // What it refuses, it will refuse again.
+      if (answer.cause !== 'left' && !(answer.status >= 400 && answer.status < 500)) askLater()
+      return answer
+    }
     const snapshot = fields(answer.data)
-    const { dailySafety, scheduledBroadcasts, voiceReminders } = snapshot
+    const lists = KINDS.map((kind) => first(snapshot, kind)).filter((rules) => rules !== undefined)
     // An answer to something else would leave the class without any.
-    if (![dailySafety, scheduledBroadcasts, voiceReminders].some(Array.isArray)) {
+    if (!lists.length || !lists.every(Array.isArray)) {
       return { success: false, message: '服务器同步失败，本机已有规则仍会继续运行' }
     }
-    const lessons = await lessonsFor(list(voiceReminders))
-    if (!lessons.success) return lessons
+    const lessons = await lessonsFor(list(snapshot.voiceReminders))
+    if (!lessons.success) {
+      askLater()
+      return lessons
+    }
     const version = firstText(snapshot, 'version', 'updatedAt', 'updated_at')
     await scheduler.replaceSnapshot(classId, { ...snapshot, ...lessons.rows, version })
     cacheMedia()
@@ -73,6 +87,11 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     const timetable = await fetchTimetable()
     if (!timetable.success) return timetable
     return { success: true, rows: { courseSchedules: timetable.courseRows, schoolSchedules: timetable.schoolRows } }
+  }
+
+  function askLater(): void {
+    cancelRetry()
+    cancelRetry = clock.after(RETRY_MS, () => void syncLocalRecurringRules('retry'))
   }
 
   /** Whoever asks while the school is being asked gets the same answer. */
@@ -104,5 +123,11 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     scheduleLocalRecurringRulesSync('realtime-update', given >= 1000 ? between(given, 1000, WINDOW_MS.longest) : WINDOW_MS.afterNews)
   })
 
-  return { syncLocalRecurringRules, stop: () => cancelScheduled() }
+  return {
+    syncLocalRecurringRules,
+    stop() {
+      cancelScheduled()
+      cancelRetry()
+    },
+  }
 }
