@@ -264,4 +264,4 @@ export const archiveFilters = () => html`
   </select>
   <input class="input" type="date" aria-label="日期" .value=${live(archive.filter.date)} @change=${({ target }: Event) => filterBy({ date: (target as HTMLInputElement).value })} />
   <button class="button quiet" ?disabled=${!archive.filter.date} @click=${() => filterBy({ date: '' })}>全部日期</button>
-  <button class="button soft" @click=${() => safe(refresh)}>刷新</button>`
+  <button class="button soft icon-only" aria-label="刷新" title="刷新" @click=${() => safe(refresh)}>${icon('refresh')}</button>`
