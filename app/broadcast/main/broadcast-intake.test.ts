@@ -9,6 +9,7 @@ import { type BroadcastMessage, isLocalRecurringMessage } from '../shared/broadc
 import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastMemory } from './broadcast-memory'
+import { createSchoolClock } from './school-clock'
 
 const broadcast = (id: number | string, more: object = {}) => ({
   type: 'broadcast.message',
@@ -144,6 +145,26 @@ test('a message is given up by the school only when it can be read again after a
   assert.deepEqual([shown, acks(), place()], [['1'], ['1 received', '1 received'], 'a'])
 })
 
+test('a PC whose clock is hours ahead takes no message for outdated that the school has just sent', async (context) => {
+  const date = 'Tue, 01 Sep 2026 00:00:00 GMT'
+  const items = [broadcast(1, { expiresAt: '2026-09-01 09:00' }), broadcast(2, { expiresAt: EARLIER })]
+  const { catchUp, intake, setClock, shown, messages, clock } = openIntake(context, () => ({
+    headers: { date },
+    body: { data: { items } },
+  }))
+  setClock(8)
+  await catchUp()
+  assert.deepEqual(shown, ['1'])
+  assert.equal(messages[0]?.expiresAt, clock.now() + 3_600_000)
+  await intake.processGatewayBroadcast(broadcast(3, { expiresAt: '2026-09-01 09:00' }))
+  // Somebody has put it right.
+  setClock(-8)
+  await intake.processGatewayBroadcast(broadcast(4, { expiresAt: '2026-09-01 09:00' }))
+  await intake.processGatewayBroadcast(broadcast(5, { expiresAt: EARLIER }))
+  assert.deepEqual(shown, ['1', '3', '4'])
+  assert.equal(messages[2]?.expiresAt, '2026-09-01 09:00')
+})
+
 test('a command that the PC has missed is neither shown to the class nor carried out', async (context) => {
   const lock = broadcast(1, { messageType: 'command', title: 'lock_app', content: '{"unlockCode":"123456"}' })
   const { catchUp, shown, accepted, acks } = openIntake(context, () => ({ body: { data: { items: [lock, broadcast(2)] } } }))
@@ -230,8 +251,11 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     },
   }
   const memory = createBroadcastMemory({ ...school, unseen: () => [] })
+  let setBy = 0
+  const schoolClock = createSchoolClock({ clock: school.clock, steadyNow: () => school.clock.now() - setBy })
   const intake = createBroadcastIntake({
     clock: school.clock,
+    schoolClock,
     connection,
     classData: {
       accepts: (record) => (record as Fields).classId === 7,
@@ -257,7 +281,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
   return {
     intake,
-    catchUp: createBroadcastCatchUp({ ...school, ...intake, ...memory, connection }),
+    catchUp: createBroadcastCatchUp({ ...school, ...intake, ...memory, schoolClock, connection }),
     clock: school.clock,
     settings: school.settings,
     userData: school.userData,
@@ -268,6 +292,10 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
     accepted,
     acks: Object.assign(acks, { frames }),
     cutLine: (off: boolean) => (cut = off),
+    setClock(hours: number) {
+      setBy += hours * 3_600_000
+      school.clock.set(hours * 3_600_000)
+    },
     slowInbox: (written: Promise<unknown>) => (inboxWritten = written),
     breakScreen: (reason: string) => (broken = reason),
     finishWallpaper: (outcome: { success: false; message: string }) => finishWallpaper(outcome),

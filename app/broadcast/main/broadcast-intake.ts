@@ -14,6 +14,7 @@ import {
   wallpaperRequested,
 } from '../shared/broadcast-message'
 import type { BroadcastMemory } from './broadcast-memory'
+import type { SchoolClock } from './school-clock'
 
 /** Told to the sender of a command that came to nothing. */
 export const COMMAND_FAILED = 'Command execution failed'
@@ -29,6 +30,7 @@ export interface BroadcastClassData {
 
 export interface BroadcastIntakeNeeds {
   clock: Clock
+  schoolClock: Pick<SchoolClock, 'aheadMs'>
   connection: Pick<Connection, 'readAuthData' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
   memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
@@ -47,7 +49,7 @@ export interface BroadcastIntakeNeeds {
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
-  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
+  const { clock, schoolClock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
   const inFlight = new Map<string, Promise<boolean>>()
   let lostAcks = 0
 
@@ -93,13 +95,18 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       return false
     }
     const forWallpaper = wallpaperRequested(frame)
-    if (expiryOf(frame) <= clock.now()) {
+    const aheadMs = schoolClock.aheadMs()
+    const expiry = expiryOf(frame) + aheadMs
+    if (expiry <= clock.now()) {
       if (!forWallpaper) await memory.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame, 'failed', 'Broadcast expired before display')
       return false
     }
 
-    const message = { ...normalizeGatewayMessage(frame, { classId, now: clock.now() }), expiresAt: expiresAtOf(frame) }
+    const message = {
+      ...normalizeGatewayMessage(frame, { classId, now: clock.now() }),
+      expiresAt: aheadMs && Number.isFinite(expiry) ? expiry : expiresAtOf(frame),
+    }
     // One that the PC has missed would surprise another lesson, and what it carries, such as the code of a lock, is for no pupil.
     if (message.type === 'command') {
       sendBroadcastDisplayedAck(frame, 'failed', COMMAND_FAILED)

@@ -21,6 +21,7 @@ import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
 import { createMessageFiles } from './message-files'
+import { createSchoolClock } from './school-clock'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
@@ -66,6 +67,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
+  const steadyNow = () => Math.round(performance.now())
+  const schoolClock = createSchoolClock({ clock, steadyNow })
+
   const windows = createBroadcastWindows({
     core,
     queue: () => queue,
@@ -79,7 +83,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
-    steadyNow: () => Math.round(performance.now()),
+    steadyNow,
   })
   const fileAddress = createFileAddress({
     legacyHost: () => text(settings.getSync('legacyFileServer')),
@@ -102,10 +106,11 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     ...needs,
     ...delivery,
     clock,
+    schoolClock,
     memory,
     processMessageData: display.processMessageData,
   })
-  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, schoolClock, settings })
   const feedbackWindow = createFeedbackWindow({
     ...core,
     primaryDisplay: () => screen.getPrimaryDisplay(),
