@@ -59,6 +59,8 @@ test('whatever a field holds, pages get the kind of value they expect', () => {
   const polluted = read(JSON.parse('{"metadata":{"__proto__":{"polluted":true}}}'))
   assert.equal(({} as { polluted?: boolean }).polluted, undefined)
   assert.equal(polluted.type, 'text')
+  const endless = read({ metadata: { imageGroup: Array(20_000).fill({ url: '/a.png' }) } })
+  assert.equal(endless.imageGroup.length, 200)
 })
 
 test('the first display time that is given decides', () => {

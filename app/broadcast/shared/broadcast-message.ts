@@ -7,6 +7,9 @@ import { resolveBroadcastSender } from './broadcast-sender'
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
 export type Id = string | number
 
+/** More than a class looks at. The inbox draws each, and thousands would hold it up every time. */
+const MOST_PICTURES = 200
+
 /** One picture of a group. */
 export type ImageGroupEntry = { url: string; fileName: string; fileSize: number; fileType: string }
 
@@ -121,7 +124,7 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     fileType: text(metadata.fileType),
     fileSize: amount(metadata.fileSize),
     contentError: text(metadata.contentError),
-    imageGroup: list(metadata.imageGroup).map(imageGroupEntry),
+    imageGroup: list(metadata.imageGroup).slice(0, MOST_PICTURES).map(imageGroupEntry),
     totalImages: amount(metadata.totalImages),
     sender: sender.name,
     senderRole: sender.role,
