@@ -24,7 +24,7 @@ const OLD_SPELLINGS = {
 const WRITE_AGAIN_AFTER_MS = 60_000
 
 /** A start waits no longer for another program that holds the file. */
-const LONGEST_HOLD_MS = 15_000
+const LONGEST_HOLD_MS = 8000
 const LOOK_EVERY_MS = 250
 
 /** The login of the class, and the file that brings it to the next start. Nobody else reads or writes that file. */

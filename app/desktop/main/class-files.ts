@@ -26,11 +26,12 @@ export function createClassFiles<Kept extends { file: BackgroundFile }>({
 
   /** Taken for empty, it would soon be written over. */
   function mustWait(path: string): boolean {
-    if (!isHeldByOthers(path)) return false
+    const since = heldSince.get(path)
+    // Many ask each second: only the first one waits.
+    if (!isHeldByOthers(path, { waits: since === undefined })) return false
     const now = performance.now()
-    const since = heldSince.get(path) ?? now
-    heldSince.set(path, since)
-    return now - since < LONGEST_HOLD_MS
+    heldSince.set(path, since ?? now)
+    return now - (since ?? now) < LONGEST_HOLD_MS
   }
 
   return {

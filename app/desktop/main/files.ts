@@ -110,10 +110,12 @@ export function whenFree<Result>(use: () => Result): Result {
   }
 }
 
-/** Whether another program keeps a file from everybody for longer than that. */
-export function isHeldByOthers(path: string): boolean {
+/** Whether another program keeps everybody from a file; `waits` gives it the moment that a virus scanner needs. */
+export function isHeldByOthers(path: string, { waits = false } = {}): boolean {
+  const look = () => closeSync(openSync(path, 'r'))
   try {
-    closeSync(whenFree(() => openSync(path, 'r')))
+    if (waits) whenFree(look)
+    else look()
     return false
   } catch (error) {
     return isHeld(error)
