@@ -1,7 +1,6 @@
 import { createReadStream, existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import { parseInTurns } from '../../desktop/main/json-in-turns'
 import { type Fields, fields, isFields, list, number, text } from '../../desktop/shared/read'
@@ -235,6 +234,7 @@ async function moveActivities(stored: Fields, pathOf: (id: string) => string): P
 async function readQuestions(path: string): Promise<QuizQuestion[]> {
   const questions = new Map<string, QuizQuestion>()
   if (!existsSync(path)) return []
+  const { createInterface } = await import('node:readline')
   for await (const line of createInterface({ input: createReadStream(path, 'utf8'), crlfDelay: Number.POSITIVE_INFINITY })) {
     const entry = entryOf(line)
     if (!entry || 'activity' in entry) continue

@@ -132,12 +132,19 @@ function interleaveTopics(items: readonly SafetyTipItem[]): SafetyTipItem[] {
   return Array.from({ length: rounds }, (_, round) => groups.flatMap((group) => group.slice(round, round + 1))).flat()
 }
 
-const safetyRotation = interleaveTopics(safetyPool)
-// Learning and health come second among the topics.
-const mixedRotation = interleaveTopics([...safetyPool.slice(0, 1), ...healthPool, ...safetyPool.slice(1)])
+// Put in order when they are first wanted, which no start has to wait for.
+let safetyRotation: SafetyTipItem[] | undefined
+let mixedRotation: SafetyTipItem[] | undefined
 
 /** All that is built in. */
-export const datasets = { primaryZh, middleZh, highZh, english, safetyTips: safetyRotation, learningHealthTips: healthPool } as const
+export const datasets = {
+  ...{ primaryZh, middleZh, highZh, english },
+  get safetyTips(): readonly SafetyTipItem[] {
+    safetyRotation ??= interleaveTopics(safetyPool)
+    return safetyRotation
+  },
+  learningHealthTips: healthPool,
+}
 
 /** Quotes for a school stage (`primary`, `high`, anything else is `middle`), in Chinese unless `en` or `mixed` is asked for. */
 export function getQuotesByMode({ stage, languageMode }: { stage?: string; languageMode?: string } = {}): WelcomeQuote[] {
@@ -148,8 +155,11 @@ export function getQuotesByMode({ stage, languageMode }: { stage?: string; langu
 
 /** `safety`, `learning_health`, or both mixed. */
 export function getSafetyTips(mode = 'mixed'): SafetyTipItem[] {
-  if (mode === 'safety') return [...safetyRotation]
-  return mode === 'learning_health' ? [...healthPool] : [...mixedRotation]
+  if (mode === 'safety') return [...datasets.safetyTips]
+  if (mode === 'learning_health') return [...healthPool]
+  // Learning and health come second among the topics.
+  mixedRotation ??= interleaveTopics([...safetyPool.slice(0, 1), ...healthPool, ...safetyPool.slice(1)])
+  return [...mixedRotation]
 }
 
 /** What the class sees: the school's tip of the day first, then its own tips, or the built-in ones where it has none. */
