@@ -11,7 +11,7 @@ function open(options) {
 app.on('window-all-closed', () => {})
 app.whenReady().then(() =>
   process.on('message', (said) => {
-    if (said === 'open') open({ height: 150, transparent: true })
+    if (said === 'open') open({ height: 150, transparent: true, resizable: false })
     if (said === 'open over the whole screen') open({ height: 1080, fullscreen: true, show: false })
     if (said === 'close') for (const window of BrowserWindow.getAllWindows()) window.destroy()
   }),
