@@ -18,13 +18,13 @@ export function createLoadOrder(clock: Clock) {
   })
 
   function begin(window: BrowserWindow, load: () => void): void {
-    const from = clock.now()
+    const from = performance.now()
     waiting.delete(window)
     loading.add(window)
     const end = () => {
       if (!loading.delete(window)) return
       // What the page asks for first, and its first picture, take a part of what its load took: less on a fast PC.
-      clock.after((clock.now() - from) / 2, goOn)
+      clock.after((performance.now() - from) / 2, goOn)
     }
     window.webContents.once('did-stop-loading', end)
     window.once('closed', end)
