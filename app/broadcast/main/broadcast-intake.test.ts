@@ -252,7 +252,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   }
   const memory = createBroadcastMemory({ ...school, unseen: () => [] })
   let setBy = 0
-  const schoolClock = createSchoolClock({ clock: school.clock, steadyNow: () => school.clock.now() - setBy })
+  const schoolClock = createSchoolClock({ clock: { now: school.clock.now, steadyNow: () => school.clock.now() - setBy } })
   const intake = createBroadcastIntake({
     clock: school.clock,
     schoolClock,

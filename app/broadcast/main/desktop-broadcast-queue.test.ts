@@ -206,7 +206,7 @@ function openScreen({ early = 0 } = {}) {
   function load(window: DisplayWindow, shown: BroadcastMessage) {
     queue.noteSeen(window)
     startBroadcastWindowLifetime({
-      clock: { now, after: (ms, run) => clock.after(ms - early, run) },
+      clock: { ...clock, now, after: (ms, run) => clock.after(ms - early, run) },
       queue,
       window,
       durationMs: getPopupDurationSeconds(shown) * 1000,

@@ -67,8 +67,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
-  const steadyNow = () => Math.round(performance.now())
-  const schoolClock = createSchoolClock({ clock, steadyNow })
+  const schoolClock = createSchoolClock({ clock })
 
   const windows = createBroadcastWindows({
     core,
@@ -83,7 +82,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onSeen: () => memory.noteSeen(),
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
-    steadyNow,
+    steadyNow: clock.steadyNow,
   })
   const fileAddress = createFileAddress({
     legacyHost: () => text(settings.getSync('legacyFileServer')),

@@ -1,6 +1,9 @@
 /** Time, passed in wherever something waits, so that tests need not. */
 export interface Clock {
+  /** The time of day by this PC's clock, which people and schools set, often by hours: only for what has a date or an hour. */
   now(): number
+  /** Milliseconds that only ever grow, whatever the clock is set to: for how long something lasts, waits or has been silent. */
+  steadyNow(): number
   /** Runs once after `ms`; returns its own undo. */
   after(ms: number, run: () => void): () => void
 }
@@ -10,6 +13,7 @@ const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 export const systemClock: Clock = {
   now: Date.now,
+  steadyNow: () => Math.round(performance.now()),
   after(ms, run) {
     const timer = setTimeout(run, Math.min(ms, LONGEST_WAIT_MS))
     return () => clearTimeout(timer)

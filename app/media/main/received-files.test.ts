@@ -99,7 +99,7 @@ async function openFolder(context: TestContext, answer: RequestListener) {
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   context.after(() => server.close())
-  const hasty: Clock = { now: Date.now, after: (_ms, run) => clearImmediate.bind(null, setImmediate(run)) }
+  const hasty: Clock = { now: Date.now, steadyNow: Date.now, after: (_ms, run) => clearImmediate.bind(null, setImmediate(run)) }
   const downloadFile = createDownloadFile({
     clock: hasty,
     openStream: createStreams({ secureAgent: new Agent() }),

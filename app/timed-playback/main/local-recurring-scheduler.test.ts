@@ -16,7 +16,7 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
   const { clock, settings, userData } = createFakeConnection(context)
   await clock.advance(chinaMoment(DAY, at) - clock.now())
   let ahead = 0
-  const pcClock = { now: () => clock.now() + ahead, after: clock.after }
+  const pcClock = { ...clock, now: () => clock.now() + ahead }
   const played: string[] = []
   const waiting = new Set<string>()
   const start = () =>
