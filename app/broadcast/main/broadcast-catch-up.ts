@@ -4,7 +4,6 @@ import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'
 import { broadcastMetadata } from '../shared/broadcast-sender'
-import type { SchoolClock } from './school-clock'
 
 /** In one go; the school has other classes to answer. */
 const MOST_PAGES = 10
@@ -21,7 +20,6 @@ export function createBroadcastCatchUp({
   lostAcks,
   isKept,
   forgetOldBroadcasts,
-  schoolClock,
 }: {
   connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
   clock: Clock
@@ -30,7 +28,6 @@ export function createBroadcastCatchUp({
   lostAcks: () => number
   isKept: (classId: string) => Promise<boolean>
   forgetOldBroadcasts: (classId: string) => void
-  schoolClock: Pick<SchoolClock, 'note'>
 }) {
   let running = false
   let wanted = false
@@ -56,7 +53,6 @@ export function createBroadcastCatchUp({
         console.warn('[gateway] the school gives no missed broadcasts:', reason)
         return
       }
-      schoolClock.note(reply.headers.date)
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()
       const decisions: Promise<void>[] = []

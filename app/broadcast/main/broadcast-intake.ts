@@ -14,7 +14,9 @@ import {
   wallpaperRequested,
 } from '../shared/broadcast-message'
 import type { BroadcastMemory } from './broadcast-memory'
-import type { SchoolClock } from './school-clock'
+
+/** An answer is on its way for a while: less than this says nothing about the PC's clock. */
+const EXACT_MS = 60_000
 
 /** Told to the sender of a command that came to nothing. */
 export const COMMAND_FAILED = 'Command execution failed'
@@ -30,8 +32,7 @@ export interface BroadcastClassData {
 
 export interface BroadcastIntakeNeeds {
   clock: Clock
-  schoolClock: Pick<SchoolClock, 'aheadMs'>
-  connection: Pick<Connection, 'readAuthData' | 'sendRealtimeGatewayPayload'>
+  connection: Pick<Connection, 'readAuthData' | 'schoolTime' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
   memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
   /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. */
@@ -49,7 +50,7 @@ export interface BroadcastIntakeNeeds {
 
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
-  const { clock, schoolClock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
+  const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
   const inFlight = new Map<string, Promise<boolean>>()
   let lostAcks = 0
 
@@ -78,6 +79,12 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
   }
 
+  /** By how much the PC's clock runs before the school's, by which a message expires; 0 while it is right or behind. */
+  function aheadOfSchool(): number {
+    const ahead = clock.now() - connection.schoolTime()
+    return ahead > EXACT_MS ? ahead : 0
+  }
+
   async function decide(frame: Fields, replayed: boolean): Promise<boolean> {
     const messageId = broadcastMessageId(frame)
     const classId = classOf(frame)
@@ -95,7 +102,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       return false
     }
     const forWallpaper = wallpaperRequested(frame)
-    const aheadMs = schoolClock.aheadMs()
+    const aheadMs = aheadOfSchool()
     const expiry = expiryOf(frame) + aheadMs
     if (expiry <= clock.now()) {
       if (!forWallpaper) await memory.rememberBroadcastProcessed(classId, messageId)

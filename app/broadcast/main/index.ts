@@ -21,7 +21,6 @@ import { displayPreferencesChannels } from './display-preferences'
 import { createFeedbackWindow } from './feedback-window'
 import { createFileAddress } from './file-address'
 import { createMessageFiles } from './message-files'
-import { createSchoolClock } from './school-clock'
 import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
@@ -67,8 +66,6 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
-  const schoolClock = createSchoolClock({ clock })
-
   const windows = createBroadcastWindows({
     core,
     queue: () => queue,
@@ -105,11 +102,10 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     ...needs,
     ...delivery,
     clock,
-    schoolClock,
     memory,
     processMessageData: display.processMessageData,
   })
-  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, schoolClock, settings })
+  const catchUpDesktopBroadcasts = createBroadcastCatchUp({ ...intake, ...memory, connection, clock, settings })
   const feedbackWindow = createFeedbackWindow({
     ...core,
     primaryDisplay: () => screen.getPrimaryDisplay(),

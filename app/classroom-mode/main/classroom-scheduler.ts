@@ -6,6 +6,7 @@ import type { Core } from '../../desktop/main/core'
 import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
+import { isTimely } from '../../remote-control/shared/timely'
 import { type ClassroomMode, MODE_NAMES, MODES, type RunMode, readMode } from '../shared/classroom-modes'
 import { isSamePlan, isWhole, occurrence, runKey } from '../shared/classroom-schedule'
 import type { ClassroomModeSnapshot } from '../shared/classroom-session'
@@ -20,9 +21,6 @@ const LATEST_MS = 60_000
 const DAY_MS = 86_400_000
 const REMEMBERED_DAYS = 14
 const MINUTE_MS = 60_000
-const COMMAND_AGE_MS = 300_000
-/** Clocks differ. */
-const COMMAND_AHEAD_MS = 30_000
 
 /** A session that waits for its time. */
 interface Waiting extends Schedule {
@@ -47,7 +45,7 @@ export function createClassroomScheduler(
     sessionWindow,
     changed,
   }: {
-    connection: Pick<Connection, 'classId'>
+    connection: Pick<Connection, 'classId' | 'schoolTime'>
     records: ClassroomRecords
     planning: ClassroomPlanning
     preparation: ClassroomPreparation
@@ -209,11 +207,9 @@ export function createClassroomScheduler(
   /** What a teacher says from afar, or what is wrong with it. */
   function readCommand(message: BroadcastMessage): Outcome<{ said: ReturnType<typeof parseRemoteCommandContent>; runMode: RunMode }> {
     const said = parseRemoteCommandContent(message)
-    const { classId, runMode = 'window', issuedAt } = said
+    const { classId, runMode = 'window' } = said
     if (text(classId) !== text(connection.classId())) return failure('当前电脑已切换班级，请刷新后重试')
     if (runMode !== 'window' && runMode !== 'silent') return failure('运行方式无效')
-    const age = typeof issuedAt === 'number' ? clock.now() - issuedAt : Number.NaN
-    if (!(age <= COMMAND_AGE_MS && age >= -COMMAND_AHEAD_MS)) return failure('启动管理指令已过期，请重新操作')
     return { success: true, said, runMode }
   }
 
@@ -221,6 +217,7 @@ export function createClassroomScheduler(
     const command = readCommand(message)
     if (!command.success) return command
     const { said, runMode } = command
+    if (!isTimely(said.issuedAt, connection.schoolTime())) return failure('启动管理指令已过期，请重新操作')
     const mode = readMode(said.mode)
     if (!mode || !isWhole(said.durationMinutes, 1, 180)) return failure('模式或时长无效')
     if (!hasClass()) return failure('教室端未登录班级')

@@ -37,6 +37,11 @@ export interface Connection {
   persistAuthPatch(patch: Partial<AuthData>, scope?: AuthScope): Promise<AuthData | null>
   /** How the PC describes itself, with the names that the school knows it by; before a login too. */
   describeDevice(): DesktopClientSystemInfo & { deviceId: string; deviceUid: string }
+  /**
+   * The time of day by the school's clock, whatever this PC's is set to; until the school has told its time, the PC's own. For
+   * what people at the school have dated, such as a teacher's command; what the class sees goes by the PC's clock.
+   */
+  schoolTime(): number
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   /** Names the file or setting in which a feature keeps something of a class. */

@@ -7,6 +7,7 @@ import { createSocketOpener } from './gateway-socket'
 import { createHttp, type Http } from './http'
 import { createStreams, type OpenStream } from './http-stream'
 import { createSavedLogin } from './saved-login'
+import { createSchoolClock } from './school-clock'
 import { createRegister, createSchoolRequest, createSchoolStream } from './school-request'
 import { createSchoolServer } from './server-config'
 import { readServiceEndpoints, type ServiceEndpoint } from './service-endpoints'
@@ -44,7 +45,11 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
   const reach: ReachSchool = server.failoverEnabled
     ? createServiceTransport({ routes, wait: (ms) => pause(clock, ms) })
     : ({ url, timeoutMs }, send) => send(url, timeoutMs)
-  const http: Http = (request) => reach(request, (url, timeoutMs) => anyHttp({ ...request, url, timeoutMs }))
+  const schoolClock = createSchoolClock(core)
+  const http = schoolClock.learnFrom(
+    (request) => reach(request, (url, timeoutMs) => anyHttp({ ...request, url, timeoutMs })),
+    (url) => url.startsWith(server.resolveServerUrl('/api/')),
+  )
   const openStream: OpenStream = (request) => reach(request, (url) => anyStream({ ...request, url }))
 
   const savedLogin = createSavedLogin({ ...core, file: join(core.userData, 'auth.json') })
@@ -59,6 +64,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
     register: createRegister({ request, readAuthData }),
     storageKey: createStorageKey(server),
     currentAddress: (url: string) => (server.failoverEnabled ? routes.rewrite(url) : url),
+    schoolTime: schoolClock.schoolTime,
     secureAgent,
     /** For what is to be asked of one server alone, and for what is not the school's. */
     anyHttp,

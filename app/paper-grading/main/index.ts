@@ -197,6 +197,6 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
   remoteControl.onLaunch('paper_grading', (message) => {
     if (supervision.isLocked()) return failure('教室电脑已锁定，解锁后才能收作业')
     const popup = (opening: object) => presentation.openPopup(opening, { uninvited: true })
-    return openPaperGradingReminder(parseRemoteCommandContent(message), connection.readAuthData(), popup, clock.now())
+    return openPaperGradingReminder(parseRemoteCommandContent(message), connection.readAuthData(), popup, connection.schoolTime())
   })
 }

@@ -1,9 +1,7 @@
 import type { Fields } from '../../desktop/shared/read'
 import { firstText, text } from '../../desktop/shared/read'
+import { isTimely } from '../../remote-control/shared/timely'
 import type { GradingOpening } from '../shared/channels'
-
-/** One that comes later would surprise another lesson. */
-const TIMELY_MS = 300_000
 
 export interface ReminderAnswer {
   success: boolean
@@ -16,15 +14,14 @@ export async function openPaperGradingReminder(
   { classId, schoolId, issuedAt }: Fields,
   auth: unknown,
   popup: (opening: GradingOpening) => unknown,
-  now: number,
+  schoolTime: number,
 ): Promise<ReminderAnswer> {
   const ownClass = firstText(auth, 'classId')
   const ownSchool = firstText(auth, 'schoolId')
   if (!ownClass || !firstText(auth, 'sessionToken', 'token')) return { success: false, message: '请先登录教室班级' }
   if (text(classId) !== ownClass || (ownSchool && text(schoolId) !== ownSchool))
     return { success: false, message: '收作业指令不属于当前班级' }
-  if (typeof issuedAt !== 'number' || !(Math.abs(now - issuedAt) <= TIMELY_MS))
-    return { success: false, message: '收作业提醒已过期，请重新发送' }
+  if (!isTimely(issuedAt, schoolTime)) return { success: false, message: '收作业提醒已过期，请重新发送' }
   await popup({ view: 'capture', classId: ownClass, reminder: true })
   return { success: true, appId: 'paper_grading', message: '收作业页面已弹出，等待本机启动拍照' }
 }
