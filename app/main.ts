@@ -10,6 +10,7 @@ import { createContact } from './contact/main'
 import { createDashboard } from './dashboard/main'
 import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
+import { createAssembly } from './desktop/main/assembly'
 import type { ClientStart } from './desktop/main/process'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createExam } from './exam/main'
@@ -34,40 +35,48 @@ import { createDisplaySettings, createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
-/** What the client is made of, in the order in which it comes up. Each feature joins the ones above it. */
+/** Messages come without their files while these can't be kept. */
+const WITHOUT_FILES = { receiveFile: () => Promise.reject(new Error('The part that keeps files is missing.')) }
+
+/**
+ * What the client is made of, in the order in which it comes up. Each feature joins the ones above it; without the first
+ * of them, up to the login, there is no client.
+ */
 export function startClient(start: ClientStart) {
   const core = createCore(start)
   const displaySettings = createDisplaySettings(core)
   const { mainWindow, startupPolicy } = createDesktop(core, { start, displaySettings })
 
-  createStartup(core, { start, startupPolicy, displaySettings })
+  const join = createAssembly(core)
+
+  join(createStartup, { start, startupPolicy, displaySettings })
   const connection = createConnection(core, { start, mainWindow })
-  createDashboard(core, { mainWindow })
-  const remoteControl = createRemoteControl(core, { start, connection, mainWindow })
-  const classData = createClassData(core, { connection, start })
-  createClassTools(core, { connection, classData })
-  const confirmations = createConfirmations(core, { connection, classData })
-  const registrations = createRegistrations(core, { connection })
-  const attendance = createAttendance(core, { connection, classData, confirmations, registrations })
-  createHygiene(core, { connection, classData, confirmations })
-  createViolations(core, { registrations })
-  createDataCollection(core, { connection })
-  createHomework(core, { connection, classData, registrations })
-  createExam(core, { connection, mainWindow })
-  createContact(core, { connection })
-  const media = createMedia(core, { connection, classData, mainWindow, remoteControl })
-  const broadcast = createBroadcast(core, { connection, classData, media, remoteControl })
-  createPoints(core, { start, connection, broadcast, registrations })
-  createInbox(core, { connection, broadcast, media })
-  const speech = createSpeech(core, { connection, broadcast })
-  createTimedPlayback(core, { connection, classData, broadcast, speech })
-  createSmartAttendance(core, { start, connection, remoteControl, registrations, attendance })
+  join(createDashboard, { mainWindow })
+  const remoteControl = join(createRemoteControl, { start, connection, mainWindow })
+  const classData = join(createClassData, { connection, start })
+  join(createClassTools, { connection, classData })
+  const confirmations = join(createConfirmations, { connection, classData })
+  const registrations = join(createRegistrations, { connection })
+  const attendance = join(createAttendance, { connection, classData, confirmations, registrations })
+  join(createHygiene, { connection, classData, confirmations })
+  join(createViolations, { registrations })
+  join(createDataCollection, { connection })
+  join(createHomework, { connection, classData, registrations })
+  join(createExam, { connection, mainWindow })
+  join(createContact, { connection })
+  const media = join(createMedia, { connection, classData, mainWindow, remoteControl })
+  const broadcast = join(createBroadcast, { connection, classData, media: media ?? WITHOUT_FILES, remoteControl })
+  join(createPoints, { start, connection, broadcast, registrations })
+  join(createInbox, { connection, broadcast, media })
+  const speech = join(createSpeech, { connection, broadcast })
+  join(createTimedPlayback, { connection, classData, broadcast, speech })
+  join(createSmartAttendance, { start, connection, remoteControl, registrations, attendance })
 
-  const widgets = createWidgets(core, { broadcast, connection, classData, displaySettings, mainWindow, speech })
-  const welcome = createWelcome(core, { connection, classData, displaySettings, mainWindow, start })
-  const updates = createUpdates(core, { start, connection, mainWindow, remoteControl })
+  const widgets = join(createWidgets, { broadcast, connection, classData, displaySettings, mainWindow, speech })
+  const welcome = join(createWelcome, { connection, classData, displaySettings, mainWindow, start })
+  const updates = join(createUpdates, { start, connection, mainWindow, remoteControl })
 
-  const wallpaper = createWallpaper(core, {
+  const wallpaper = join(createWallpaper, {
     broadcast,
     classData,
     connection,
@@ -79,12 +88,12 @@ export function startClient(start: ClientStart) {
     welcome,
     widgets,
   })
-  const questions = createQuestions(core, { connection, wallpaper, widgets })
-  createAiAssistant(core, { connection })
-  createPaperGrading(core, { connection, classData, mainWindow, questions, remoteControl })
-  createQuiz(core, { start, connection, classData, mainWindow, questions, widgets })
-  createClassroomMode(core, { connection, classData, media, remoteControl, wallpaper, widgets })
-  createEdgeShortcuts(core, { connection, mainWindow, widgets, wallpaper: wallpaper.control })
+  const questions = join(createQuestions, { connection, wallpaper, widgets })
+  join(createAiAssistant, { connection })
+  join(createPaperGrading, { connection, classData, mainWindow, questions, remoteControl })
+  join(createQuiz, { start, connection, classData, mainWindow, questions, widgets })
+  join(createClassroomMode, { connection, classData, media, remoteControl, wallpaper, widgets })
+  join(createEdgeShortcuts, { connection, mainWindow, widgets, wallpaper: wallpaper?.control })
 
   runClient(core, start, { mainWindow, startupPolicy, connection })
 }

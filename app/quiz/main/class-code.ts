@@ -18,6 +18,14 @@ export function createClassCodes({
 }) {
   // That of the main server, whichever serves later.
   const address = server.getDesktopServerBaseUrl()
+  /** A disk that takes nothing must not keep the class from its quizzes: the code is the same when it is made again. */
+  function keep(codes: ReturnType<typeof quizClassCodes.read>): void {
+    try {
+      settings.set(quizClassCodes, codes)
+    } catch (error) {
+      console.warn('[quiz] the code of the class is not kept yet:', error)
+    }
+  }
   return (): QuizClassScope | null => {
     const auth = readAuthData()
     const cut = (...names: string[]) => firstText(auth, ...names).slice(0, 80)
@@ -32,7 +40,7 @@ export function createClassCodes({
         .digest('hex')
         .slice(0, 24)
     const key = codes[place] ?? made()
-    if (!codes[place]) settings.set(quizClassCodes, { ...codes, [place]: key })
+    if (!codes[place]) keep({ ...codes, [place]: key })
     return { key, classId, schoolId, className: cut('className') || classId }
   }
 }

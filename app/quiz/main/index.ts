@@ -15,6 +15,7 @@ import type { Questions } from '../../questions/main'
 import type { Widgets } from '../../widgets/main'
 import type { QuizAction, QuizChannelReply, QuizSnapshot } from '../shared/channels'
 import type { TeacherRemoteConnection } from '../shared/devices'
+import type { QuizClassScope } from '../shared/quiz'
 import { quizCsv } from '../shared/quiz-csv'
 import { createClassCodes } from './class-code'
 import { createDeviceActions } from './device-actions'
@@ -84,7 +85,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     return opened
   }
 
-  let scope = classCode()
+  /** None before the login: a saved one can't be read while the client is put together. */
+  let scope: QuizClassScope | null = null
 
   function now(): QuizSnapshot {
     const { service, usb } = parts()
