@@ -133,9 +133,11 @@ export class BrowserWindow
   isVisible() {
     return this[own].shown
   }
+  /** Raises it also when it has the keyboard already, without a word, and brings back one that is minimised. */
   focus() {
     const { shown, minimized, options } = this[own]
-    if (!shown || minimized) return
+    if (!shown) return
+    if (minimized) return this.restore()
     raise(this)
     if (options.focusable !== false) focusOn(this)
   }

@@ -7,12 +7,16 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   const layers = createLayers()
   let order: string[] = []
   function open(name: string) {
+    const raise = () => void (order = [...order.filter((other) => other !== name), name])
     const window = Object.assign(new EventEmitter(), {
       isDestroyed: () => false,
       isVisible: () => true,
       isMinimized: () => false,
       isAlwaysOnTop: () => true,
-      moveTop: () => void (order = [...order.filter((other) => other !== name), name]),
+      moveTop: raise,
+      // Both say nothing where the window has the keyboard or its level already.
+      focus: raise,
+      setAlwaysOnTop: raise,
     })
     layers.watch(window)
     window.moveTop()
@@ -53,6 +57,12 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   tool.moveTop()
   open('reward')
   assert.deepEqual(order, ['tool', 'reward', ...locked])
+
+  lock.focus()
+  assert.deepEqual(order, ['tool', 'reward', ...locked])
+  message.focus()
+  tool.setAlwaysOnTop()
+  assert.deepEqual(order, ['reward', 'tool', 'lock', 'banner', 'message', 'phone', 'countdown'])
 
   phone.emit('closed')
   layers.put(message, undefined)

@@ -5,7 +5,10 @@ const LAYERS = ['quiz', 'lock', 'message', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 
-type Layered = Pick<BrowserWindow, 'moveTop' | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop'> & {
+/** What raises a window, and tells nobody of it where that has the keyboard or its level already. */
+const RAISING = ['moveTop', 'focus', 'setAlwaysOnTop'] as const
+
+type Layered = Pick<BrowserWindow, (typeof RAISING)[number] | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop'> & {
   on(event: 'show' | 'focus' | 'restore', happened: () => void): unknown
   once(event: 'closed', happened: () => void): unknown
 }
@@ -44,11 +47,13 @@ export function createLayers() {
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
-      const raise = window.moveTop.bind(window)
-      windows.set(window, { raise })
-      window.moveTop = () => {
-        raise()
-        keepOrder(window)
+      windows.set(window, { raise: window.moveTop.bind(window) })
+      for (const name of RAISING) {
+        const act: (...how: never[]) => void = window[name].bind(window)
+        window[name] = (...how: never[]) => {
+          act(...how)
+          if (isUp(window)) keepOrder(window)
+        }
       }
       for (const event of ['show', 'focus', 'restore'] as const) window.on(event, () => keepOrder(window))
       window.once('closed', () => windows.delete(window))
@@ -67,6 +72,22 @@ export function createLayers() {
       if (!own) return
       own.layer = layer
       keepOrder(window)
+    },
+    /**
+     * For a dialog of the system, which leads to all folders of the PC: when a lock comes meanwhile, it covers the window
+     * that waits for the answer, and the dialog with it.
+     */
+    async waitBelowLock<Answer>(window: Layered, answer: Promise<Answer>): Promise<Answer> {
+      const own = windows.get(window)
+      const { layer } = own ?? {}
+      if (!own || !layer) return answer
+      own.layer = undefined
+      try {
+        return await answer
+      } finally {
+        own.layer = layer
+        if (isUp(window)) window.moveTop()
+      }
     },
   }
 }

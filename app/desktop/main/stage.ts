@@ -17,6 +17,8 @@ export interface Appearance {
     | 'registration'
     | 'papers'
     | 'shutdown'
+    /** A teacher has locked the PC: what people send is seen above it, and nothing else is. */
+    | 'lock'
   /** People sent it, or this PC plays it by itself. */
   origin: 'live' | 'local'
   /** Waiting: it is about to come, and nothing may take its place. */
@@ -33,12 +35,15 @@ const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']
 export function createStage() {
   const sources: (() => readonly Appearance[])[] = []
   const now = (): Appearance[] => sources.flatMap((source) => source())
+  const isThere = (kinds: readonly Appearance['kind'][]) => now().some(({ kind }) => kinds.includes(kind))
   return {
     /** Each feature tells its own, whenever somebody asks. */
     report: (source: () => readonly Appearance[]) => void sources.push(source),
     now,
     /** The class sits an exam or is on the phone: what can wait comes after it. */
-    isLeftInPeace: () => now().some(({ kind }) => LEFT_IN_PEACE.includes(kind)),
+    isLeftInPeace: () => isThere(LEFT_IN_PEACE),
+    /** Nobody would see what does not stand above the lock. */
+    isLocked: () => isThere(['lock']),
   }
 }
 

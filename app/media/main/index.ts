@@ -81,7 +81,8 @@ export function createMedia(
         filters: [{ name: 'All files', extensions: ['*'] }],
       }
       // Without its window, the dialog would open behind a full-screen message.
-      return (await (window ? dialog.showSaveDialog(window, question) : dialog.showSaveDialog(question))).filePath
+      const answer = window ? core.layers.waitBelowLock(window, dialog.showSaveDialog(window, question)) : dialog.showSaveDialog(question)
+      return (await answer).filePath
     },
   })
   const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: () => screen.getPrimaryDisplay() })

@@ -29,21 +29,23 @@ export function createRewards(
   /** What is on the screen now. What somebody has closed does not come again. */
   let shown: { reward: StudentPointsReward; isClosedManually: boolean } | undefined
 
-  /** Came while the class sat an exam or was on the phone. */
+  /** The class sits an exam, is on the phone or would not see it. */
+  const hasToWait = () => stage.isLeftInPeace() || stage.isLocked()
+  /** Came meanwhile. */
   let waiting: readonly StudentPointsReward[] = []
   let cancelTurn = () => {}
 
   function createStudentPointsRewardWindow(raw: unknown) {
     if (isQuiting()) return
     const reward = normalizeStudentPointsRewardPayload(raw, locate)
-    if (!waiting.length && !stage.isLeftInPeace()) return show(reward)
+    if (!waiting.length && !hasToWait()) return show(reward)
     waiting = [...waiting, reward]
     if (waiting.length === 1) takeTurn()
   }
 
   function takeTurn(): void {
     const [next, ...others] = waiting
-    if (next && !stage.isLeftInPeace()) {
+    if (next && !hasToWait()) {
       waiting = others
       show(next)
     }
@@ -63,7 +65,7 @@ export function createRewards(
       if (shown === own) close()
       if (showing >= reward.repeatCount) return
       clock.after(reward.repeatIntervalMs, () => {
-        const isWanted = !own.isClosedManually && connection.classId() === classId && !stage.isLeftInPeace()
+        const isWanted = !own.isClosedManually && connection.classId() === classId && !hasToWait()
         if (isWanted && !shown && !isQuiting()) show(reward, showing + 1)
       })
     })

@@ -75,6 +75,7 @@ export function createRemoteControl(
     masterCode: environment.DESKTOP_APP_LOCK_MASTER_UNLOCK_CODE || identity.appLockMasterUnlockCode,
   })
   supervision.takeOver({ isLocked: appLock.isLocked })
+  core.stage.report(() => (appLock.isLocked() ? [{ kind: 'lock', origin: 'live', state: 'shown' }] : []))
   connection.onLogin('restored', () => void clock.after(RESTORE_LOCK_DELAY_MS, appLock.restorePersistedAppLockMode))
   connection.onLogin('entered', appLock.forgetPersistedAppLockMode)
   connection.onLogin('left', appLock.letMainWindowClose)
