@@ -80,7 +80,10 @@ test('papers are photographed and graded one after another, and a teacher has th
   await state.getByText('老师已确认 · 已同步给老师 · 含本机批注').waitFor()
   school.paperGrading.review(sent()?.id ?? 0, { score: 7, feedback: '单位漏写了' })
   await press(page, '刷新')
-  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('[name="score"]')?.value === '7')
+  // Nothing that is written here could count any more.
+  await page.locator('.review').getByText('以老师的批改为准').waitFor()
+  assert.match(await page.locator('.review').innerText(), /单位漏写了\s+7 \/ 10/)
+  assert.equal(await page.locator('.paper-detail input').count(), 0)
 })
 
 test('papers are shown as large as all else, from the first time on', async () => {

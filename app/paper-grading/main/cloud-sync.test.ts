@@ -64,6 +64,7 @@ test('each paper goes to the school once, and what a teacher says of it there co
   items = [{ id: '100', version: 2, status: 'confirmed', analysis: { score: 5 }, review: { score: 9 } }]
   await sync.run(true)
   assert.deepEqual(await seen(), ['confirmed', 9, 5, 'teacher'])
+  await assert.rejects(archive.review({ id, score: 8, feedback: '', annotations: [] }), { message: /以老师的批改为准/ })
   // The school keeps only a part of what a model has said; pages count on all of it.
   assert.deepEqual((await archive.detail(id)).analysis?.questionOptions, [])
   await grading.grade(id, 'shuangyu')

@@ -24,7 +24,7 @@ import { clip, normalizeStudent, normalizeTask, resolveCode } from '../shared/ta
 import { takeOverEarlierPapers } from './earlier-archive'
 import { namesOf, openPaperStore, type PaperStore, type Photo } from './paper-store'
 import { type PaperGradingScope, scopeOf } from './scope'
-import { type PaperSummary, publicRecord, type StoredPaper, shownStatus } from './stored-paper'
+import { isReviewedAtSchool, type PaperSummary, publicRecord, type StoredPaper, shownStatus } from './stored-paper'
 
 const MOST_QUESTION_IMAGES = 4
 const MOST_QUESTION_BYTES = 3 * 2 ** 20
@@ -329,13 +329,11 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
         annotations: normalizePaperMarks(annotations),
         at: new Date(clock.now()).toISOString(),
       }
-      const changed = await archive.store.change(id, (paper) => ({
-        ...withoutReview(paper),
-        review,
-        status: 'confirmed',
-        archived: true,
-        localVersion: paper.cloudVersion,
-      }))
+      const changed = await archive.store.change(id, (paper) => {
+        // She may have done so while somebody was writing here.
+        if (isReviewedAtSchool(paper)) refuse('老师已在学校批改过这份作业，以老师的批改为准')
+        return { ...withoutReview(paper), review, status: 'confirmed', archived: true, localVersion: paper.cloudVersion }
+      })
       return shown(archive, changed)
     },
 

@@ -58,7 +58,9 @@ export interface PaperSummary
 /** What was done here is newer than what the school knows. */
 const isNewerHere = (paper: StoredPaper) => paper.cloudId !== undefined && paper.localVersion === paper.cloudVersion
 
-const reviewOf = (paper: StoredPaper) => (paper.cloudId === undefined ? undefined : paper.cloudReview) ?? paper.review ?? null
+/** Her word there counts, whatever is said here. */
+export const isReviewedAtSchool = ({ cloudId, cloudReview }: StoredPaper) => cloudId !== undefined && !!cloudReview
+const reviewOf = (paper: StoredPaper) => (isReviewedAtSchool(paper) ? paper.cloudReview : paper.review) ?? null
 const analysisOf = (paper: StoredPaper) =>
   paper.cloudId !== undefined && !isNewerHere(paper) && isFields(paper.cloudAnalysis) ? completed(paper) : paper.analysis
 const statusOf = (paper: StoredPaper) =>
@@ -123,14 +125,14 @@ export function summaryOf(paper: StoredPaper): PaperSummary {
 /** A paper as pages get it. */
 export function publicRecord(paper: StoredPaper, isBusy: boolean): PaperRecord {
   const { order, imageHash, photo, reviewHistory, deliveryAttemptAt, cloudPayload, ...shown } = paper
-  const { cloudVersion, localVersion, cloudReview, cloudStatus, cloudAnalysis, ...record } = shown
+  const { cloudVersion, localVersion, cloudReview: _, cloudStatus, cloudAnalysis, ...record } = shown
   const status = statusOf(paper)
   return {
     ...record,
     status: shownStatus(status, isBusy),
     analysis: analysisOf(paper),
     review: reviewOf(paper),
-    reviewSource: paper.cloudId !== undefined && cloudReview ? 'teacher' : paper.review ? 'local' : null,
+    reviewSource: isReviewedAtSchool(paper) ? 'teacher' : paper.review ? 'local' : null,
   }
 }
 

@@ -85,7 +85,7 @@ async function showDetail(id: string, isSame = false): Promise<void> {
   const scope = currentScope()
   const paper = await call('detail', { id })
   if (ticket !== detailTicket || scope !== currentScope() || page.panel !== 'archive') return
-  const isWritten = isSame && archive.isTouched && archive.shown?.id === id
+  const isWritten = isSame && archive.isTouched && archive.shown?.id === id && paper.reviewSource !== 'teacher'
   archive.shown = paper
   draw()
   if (isWritten) return
@@ -188,7 +188,9 @@ function detail(): TemplateResult {
     Object.assign(archive, { marks, isTouched: true })
     draw()
   }
-  const { marks, group } = archive
+  const { marks, group, score, feedback } = archive
+  // What is written here could not count any more.
+  const isFinal = paper.reviewSource === 'teacher'
   return html`<section class="card paper-detail">
     <header>
       <div class="grow">
@@ -196,35 +198,51 @@ function detail(): TemplateResult {
         <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
-      ${mode === 'teacher' ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}
+      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}
     </header>
     <div class="scroll sheet">
-      ${markedPaper({ image, marks, change })}
+      ${markedPaper({ image, marks, change: isFinal ? undefined : change })}
         ${part('AI初评', error || analysis?.feedback || '等待老师人工批改')}
-        ${marksEditor({
-          marks,
-          group,
-          change,
-          turn(next) {
-            archive.group = next
-            draw()
-          },
-        })}
+        ${
+          isFinal
+            ? nothing
+            : marksEditor({
+                marks,
+                group,
+                change,
+                turn(next) {
+                  archive.group = next
+                  draw()
+                },
+              })
+        }
         ${part('学生作答', analysis?.transcription || '暂无识别文本')}
         ${part('题目与参考答案', `${task.questionText}\n参考答案：${task.referenceAnswer || 'AI独立解答'}\n评分标准：${task.rubric}`)}
         ${part('识别信息', identity ? `姓名：${seen(identity.name)} · 学校：${seen(identity.school)} · 座号：${seen(identity.seatNumber)}` : '未进行AI识别')}
         <p class="faint">${callsLine(paper)}</p>
     </div>
-    <form class="review" novalidate @submit=${(event: SubmitEvent) => {
-      event.preventDefault()
-      safe(review)
-    }}>
-      <label class="remark">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(archive.feedback)} @input=${write('feedback')} /></label>
-      <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${task.maxScore} step="any" .value=${live(archive.score)} @input=${write('score')} /></label>
-      <button class="button">${student ? '确认并保存学生档案' : '确认并保存批改记录'}</button>
-    </form>
+    ${isFinal ? finalReview(score, feedback, task.maxScore) : reviewForm(student, task.maxScore)}
   </section>`
 }
+
+const finalReview = (score: string, feedback: string, maxScore: number) => html`<footer class="review" role="status">
+  <div class="grow">
+    <b>老师已在学校批改，以老师的批改为准</b>
+    ${feedback ? html`<p class="text" ${ref(withFormulas(feedback))}></p>` : nothing}
+  </div>
+  ${score ? html`<strong class="numbers">${score} / ${maxScore}</strong>` : nothing}
+</footer>`
+
+const reviewForm = (student: PaperDetail['student'], maxScore: number) => html`<form class="review" novalidate @submit=${(
+  event: SubmitEvent,
+) => {
+  event.preventDefault()
+  safe(review)
+}}>
+      <label class="remark">批改说明<input class="input" name="feedback" maxlength="10000" .value=${live(archive.feedback)} @input=${write('feedback')} /></label>
+      <label>确认分数<input class="input numbers" name="score" type="number" min="0" max=${maxScore} step="any" .value=${live(archive.score)} @input=${write('score')} /></label>
+      <button class="button">${student ? '确认并保存学生档案' : '确认并保存批改记录'}</button>
+    </form>`
 
 function pupils(): TemplateResult {
   const { list, filter } = archive
