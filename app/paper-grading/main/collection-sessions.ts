@@ -41,7 +41,7 @@ interface PaperCollectionSession {
   /** Whose turn it is there; its length at the end. */
   seatCursor: number
   lastSeatCursor?: number
-  /** How many photos there were when this was written. */
+  /** How many photos there were when it became somebody's turn. */
   shots?: number
   status: SessionStatus
   save?: boolean
@@ -95,6 +95,16 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   const withStatus = ({ store }: OpenArchive, papers: readonly PaperSummary[]) =>
     papers.map((paper) => ({ ...paper, status: shownStatus(paper.status, store.busy.has(paper.id)) }))
 
+  /** The turn of the next pupil whose paper is not there. */
+  function moveOn(opened: OpenArchive, session: PaperCollectionSession): void {
+    const papers = papersOf(opened, session)
+    const handedIn = new Set(papers.map(({ student }) => student?.id))
+    session.shots = papers.length
+    session.lastSeatCursor = session.seatCursor
+    do session.seatCursor += 1
+    while (handedIn.has(session.seatOrder[session.seatCursor]?.id ?? ''))
+  }
+
   async function load(): Promise<Loaded> {
     const opened = await archive.open()
     const isLoaded = () => loaded?.scope.session === opened.scope.session
@@ -121,9 +131,13 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       seatCursor: number(stored.seatCursor) || 0,
       rosterIds: list(stored.rosterIds),
     } as unknown as PaperCollectionSession
-    // The client may have ended between a paper and this file: it is the next one's turn all the same.
-    const taken = papersOf(opened, session).length
-    if (session.collectionMethod === 'seat' && taken > (session.shots ?? taken)) moveOn(session)
+    // The client may have ended between some papers and this file: nobody is asked again whose paper is there.
+    const papers = papersOf(opened, session)
+    if (session.collectionMethod === 'seat' && papers.length > (session.shots ?? papers.length)) {
+      const last = session.seatOrder.findIndex(({ id }) => id === papers[0]?.student?.id)
+      if (last >= 0) session.seatCursor = last
+      moveOn(opened, session)
+    }
     return isOpen(session) && session.status !== 'paused' ? { ...session, status: 'paused' } : session
   }
 
@@ -131,7 +145,6 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   function save(own: Loaded): void {
     const { session, scope } = own
     if (!session || !archive.isCurrent(scope)) return
-    session.shots = papersOf(own, session).length
     const content = JSON.stringify(session)
     const write = () => replaceFile(pathOf(scope), content)
     written = written.then(write).catch((error) => console.error('[papers] the collection is not on the disk:', error))
@@ -169,6 +182,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
 
   function enqueueWaiting(own: Loaded): void {
     const { session, scope } = own
+    // An earlier login's turn will never come: its papers wait anew.
+    queue.splice(0, queue.length, ...queue.filter((job) => archive.isCurrent(job.scope)))
     if (session?.mode !== 'ai' || (session.deferGrading && session.status !== 'closing')) return
     for (const { id, status } of withStatus(own, papersOf(own, session)).reverse()) {
       const isWaiting = status === 'awaiting_ai' || status === 'interrupted'
@@ -189,9 +204,13 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     running.set(job.id, job)
     // The paper says why it could not be graded.
     await grading.grade(job.id, job.model).catch((error) => console.warn('[papers] not graded:', error.message))
+    // What it says after the class has logged in anew counts no more. Until that paper waits in its collection again it
+    // counts as being graded, so that the collection does not end without it.
+    const isLate = !archive.isCurrent(job.scope)
+    const own = await load().catch(() => undefined)
     running.delete(job.id)
-    if (archive.isCurrent(job.scope))
-      await end(await load()).catch((error) => console.error('[papers] the collection has not ended:', error))
+    if (own?.session && isLate && papersOf(own, own.session).some(({ id }) => id === job.id)) enqueueWaiting(own)
+    if (own) await end(own).catch((error) => console.error('[papers] the collection has not ended:', error))
     runQueue()
   }
 
@@ -286,6 +305,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
           0,
           order.findIndex(({ id }) => id === text(startStudentId)),
         ),
+        shots: 0,
         status: 'capturing',
         startedAt: new Date(clock.now()).toISOString(),
         rosterIds,
@@ -322,7 +342,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
         const student = { qr: undefined, seat: expected, paper: null }[method]
         const captured = await archive.submit({ ...fields(input), sessionId, taskId, mode }, { student, isKept: session.autoSave })
         own.ensureCurrent(OTHER_LOGIN)
-        if (method === 'seat') moveOn(session)
+        if (method === 'seat') moveOn(own, session)
         if (captured.student && !session.rosterIds.includes(captured.student.id)) session.rosterIds.push(captured.student.id)
         return captured
       } catch (error) {
@@ -405,12 +425,6 @@ export type PaperGradingSessions = ReturnType<typeof createPaperGradingSessions>
 
 const isOpen = (session: PaperCollectionSession | undefined): session is PaperCollectionSession =>
   session !== undefined && session.status !== 'finished'
-
-/** The next pupil's turn. */
-function moveOn(session: PaperCollectionSession): void {
-  session.lastSeatCursor = session.seatCursor
-  session.seatCursor += 1
-}
 
 function newest(papers: readonly PaperSummary[]): PaperSummary | undefined {
   return papers

@@ -40,10 +40,17 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
   let task = readTask(join(folder, 'task.json'))
   let stopWaiting: (() => void) | undefined
 
+  await removeHalves()
   await readAll()
   const index: BackgroundFile = createBackgroundFile(join(folder, 'papers.json'), () =>
     jsonPieces({ papers: summaries.map((summary) => ({ ...summary, state: states.get(summary.id) })) }),
   )
+
+  /** What a power cut has left of files that were being written. */
+  async function removeHalves(): Promise<void> {
+    for (const each of [folder, papersFolder])
+      for (const name of readFolder(each)) if (name.endsWith('.tmp')) await rm(join(each, name), { force: true }).catch(() => {})
+  }
 
   async function readAll(): Promise<void> {
     const known = new Map<string, PaperSummary & { state: string }>()
