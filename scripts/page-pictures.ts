@@ -179,7 +179,8 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
 export async function takePagePictures(browser: Browser, pattern = ''): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
   const taken = await Promise.all(SIZES.map((size) => takeAll(browser, size, pattern)))
-  const [names = []] = taken
+  // One that could not be taken at one size stands there at the others.
+  const names = [...new Set(taken.flat())]
   const page = await browser.newPage({ viewport: SHEET })
   const pictures = (name: string) => SIZES.map(({ width }) => `<img src="${width}/${encodeURIComponent(name)}.png" height="${THUMB}">`)
   const cells = names.map((name) => `<figure>${pictures(name).join('')}<figcaption>${name}</figcaption></figure>`)
@@ -202,11 +203,6 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
   const folder = join(FOLDER, String(size.width))
   mkdirSync(folder, { recursive: true })
   const names: string[] = []
-  const open = async (options: object) => {
-    const room = await prepareRoom(browser, { ...options, size })
-    await room.show()
-    return room
-  }
   const take = async (room: Room, name: string) => {
     await wait(SETTLED_MS)
     for (const frame of room.screen.frames()) seen.add(frame.url().replace(/\.html.*|.*\//g, ''))
@@ -214,24 +210,39 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
     names.push(name)
   }
 
-  if (!pattern) {
-    const first = await open({})
-    await first.page('login')
-    await take(first, 'login')
-    await first.close()
+  /** One that can't be taken is told, and leaves the others as they are. */
+  const attempt = async (name: string, run: () => Promise<void>) => {
+    try {
+      await run()
+    } catch (error) {
+      console.warn(`No picture of ${name} at ${size.width}:`, (error as Error).message.split('\n')[0])
+    }
   }
+  /** In a classroom of its own: questions, locks and other things outlast a restart. */
+  const takeIn = (name: string, options: object, run: (room: Room) => Promise<void>) =>
+    attempt(name, async () => {
+      const room = await prepareRoom(browser, { ...options, size })
+      try {
+        await room.show()
+        await run(room)
+      } finally {
+        await room.close()
+      }
+    })
 
-  const openLoggedIn = () => open({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  const loggedIn = { loggedIn: true, windows: true, args: ['--show-main-window'] }
   if (!pattern) {
-    const room = await openLoggedIn()
-    await room.school.connected()
-    await walkMainWindow(room, (name) => take(room, name))
-    await room.close()
+    await takeIn('login', {}, async (room) => {
+      await room.page('login')
+      await take(room, 'login')
+    })
+    await takeIn('the main window', loggedIn, async (room) => {
+      await room.school.connected()
+      await walkMainWindow(room, (name) => attempt(name, () => take(room, name)))
+    })
   }
   for (const [name, { page, show }] of Object.entries(WINDOWS).filter(([name]) => name.includes(pattern))) {
-    // Questions, locks and other things outlast a restart.
-    const room = await openLoggedIn()
-    try {
+    await takeIn(name, loggedIn, async (room) => {
       await room.school.connected()
       await room.page('dashboard-shell')
       await show(room)
@@ -240,10 +251,7 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
         .first()
         .waitFor({ timeout: MINUTE / 4 })
       await take(room, name)
-    } catch (error) {
-      console.warn(`No picture of ${name} at ${size.width}:`, (error as Error).message.split('\n')[0])
-    }
-    await room.close()
+    })
   }
   return names
 }

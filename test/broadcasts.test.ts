@@ -184,7 +184,8 @@ function createSending(number: number, most: number, random: () => number, now: 
     sender,
     senderAccountId: sender,
     content: kind.mediaUrl ? undefined : `${sender}：请准备上课`,
-    popupDuration: 1,
+    // A page that has just come may need one second to paint.
+    popupDuration: 2,
     expiresAt: expiresAt < Number.POSITIVE_INFINITY ? new Date(expiresAt).toISOString() : undefined,
   }
   const messages = Array.from({ length: Math.min(pictures || 1, most) }, (_, index) => ({ ...message, messageId: `b${number}-${index}` }))

@@ -15,7 +15,8 @@ test('the wallpaper follows the school through the day and into the next one', a
   const room = await openClassroom({ school, windows: true, loggedIn: true })
   const wallpaper = await room.page('dynamic-desktop')
   const card = (title: string) => wallpaper.locator('section, article').filter({ hasText: title })
-  await wallpaper.getByText('徐浩然').waitFor()
+  // The groups may name him too.
+  await wallpaper.getByText('徐浩然').first().waitFor()
 
   school.timetable.change(chinaWeekday(Date.now()), '第五节', '天文观测')
   await card('今日课程').getByText('天文观测').waitFor()
