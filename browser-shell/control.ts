@@ -42,6 +42,7 @@ export type Controls = {
   /** An empty list cancels the dialog. */
   answerFileDialog(paths: string[]): void
   crashPage(page: string): void
+  takeKeyboard(): void
   windows(): WindowReport[]
   tray(): TrayLook[]
   clickTray(event: TrayEvent): void
@@ -102,6 +103,8 @@ export const sendPowerEvent = control('power')
 /** Answers the open file dialog, or the next one. */
 export const answerFileDialog = control('answerFileDialog')
 export const crashPage = control('crashPage')
+/** Somebody goes on in another program. */
+export const takeKeyboard = control('takeKeyboard')
 export const listWindows = control('windows')
 export const readTray = control('tray')
 export const clickTray = control('clickTray')

@@ -2,6 +2,7 @@ import type { ControlAnswer, ControlCall, Controls } from '../control'
 import type { MenuEntry } from '../wire'
 import { app } from './app'
 import { crashContents, own, pageName } from './contents'
+import { focusOn } from './desk'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
 import { opened, powerMonitor } from './machine'
@@ -15,6 +16,7 @@ const controls: Controls = {
   power: (event) => void powerMonitor.emit(event),
   answerFileDialog,
   crashPage: (page) => crashContents(windowWith(page).webContents),
+  takeKeyboard: () => focusOn(null),
   windowMessage(page, message, wParam = 0, lParam = 0) {
     const hook = windowWith(page)[own].hooks.get(message)
     if (!hook) throw new Error(`The window of ${page} does not listen to message ${message}`)

@@ -66,6 +66,7 @@ export function createLayers() {
       const all = [...windows]
       for (const [one, { raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isUp(one) && one.isAlwaysOnTop()) raise()
     },
+    isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
     /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
     put(window: Layered, layer: Layer | undefined): void {
       const own = windows.get(window)

@@ -1,4 +1,4 @@
-import { app, screen } from 'electron'
+import { app, BrowserWindow, screen } from 'electron'
 import { type BroadcastMessage, parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
 import { convertToUTF8 } from '../../desktop/main/console'
@@ -67,6 +67,7 @@ export function createRemoteControl(
   const appLock = createAppLock({
     ...core,
     screen,
+    focusedWindow: BrowserWindow.getFocusedWindow,
     mainWindow,
     locked: supervision.tellLocked,
     unlocked: supervision.tellUnlocked,
