@@ -96,6 +96,8 @@ async function buildApp(out: string) {
       target: 'chrome108',
       format: 'iife',
       external: ['../assets/*'],
+      // No page can forget that children press twice.
+      inject: ['app/page-kit/press-once.ts'],
       // Who made this, for the wallpaper, which asks the client for nothing but the class's day.
       define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
       plugins: [gathered()],

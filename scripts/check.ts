@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { checkFields } from './check-fields'
 
 /** Types and lint alone. */
 export async function run() {
@@ -14,6 +15,7 @@ export async function checkSources(): Promise<boolean> {
   const complaints = await Promise.all([
     runQuietly('types', 'typescript/bin/tsc', '-b'),
     runQuietly('lint', '@biomejs/biome/bin/biome', 'check'),
+    checkFields(),
   ])
   for (const complaint of complaints) if (complaint) console.error(complaint)
   return complaints.every((complaint) => complaint === '')

@@ -26,7 +26,7 @@ export function askText(text: string, entry: Words & { value?: string; placehold
   return open(
     text,
     { yes: '确定', no: '取消', ...entry },
-    html`<input class="input" name="text" autocomplete="off" aria-label=${text} .value=${entry.value ?? ''}
+    html`<input class="input" name="text" autocomplete="off" aria-label=${text} .defaultValue=${entry.value ?? ''}
       placeholder=${entry.placeholder ?? ''} maxlength=${entry.longest ?? 500}>`,
   )
 }

@@ -1,12 +1,11 @@
-/** Children press twice: the second press would land on whatever has come up under the finger meanwhile. */
-const REST_MS = 700
+import { REST_MS } from './press-once'
 
 const page = document.documentElement
 let timer = 0
 
 /**
- * Lets this window take no press, and no key, for a moment. For when it has just come or turned to something else; and
- * after a press that must count once, such as an answer.
+ * Lets this window take no press, and no key, for a moment: for when it has just come, or has turned to something else by
+ * itself. After a press, the place that was pressed rests without being told (`press-once.ts`).
  */
 export function takeNoPress(): void {
   page.classList.add('resting')

@@ -36,8 +36,6 @@ export function pupilCard({ name, number = '', note = '', tone, title = name, la
     note || number ? html`<small>${number}${note ? html`<i>${note}</i>` : nothing}</small>` : nothing
   }`
   if (!press) return html`<div class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}>${content}</div>`
-  // A press that trembles is one press.
-  const once = ({ detail }: MouseEvent) => detail > 1 || press()
   return html`<button type="button" class="pupil" title=${title} data-tone=${tone ?? nothing} ?data-new=${isNew}
-    aria-label=${label ?? nothing} aria-pressed=${Boolean(chosen)} @click=${once}>${content}</button>`
+    aria-label=${label ?? nothing} aria-pressed=${Boolean(chosen)} @click=${press}>${content}</button>`
 }

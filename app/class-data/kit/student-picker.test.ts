@@ -50,6 +50,7 @@ const seatLayout = { layout: { rows: 8, cols: 8, aislePositions: [2, 6] } }
 async function openPage(context: TestContext, classes: object) {
   const { outputFiles } = await build({
     stdin: { contents: `import './operation-page.css'\n${SCRIPT}`, resolveDir: __dirname },
+    inject: ['app/page-kit/press-once.ts'],
     bundle: true,
     write: false,
     outdir: '.',

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { answersOf, controlOf, type DataCollectionField, type FormPlace } from '../shared/collection'
 
 /** Draws the questions of a form and keeps what is answered. Goes with collection-form.css. */
@@ -33,7 +34,7 @@ export function createCollectionForm(element: HTMLElement, place: FormPlace) {
     if (control === 'none') return nothing
     if (control === 'text' || control === 'number') {
       return html`<input class="input" type=${control} step="any" autocomplete="off" placeholder="点击输入内容" aria-label=${field.label}
-        .value=${entered[0] ?? ''} @input=${({ target }: Event) => enter(field, [(target as HTMLInputElement).value])}>`
+        .value=${live(entered[0] ?? '')} @input=${({ target }: Event) => enter(field, [(target as HTMLInputElement).value])}>`
     }
     const choose = (option: string) => {
       if (control === 'radio') enter(field, [option])

@@ -320,10 +320,10 @@ export function cameraChoice(
   const known = devices.some(({ deviceId }) => deviceId === selectedDeviceId)
   const all = lock && !known ? [...devices, { ...lock, label: lock.label || '已锁定摄像头' }] : devices
   return html`
-    <select class="input camera-choice" aria-label="选择摄像头" .value=${live(selectedDeviceId)} ?disabled=${!!lock}
+    <select class="input camera-choice" aria-label="选择摄像头" ?disabled=${!!lock}
       title=${lock ? '此功能的摄像头已在设置中心锁定' : ''}
       @change=${({ target }: Event) => select((target as HTMLSelectElement).value)}>
-      <option value="" ?selected=${!selectedDeviceId}>${automatic}</option>
-      ${all.map(({ deviceId, label }) => html`<option value=${deviceId} ?selected=${deviceId === selectedDeviceId}>${label}</option>`)}
+      <option value="" .selected=${live(!selectedDeviceId)}>${automatic}</option>
+      ${all.map(({ deviceId, label }) => html`<option value=${deviceId} .selected=${live(deviceId === selectedDeviceId)}>${label}</option>`)}
     </select>`
 }

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import type { Pupil, StudentPicker } from '../../class-data/kit/student-picker'
 import { listen } from '../../page-kit/channels'
 import { showMessage } from '../../page-kit/dialogs'
@@ -9,7 +10,7 @@ const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
 /** The operator's code: entered with the keypad alone, and not to be read by the class. */
 export const codeEntry = (code: string, type: (next: string) => void, moreKeys: unknown = nothing) => html`
-  <input class="input" type="password" readonly tabindex="-1" autocomplete="off" aria-label="操作码" placeholder="请输入操作码" .value=${code}>
+  <input class="input" type="password" readonly tabindex="-1" autocomplete="off" aria-label="操作码" placeholder="请输入操作码" .value=${live(code)}>
   <div class="keypad" role="group" aria-label="操作码键盘">
     ${DIGITS.map((digit) => html`<button type="button" @click=${() => type(code + digit)}>${digit}</button>`)}${moreKeys}
   </div>`

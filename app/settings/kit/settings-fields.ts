@@ -120,7 +120,7 @@ export function selection<Values extends object, Key extends KeysOf<Values, stri
 ): TemplateResult {
   const id = field.id ?? key
   const option = ([value, label]: [string, string]) =>
-    html`<option value=${value} ?selected=${value === form.values[key]}>${label}</option>`
+    html`<option value=${value} .selected=${live(value === form.values[key])}>${label}</option>`
   return row(
     { ...field, id },
     html`<select id=${id} class="input" ?disabled=${field.disabled} @change=${typeInto(form, key)}>${Object.entries(field.options).map(option)}</select>`,

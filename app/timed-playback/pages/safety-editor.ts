@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { ask } from '../../page-kit/channels'
 import { insteadOfContent } from '../../page-kit/instead-of-content'
 import { choice, numberEntry, selection, timeEntry, toggle } from '../../settings/kit/settings-fields'
@@ -34,9 +35,9 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
     return html`
       <div class="safety-search">
         <select class="input" aria-label="筛选分类" @change=${({ target }: Event) => look(() => (category = (target as HTMLSelectElement).value))}>
-          ${Object.entries(categoryOptions).map(([value, label]) => html`<option value=${value} ?selected=${value === category}>${label}</option>`)}
+          ${Object.entries(categoryOptions).map(([value, label]) => html`<option value=${value} .selected=${live(value === category)}>${label}</option>`)}
         </select>
-        <input class="input" type="search" aria-label="搜索内容" placeholder="输入主题或关键词" .value=${wanted}
+        <input class="input" type="search" aria-label="搜索内容" placeholder="输入主题或关键词" .value=${live(wanted)}
           @input=${({ target }: Event) => look(() => (wanted = (target as HTMLInputElement).value))}>
       </div>
       <div class="playback-heading">
@@ -50,7 +51,7 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
           ({ key, title, categoryLabel, content }) => html`
             <li>
               <label class="check grow">
-                <input type="checkbox" .checked=${selectedKeys.includes(key)} @change=${({ target }: Event) => choose(key, (target as HTMLInputElement).checked)}>
+                <input type="checkbox" .checked=${live(selectedKeys.includes(key))} @change=${({ target }: Event) => choose(key, (target as HTMLInputElement).checked)}>
                 <span><b>${title}</b><span>${categoryLabel} · ${content}</span></span>
               </label>
               ${hearButton(form, { text: content, voiceType, name: title })}

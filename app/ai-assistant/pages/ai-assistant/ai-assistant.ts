@@ -88,13 +88,7 @@ async function start(): Promise<void> {
   prepareFormulas()
 }
 
-const newChat = element('new-chat') as HTMLButtonElement
-newChat.onclick = () => {
-  // Children press twice: each press counts once.
-  newChat.disabled = true
-  setTimeout(() => {
-    newChat.disabled = false
-  }, 700)
+element('new-chat').onclick = () => {
   void change(ask('new-ai-chat'))
   attachments.clearAttachmentPreview()
   write('')

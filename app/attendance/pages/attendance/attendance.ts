@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../class-data/kit/student-picker'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
@@ -132,7 +133,7 @@ function drawPeriods() {
       <option value="">${periods.title}</option>
       ${periods.list.map(
         (each) =>
-          html`<option value=${key(each)} .selected=${key(each) === period}>${each.label} ${each.startTime}–${each.endTime}</option>`,
+          html`<option value=${key(each)} .selected=${live(key(each) === period)}>${each.label} ${each.startTime}–${each.endTime}</option>`,
       )}
     </select>
     <small>${periods.hint}</small>

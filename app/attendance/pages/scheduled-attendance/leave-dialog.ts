@@ -117,7 +117,7 @@ export function askLeave(dialog: HTMLDialogElement, { names, sheet, date, previe
                     })}>
                     ${periods.map(
                       ({ label, startTime, endTime }, index) =>
-                        html`<option value=${index} .selected=${index === period}>${label} ${startTime}—${endTime}</option>`,
+                        html`<option value=${index} .selected=${live(index === period)}>${label} ${startTime}—${endTime}</option>`,
                     )}
                   </select></label>`
               : nothing

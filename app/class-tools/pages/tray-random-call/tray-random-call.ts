@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { element } from '../../../page-kit/element'
 import { drawIcons, icon } from '../../../page-kit/icons'
 import { nameWidth } from '../../../page-kit/name-width'
@@ -122,7 +123,7 @@ function openedForm({ remaining }: RandomCallState) {
       <label for="count">连续抽取</label>
       <div class="stepper">
         <button type="button" class="button soft" aria-label="减少 1 人" ?disabled=${count <= 1} @click=${() => setCount(count - 1)}>−</button>
-        <input id="count" class="input" inputmode="numeric" autocomplete="off" .value=${`${count}`} @input=${typeCount}>
+        <input id="count" class="input" inputmode="numeric" autocomplete="off" .value=${live(`${count}`)} @input=${typeCount}>
         <button type="button" class="button soft" aria-label="增加 1 人" ?disabled=${count >= most} @click=${() => setCount(count + 1)}>+</button>
         人
       </div>

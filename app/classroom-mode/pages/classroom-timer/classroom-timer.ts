@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { ask, listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
@@ -82,7 +83,7 @@ const setup = () => html`
     <label><input class="input numbers" type="number" min="0" max="1440" value="5" aria-label="分钟">分钟</label>
     <label><input class="input numbers" type="number" min="0" max="59" value="0" aria-label="秒">秒</label>
     <p class="message" role="alert">${message}</p>
-    <label class="check"><input type="checkbox" .checked=${startsCompact} @change=${({ target }: Event) => {
+    <label class="check"><input type="checkbox" .checked=${live(startsCompact)} @change=${({ target }: Event) => {
       startsCompact = (target as HTMLInputElement).checked
     }}>从右上角小窗开始</label>
     <button class="button" ?disabled=${isBusy}>开始倒计时</button>

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { fields } from '../../../desktop/shared/read'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
@@ -142,7 +143,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     element('hint').textContent = category === 'custom' ? HINT_CUSTOM : HINT
     render(shown.length ? shown.map(drawPhrase) : html`<li class="empty">${icon('message')}<b>还没有可用的快捷语</b></li>`, place)
     render(
-      html`<input class="input" aria-label="新的快捷语" autocomplete="off" maxlength=${LONGEST_PHRASE} ?disabled=${isFull} .value=${draft}
+      html`<input class="input" aria-label="新的快捷语" autocomplete="off" maxlength=${LONGEST_PHRASE} ?disabled=${isFull} .value=${live(draft)}
           placeholder="输入新的快捷语，例如：老师，请尽快回教室。"
           @input=${({ target }: Event) => {
             draft = (target as HTMLInputElement).value

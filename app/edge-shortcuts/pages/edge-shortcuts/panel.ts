@@ -121,9 +121,9 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
       <p>临时隐藏，不改变原有设置。</p>
       <div class="list">
         <label class="size">座位表大小
-          <select class="input" .value=${live(wallpaper.seatViewMode)} ?disabled=${busy}
+          <select class="input" ?disabled=${busy}
             @change=${({ target }: Event) => edge.wallpaper({ action: 'seat-view-mode', mode: (target as HTMLSelectElement).value as keyof typeof sizes })}>
-            ${Object.entries(sizes).map(([mode, label]) => html`<option value=${mode} ?selected=${mode === wallpaper.seatViewMode}>${label}</option>`)}
+            ${Object.entries(sizes).map(([mode, label]) => html`<option value=${mode} .selected=${live(mode === wallpaper.seatViewMode)}>${label}</option>`)}
           </select>
         </label>
         ${wallpaper.modules.map((module) => {

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil } from '../../../class-data/kit/student-picker'
@@ -120,10 +121,10 @@ export function createBoard(
       html`
         <header>
           ${tabs()}
-          <input class="input" type="date" aria-label="日期" .value=${date}
+          <input class="input" type="date" aria-label="日期" .value=${live(date)}
             @change=${({ target }: Event) => choose({ date: (target as HTMLInputElement).value })}>
           <select class="input" aria-label="科目" @change=${({ target }: Event) => choose({ subject: (target as HTMLSelectElement).value })}>
-            ${[...COMMON_SUBJECTS, ...OTHER_SUBJECTS].map((each) => html`<option .selected=${each === subject}>${each}</option>`)}
+            ${[...COMMON_SUBJECTS, ...OTHER_SUBJECTS].map((each) => html`<option .selected=${live(each === subject)}>${each}</option>`)}
           </select>
           <button type="button" class="button soft icon-only" aria-label="刷新" title="刷新" @click=${load}>${icon('refresh')}</button>
           <p class="status" role=${status.isFault ? 'alert' : 'status'}>${status.words}</p>

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { createStudentPicker } from '../../../class-data/kit/student-picker'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { chinaDate } from '../../../desktop/shared/china-time'
@@ -88,7 +89,7 @@ function draw() {
         },
       )}
       <label class="field beside"><span>截止日期</span>
-        <input class="input" type="date" .value=${date} @change=${({ target }: Event) => {
+        <input class="input" type="date" .value=${live(date)} @change=${({ target }: Event) => {
           date = (target as HTMLInputElement).value
           draw()
         }}></label>`,

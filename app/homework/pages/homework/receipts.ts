@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil, StudentPicker } from '../../../class-data/kit/student-picker'
@@ -279,13 +280,13 @@ export function createReceipts(picker: () => StudentPicker) {
       draw()
     }
     return html`<div class="options">
-      <label class="check"><input type="checkbox" .checked=${speaks}
+      <label class="check"><input type="checkbox" .checked=${live(speaks)}
         @change=${({ target }: Event) => (speaks = (target as HTMLInputElement).checked)}> 开启语音播报学生姓名</label>
-      <label class="check"><input type="checkbox" .checked=${points.isOn}
+      <label class="check"><input type="checkbox" .checked=${live(points.isOn)}
         @change=${({ target }: Event) => change({ isOn: (target as HTMLInputElement).checked })}> 自动加积分</label>
       <select class="input" aria-label="单次积分" ?disabled=${!points.isOn}
         @change=${({ target }: Event) => change({ value: Number((target as HTMLSelectElement).value) })}>
-        ${values.map((value) => html`<option value=${value} .selected=${value === points.value}>${value}分</option>`)}
+        ${values.map((value) => html`<option value=${value} .selected=${live(value === points.value)}>${value}分</option>`)}
       </select>
     </div>`
   }

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
@@ -27,6 +28,8 @@ let failed = ''
 /** Something came while an earlier page is read, which stays as it is. */
 let hasNews = false
 let tab = 'realtime-broadcast'
+/** The page that somebody is about to go to, as typed. */
+let wantedPage: string | undefined
 const selected = new Set<string>()
 /** Long messages that are shown whole. */
 const opened = new Set<string>()
@@ -35,6 +38,7 @@ const seen = new Map<string, number>()
 
 async function load(changes: Partial<InboxQuery> = {}): Promise<void> {
   const isTurned = Object.keys(changes).length > 0
+  if (isTurned) wantedPage = undefined
   query = { ...query, ...changes }
   const ticket = ++newest
   try {
@@ -70,7 +74,7 @@ function drawToolbar(): void {
   ].filter(Boolean)
   render(
     html`
-      <label class="check"><input type="checkbox" .checked=${chosen > 0 && chosen === ids.length} .indeterminate=${chosen > 0 && chosen < ids.length}
+      <label class="check"><input type="checkbox" .checked=${live(chosen > 0 && chosen === ids.length)} .indeterminate=${chosen > 0 && chosen < ids.length}
         ?disabled=${!ids.length} @change=${(event: Event) => choose(ids, (event.target as HTMLInputElement).checked)}> 全选本页</label>
       <span class="faint">已选 ${selected.size} 条</span>
       <span class="grow">${
@@ -128,10 +132,10 @@ function drawPager(): void {
     html`<button class="button soft" ?disabled=${to < 1 || to > pages || to === page} @click=${() => load({ page: to })}>${label}</button>`
   const jump = (event: Event) => {
     event.preventDefault()
-    const box = (event.target as HTMLFormElement).elements.namedItem('page') as HTMLInputElement
-    const wanted = Number(box.value)
-    if (Number.isInteger(wanted) && wanted >= 1 && wanted <= pages) void load({ page: wanted })
-    else box.value = String(page)
+    const wanted = Number(wantedPage ?? page)
+    if (Number.isInteger(wanted) && wanted >= 1 && wanted <= pages) return load({ page: wanted })
+    wantedPage = undefined
+    drawPager()
   }
   render(
     html`
@@ -139,7 +143,8 @@ function drawPager(): void {
       <span class="numbers">第 ${page} 页 / 共 ${pages} 页</span>
       ${turn('下一页', page + 1)}${turn('末页', pages)}
       <form novalidate @submit=${jump}>
-        <input class="input" name="page" type="number" min="1" max=${pages} aria-label="页码" .value=${String(page)}>
+        <input class="input" name="page" type="number" min="1" max=${pages} aria-label="页码" .value=${live(wantedPage ?? String(page))}
+          @input=${({ target }: Event) => (wantedPage = (target as HTMLInputElement).value)}>
         <button class="button soft">跳转</button>
       </form>`,
     element('pager'),

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { choices } from '../../../page-kit/choices'
 import { icon } from '../../../page-kit/icons'
 import { everything, FILTERS, type InboxFilter, type InboxQuery, RANGES, type TimeRange } from '../../shared/inbox-query'
@@ -31,7 +32,7 @@ export function createFilterPanel({ query, apply }: { query: () => InboxQuery; a
     draw: (redraw: () => void) => html`
       <div class="fields scroll">
         <form class="search" role="search" @submit=${find}>
-          <input class="input" type="search" placeholder="搜索消息..." aria-label="搜索消息" maxlength="100" .value=${search ?? query().search}
+          <input class="input" type="search" placeholder="搜索消息..." aria-label="搜索消息" maxlength="100" .value=${live(search ?? query().search)}
             @input=${(event: Event) => {
               search = (event.target as HTMLInputElement).value
             }}>

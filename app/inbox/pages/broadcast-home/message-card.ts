@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { fileSizeText } from '../../../broadcast/shared/display-text'
 import { splitFileName } from '../../../media/shared/file-name'
 import { icon } from '../../../page-kit/icons'
@@ -21,7 +22,7 @@ interface CardState {
 /** One broadcast: who sent it, when, and all that can be read, seen or heard of it. */
 export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, isOpen, open, select, remove }: CardState) => html`
   <li class="card message ${isNew ? 'new' : ''}" data-text=${(message.type === 'text' && schoolIdOf(message)) || nothing}>
-    <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${isSelected}
+    <label class="check"><input type="checkbox" aria-label="选择这条消息" .checked=${live(isSelected)}
       @change=${(event: Event) => select((event.target as HTMLInputElement).checked)}></label>
     <div>
       <header><b class="one-line">${message.sender}</b><time>${formatUTCDate(message.created_at)}</time></header>

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { row, unfolding } from '../../../settings/kit/settings-fields'
@@ -61,10 +62,10 @@ function cameraOf(form: SettingsForm<Values>, use: CameraUse) {
     form.edit({ [use]: camera ? { deviceId: camera.deviceId, label: camera.label } : null })
   }
   const option = ({ deviceId, label }: CameraDevice) =>
-    html`<option value=${deviceId} ?selected=${deviceId === choice?.deviceId}>${label}</option>`
+    html`<option value=${deviceId} .selected=${live(deviceId === choice?.deviceId)}>${label}</option>`
   const control = html`
     <select id="camera-${use}" class="input" ?disabled=${form.busy} @change=${change}>
-      <option value="" ?selected=${!choice}>自动选择（未锁定）</option>
+      <option value="" .selected=${live(!choice)}>自动选择（未锁定）</option>
       ${cameras.map(option)}
       ${choice && isGone(choice) ? option({ ...choice, label: `${choice.label || '已选摄像头'}${listed ? '（未连接）' : ''}` }) : nothing}
     </select>`

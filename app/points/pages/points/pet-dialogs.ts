@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import type { Pupil } from '../../../class-data/kit/student-picker'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
@@ -165,7 +166,7 @@ export function createPetDialogs({
       body: () => html`
         <div class="named">
           <label class="field"><span>宠物名称</span>
-            <input class="input" name="name" autocomplete="off" maxlength="24" .value=${petName}
+            <input class="input" name="name" autocomplete="off" maxlength="24" .value=${live(petName)}
               @input=${({ target }: Event) => {
                 petName = (target as HTMLInputElement).value
               }}></label>

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
@@ -109,7 +110,7 @@ export function createStatistics(pane: HTMLElement) {
 
   function drawChoices(filter: Filter) {
     const date = (name: 'anchor' | 'startDate' | 'endDate', label: string) => html`<label class="field"><span>${label}</span>
-      <input class="input" type="date" .value=${filters[name]} @change=${({ target }: Event) => choose({ [name]: (target as HTMLInputElement).value })}></label>`
+      <input class="input" type="date" .value=${live(filters[name])} @change=${({ target }: Event) => choose({ [name]: (target as HTMLInputElement).value })}></label>`
     return html`<div class="filter-choices">
       <div class="options" role="group" aria-label=${FILTERS[filter]}>
         ${optionsOf(filter).map(

@@ -72,7 +72,7 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
             draw()
           }}>
             <option value="">本页全部题目</option>
-            ${[...papers].map(([id, name]) => html`<option value=${id} ?selected=${id === paper}>${name === '教师题目' ? `上传试卷 ${id}` : name}</option>`)}
+            ${[...papers].map(([id, name]) => html`<option value=${id} .selected=${live(id === paper)}>${name === '教师题目' ? `上传试卷 ${id}` : name}</option>`)}
           </select>
           <button class="button soft" ?disabled=${!shown().length} @click=${checkAll}>选中本页可用题目</button>
           <button class="button soft" ?disabled=${isBusy || !next} @click=${() => next && load(next)}>下一页题目</button>

@@ -24,7 +24,8 @@ const play = createPlay({
 const { state, question, canAnswer } = play
 const area = element('area')
 const folded = { list: false, side: false }
-let minutes = 2
+/** As typed. */
+let minutes = '2'
 
 function turned(shown: ScreenQuestion): void {
   takeNoPress()
@@ -116,12 +117,13 @@ function side() {
 const timeSetting = () => html`
   <form class="minutes" @submit=${(event: Event) => {
     event.preventDefault()
-    const isValid = Number.isInteger(minutes) && minutes >= 1
+    const wanted = Number(minutes)
+    const isValid = Number.isInteger(wanted) && wanted >= 1
     play.say(isValid ? '' : '请输入不少于1分钟的时长')
-    if (isValid) play.setTimer(minutes * 60)
+    if (isValid) play.setTimer(wanted * 60)
   }}>
-    <label>设置答题时长(分钟)<input class="input" type="number" min="1" max="120" .value=${`${minutes}`}
-      @input=${({ target }: Event) => (minutes = Number((target as HTMLInputElement).value))}></label>
+    <label>设置答题时长(分钟)<input class="input" type="number" min="1" max="120" .value=${live(minutes)}
+      @input=${({ target }: Event) => (minutes = (target as HTMLInputElement).value)}></label>
     <button class="button quiet">设置</button>
   </form>`
 

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { answerText } from '../../shared/question-spec'
 import type { Dialogs } from './dialogs'
 import type { QuizConsole } from './quiz-console'
@@ -20,12 +21,12 @@ export function createCorrectDialog({ dialogs, quiz }: { dialogs: Dialogs; quiz:
     }
     if (mode === 'multiple' || mode === 'number')
       return html`<input id="correct-free" class="input" maxlength="24" placeholder="例如 AC，或 -12.5" aria-label="正确答案"
-        autocomplete="off" .value=${answer} @input=${choose}>`
+        autocomplete="off" .value=${live(answer)} @input=${choose}>`
     return html`
       <div class="answers" role="radiogroup" aria-label="正确选项">
         ${[...keys, ''].map(
           (key) => html`
-            <label><input type="radio" name="correct" value=${key} ?checked=${key === answer} @change=${choose}><span>${key ? answerText(key, mode) : '不设置'}</span></label>`,
+            <label><input type="radio" name="correct" value=${key} .checked=${live(key === answer)} @change=${choose}><span>${key ? answerText(key, mode) : '不设置'}</span></label>`,
         )}
       </div>`
   }

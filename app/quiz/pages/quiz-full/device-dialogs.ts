@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { chinaClock } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import type { PairingCode } from '../../shared/channels'
@@ -66,7 +67,7 @@ export function createRenameDialog({ dialogs, quiz }: Needs) {
         void attempt(save)
       }}>
         <label class="field"><span>编号或名称</span>
-          <input class="input" required maxlength="24" autocomplete="off" .value=${name}
+          <input class="input" required maxlength="24" autocomplete="off" .value=${live(name)}
             @input=${({ target }: Event) => (name = (target as HTMLInputElement).value)}></label>
         <div class="buttons"><button class="button">保存名称</button></div>
       </form>`,

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { refuse } from '../../../desktop/shared/outcome'
 import type { QuizSnapshot } from '../../shared/channels'
 import type { QuizDeviceView, UsbPortDescriptor } from '../../shared/devices'
@@ -210,7 +211,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
           dialogs.draw()
         }}>
           <option value="">请选择开发板串口</option>
-          ${claimed.ports.map((each) => html`<option value=${each.path}>${describePort(each)}</option>`)}
+          ${claimed.ports.map((each) => html`<option value=${each.path} .selected=${live(each.path === claimed?.path)}>${describePort(each)}</option>`)}
         </select>
         <button class="button" ?disabled=${!claimed.path || busy.has(claimed.id)} @click=${() => {
           const { id = '', path = '' } = claimed ?? {}
@@ -231,7 +232,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
       <div class="bar">
         <select class="input grow" aria-label="串口" @change=${({ target }: Event) => (port = (target as HTMLSelectElement).value)}>
           ${ports.length ? nothing : html`<option value="">没有发现串口</option>`}
-          ${ports.map((each) => html`<option value=${each.path} .selected=${each.path === port}>${describePort(each)}</option>`)}
+          ${ports.map((each) => html`<option value=${each.path} .selected=${live(each.path === port)}>${describePort(each)}</option>`)}
         </select>
         <button class="button soft" @click=${() =>
           attempt(async () => {
@@ -272,7 +273,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
           })}>复制</button>
       </div>
       <div class="bar">
-        <input class="input grow" type="search" aria-label="搜索设备" placeholder="搜索设备编号、名称、绑定或地址" @input=${({
+        <input class="input grow" type="search" aria-label="搜索设备" placeholder="搜索设备编号、名称、绑定或地址" .value=${live(found.text)} @input=${({
           target,
         }: Event) => {
           found = { ...found, text: (target as HTMLInputElement).value }
@@ -283,7 +284,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
           dialogs.draw()
         }}>
           <option value="">全部状态</option>
-          ${Object.entries(STATUS_WORDS).map(([status, text]) => html`<option value=${status}>${text}</option>`)}
+          ${Object.entries(STATUS_WORDS).map(([status, text]) => html`<option value=${status} .selected=${live(status === found.status)}>${text}</option>`)}
         </select>
         <span>${devices.length}台 · 已连接 ${count('online')} · 待连接 ${count('discovered')}</span>
       </div>

@@ -19,7 +19,7 @@ export function createDeviceSetup({ dialogs, quiz }: { dialogs: Dialogs; quiz: Q
   const { state, say, attempt } = quiz
   let id = ''
   let target = { code: '', name: '' }
-  let pin = 0
+  let pin = ''
 
   async function save(form: HTMLFormElement): Promise<void> {
     const entered = Object.fromEntries(new FormData(form)) as Record<string, string>
@@ -55,7 +55,8 @@ export function createDeviceSetup({ dialogs, quiz }: { dialogs: Dialogs; quiz: Q
         <label class="field"><span>输入方式</span>
           <select class="input" name="mode">${MODES.map(([value, text]) => html`<option value=${value}>${text}</option>`)}</select></label>
         <label class="field"><span>红外信号GPIO</span>
-          <input class="input" name="irPin" type="number" min="0" max="48" required .value=${`${pin}`}></label>
+          <input class="input" name="irPin" type="number" min="0" max="48" required .value=${live(pin)}
+            @input=${({ target: field }: Event) => (pin = (field as HTMLInputElement).value)}></label>
         <label class="field"><span>目标教室码（选填）</span>
           <input class="input" name="code" maxlength="28" autocomplete="off" placeholder="留空不限教室" .value=${live(target.code)}
             @input=${({ target: field }: Event) => (target.code = (field as HTMLInputElement).value)}></label>
@@ -77,7 +78,7 @@ export function createDeviceSetup({ dialogs, quiz }: { dialogs: Dialogs; quiz: Q
   return (device: QuizDeviceView): void => {
     const known = state.snapshot?.hardware.devices.find((each) => each.id === device.id)
     id = device.id
-    pin = infraredPin(device.kind)
+    pin = `${infraredPin(device.kind)}`
     target = { code: classroomCode(known?.targetClassKey), name: known?.targetClassName ?? '' }
     dialog.open()
   }

@@ -87,12 +87,12 @@ export function createCalibrationEditor({ panel, source, seating, say, opened }:
           <button type="button" aria-pressed=${draft.mode === 'anchors'} @click=${chooseMode('anchors')}>标定座位锚点</button>
           <button type="button" aria-pressed=${draft.mode === 'corners'} @click=${chooseMode('corners')}>标定座位边界</button>
         </div>
-        <select class="input" aria-label="选择已知座位" ?disabled=${draft.mode !== 'anchors'} .value=${live(seat)}
+        <select class="input" aria-label="选择已知座位" ?disabled=${draft.mode !== 'anchors'}
           @change=${({ target }: Event) => change({ seat: (target as HTMLSelectElement).value })}>
           <option value="">选择已知座位</option>
           ${knownSeats(seating.current()).map(({ row, col, name }) => {
             const key = `${row}-${col}`
-            return html`<option value=${key}>${key}${name && ` · ${name}`}${marked.has(key) ? '（已标）' : ''}</option>`
+            return html`<option value=${key} .selected=${live(key === seat)}>${key}${name && ` · ${name}`}${marked.has(key) ? '（已标）' : ''}</option>`
           })}
         </select>
         <label class="check"><input type="checkbox" .checked=${live(cameraMirrored)}

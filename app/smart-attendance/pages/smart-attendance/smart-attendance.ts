@@ -371,7 +371,7 @@ function drawCorrection() {
 function drawSettings() {
   const { media } = source.state()
   const options = (all: object, chosen: string) =>
-    Object.entries(all).map(([value, label]) => html`<option value=${value} ?selected=${value === chosen}>${label}</option>`)
+    Object.entries(all).map(([value, label]) => html`<option value=${value} .selected=${live(value === chosen)}>${label}</option>`)
   const pick =
     (take: (value: string) => void) =>
     ({ target }: Event) =>
@@ -381,10 +381,10 @@ function drawSettings() {
     <div class="more">
       ${cameraChoice(source.state(), (deviceId) => void work('摄像头', () => startCamera(deviceId)))}
       ${action('刷新摄像头', source.refreshDevices, !!media)}
-      <select class="input" aria-label="AI切片精度" title="AI切片精度" .value=${live(grid)} @change=${pick((value) => {
+      <select class="input" aria-label="AI切片精度" title="AI切片精度" @change=${pick((value) => {
         grid = value
       })}>${options(GRIDS, grid)}</select>
-      <select class="input" aria-label="座位级融合策略" title="座位级融合策略" .value=${live(seatwiseMode)} @change=${pick((value) => {
+      <select class="input" aria-label="座位级融合策略" title="座位级融合策略" @change=${pick((value) => {
         seatwiseMode = value as typeof seatwiseMode
       })}>${options(SEATWISE, seatwiseMode)}</select>
       ${action('标定座位区域', editor.open)}

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { choice, linesEntry, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
@@ -37,7 +38,7 @@ export default {
     <div class="safety-tips">
       <div class="setting lines">
         <label for="presetSafetyTipsPreview">系统预设内容</label>
-        <textarea id="presetSafetyTipsPreview" class="input" rows="5" readonly .value=${presets(form.values.safetyTipMode)}></textarea>
+        <textarea id="presetSafetyTipsPreview" class="input" rows="5" readonly .value=${live(presets(form.values.safetyTipMode))}></textarea>
       </div>
       ${linesEntry(form, 'customSafetyTips', {
         id: 'customSafetyTipsInput',
