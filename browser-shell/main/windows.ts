@@ -93,8 +93,12 @@ export class BrowserWindow
       if (name === 'console-message' || name === 'before-input-event') changed(this)
     })
     addWindow(this)
-    windowEvents.created(this)
-    if (options.show !== false) this.show()
+    try {
+      windowEvents.created(this)
+    } finally {
+      // Whoever hears of it and throws gets no window, but the screen has one: blank, and nobody's to close.
+      if (options.show !== false) this.show()
+    }
   }
 
   isDestroyed() {

@@ -22,9 +22,14 @@ export function installClientWindowAppearance({
     if (window.isDestroyed()) return
     // macOS takes the icon from the application and keeps one menu for all windows.
     if (platform === 'darwin') return
-    window.setIcon(icon)
     window.removeMenu()
     window.setMenuBarVisibility(false)
+    try {
+      window.setIcon(icon)
+    } catch (error) {
+      // The window has the program's own icon then. What is thrown here would keep it from coming up.
+      console.error('[windows] no icon:', error)
+    }
   }
 
   app.on('browser-window-created', (_event, window) => dress(window))
