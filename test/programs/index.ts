@@ -48,7 +48,13 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
     said.on('line', (text) => {
       const message = JSON.parse(text)
       if (!call) {
-        call = { ...message, program: plain(message.program), script: scriptOf(message), input: '', lines: () => createInterface(input) }
+        call = {
+          ...message,
+          program: plain(message.program),
+          script: scriptOf(message.args),
+          input: '',
+          lines: () => createInterface(input),
+        }
         calls.push(call as ProgramCall)
         hear(call as ProgramCall)
         void reply(call as ProgramCall, (answer) => socket.writable && socket.write(`${JSON.stringify(answer)}\n`))
@@ -125,7 +131,8 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
 export const describeCall = ({ program, args, script }: ProgramCall) =>
   `${program} ${script.replace(/@'\n[\s\S]*?\n'@/g, "'…'") || args.join(' ')}`
 
-function scriptOf({ args }: { args: string[] }): string {
+/** What PowerShell is told to run; empty for any other program. */
+export function scriptOf(args: readonly string[]): string {
   const at = args.findIndex((arg) => /^-enc/i.test(arg))
   return at < 0 ? '' : Buffer.from(args[at + 1] ?? '', 'base64').toString('utf16le')
 }

@@ -39,5 +39,16 @@ export function startupPrograms(): Programs {
     return what === '/Query' ? found : 'SUCCESS\r\n'
   }
 
-  return { 'reg.exe': reg, 'schtasks.exe': schtasks, 'whoami.exe': () => `"classroom-pc\\teacher","${USER}"\r\n` }
+  const scheduler: Answer = ({ script }) => {
+    if (!script.includes('Schedule.Service')) return undefined
+    const found = tasks.get(/GetTask\('(.*)'\)/.exec(script)?.[1] ?? '')
+    return found === undefined ? 'missing' : Buffer.from(found, 'utf16le').toString('base64')
+  }
+
+  return {
+    'reg.exe': reg,
+    'schtasks.exe': schtasks,
+    'powershell.exe': scheduler,
+    'whoami.exe': () => `"classroom-pc\\teacher","${USER}"\r\n`,
+  }
 }

@@ -1,6 +1,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join, win32 } from 'node:path'
 import type { TaskState } from '../shared/channels'
+import { readByScheduler } from './task-scheduler'
 import type { WindowsCommand } from './windows-command'
 
 /** By this argument a start knows that Windows made it, not a person. */
@@ -40,22 +41,33 @@ export function createLogonTask({ run, startupName, executable, userData }: Logo
     return identity
   }
 
-  const isListed = async () => (await run('schtasks.exe', '/Query', '/FO', 'CSV', '/NH')).toLowerCase().includes(name.toLowerCase())
+  /**
+   * What Windows knows of the task; undefined where there is none. Only a complete list shows that: a refused question must
+   * not end in somebody else's task being replaced.
+   */
+  async function read(): Promise<string | undefined> {
+    const query = (...args: string[]) => run('schtasks.exe', '/Query', ...args).catch(() => undefined)
+    const found = await query('/TN', name, '/XML')
+    if (found !== undefined) return found
+    const all = await query('/FO', 'CSV', '/NH')
+    // It fails at every question where Windows 7 speaks Chinese, and does as it is told all the same.
+    if (all === undefined) return readByScheduler(run, name)
+    if (all.toLowerCase().includes(name.toLowerCase())) throw new Error(`${name} may not be looked at`)
+    return undefined
+  }
 
   async function state(): Promise<TaskState> {
     try {
+      const xml = await read()
+      if (xml === undefined) return 'missing'
       const user = await currentUser()
-      const xml = await run('schtasks.exe', '/Query', '/TN', name, '/XML')
       const [owner, who, how] = ['Description', 'UserId', 'Arguments'].map((element) => valuesOf(xml, element)[0])
       if (owner !== description || who !== user || how !== UNATTENDED) return 'conflict'
       const isOn = valuesOf(xml, 'Enabled').every((value) => value.trim().toLowerCase() === 'true')
       return isOn && isSamePath(valuesOf(xml, 'Command')[0], executable) && existsSync(executable) ? 'enabled' : 'invalid'
-    } catch {
-      // Only a complete list shows that it is not there: a refused question must not end in somebody else's task being replaced.
-      return isListed().then(
-        (found) => (found ? 'unavailable' : 'missing'),
-        () => 'unavailable',
-      )
+    } catch (error) {
+      console.warn('[startup] the logon task:', error)
+      return 'unavailable'
     }
   }
 
@@ -80,9 +92,8 @@ export function createLogonTask({ run, startupName, executable, userData }: Logo
       const found = await state()
       if (found === 'missing') return
       if (found === 'conflict' || found === 'unavailable') throw new Error(`${name} is ${found}`)
-      await run('schtasks.exe', '/Delete', '/TN', name, '/F').catch(async (error) => {
-        if (await isListed()) throw error
-      })
+      // What counts is whether it is there afterwards.
+      await run('schtasks.exe', '/Delete', '/TN', name, '/F').catch((error) => console.warn('[startup]', error))
       if ((await state()) !== 'missing') throw new Error(`${name} is still there`)
     },
   }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
+import { scriptOf } from '../../../test/programs'
 import type { Answer, ProgramCall } from '../../../test/programs/answers'
 import { startupPrograms } from '../../../test/programs/startup'
 import { createTestFolder } from '../../../test/test-folder'
@@ -23,14 +24,14 @@ const APPROVED = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\
 /** A PC with Windows; `refuse` answers before its programs do. */
 function openPc(context: TestContext, { supported = true } = {}) {
   const folder = createTestFolder(context)
-  const [executable, diagnosticsFile] = [join(folder, 'Tavrel & Co.exe'), join(folder, 'startup-diagnostics.jsonl')]
+  const [executable, diagnosticsFile] = [join(folder, '教室 & Co.exe'), join(folder, 'startup-diagnostics.jsonl')]
   const shortcutFolder = join(folder, 'Microsoft/Windows/Start Menu/Programs/Startup')
   mkdirSync(shortcutFolder, { recursive: true })
   writeFileSync(executable, '')
   const programs = startupPrograms()
   const pc = { refuse: (() => undefined) as Answer, linksWork: true }
   const runCommand: RunCommand = async (program, args) => {
-    const call = { program, args } as ProgramCall
+    const call = { program, args, script: scriptOf(args) } as ProgramCall
     const said = (await pc.refuse(call)) ?? (await programs[program]?.(call))
     const {
       output = '',
@@ -84,6 +85,14 @@ test('a forced start is a task of its own, made again when it has gone, and remo
   assert.equal((await control.check()).startup.forced, 'missing')
 })
 
+test('a Windows 7 that speaks Chinese lists no tasks, and the forced start goes on and off all the same', async (context) => {
+  const { pc, control } = openPc(context)
+  pc.refuse = ({ args }) => (args[0] === '/Query' ? { errors: '错误: 无法加载列资源。', code: 1 } : undefined)
+  assert.equal((await control.save(all)).status?.startup.forced, 'enabled')
+  const { success, status } = await control.save({ ...all, forceStartup: false })
+  assert.deepEqual([success, status?.startup.forced], [true, 'missing'])
+})
+
 test('where the task scheduler refuses, the entries of the user start the client', async (context) => {
   const { pc, control, run, user, executable } = openPc(context)
   pc.refuse = ({ args }) => (args[0] === '/Create' ? denied : undefined)
@@ -108,7 +117,7 @@ test("nothing of others is touched: neither a task with the client's name, nor e
   assert.equal((await user.state()).run, 'missing')
 
   // The task may be there, but nobody is allowed to look.
-  pc.refuse = ({ program }) => (program === 'schtasks.exe' ? denied : undefined)
+  pc.refuse = ({ program }) => (program === 'schtasks.exe' || program === 'powershell.exe' ? denied : undefined)
   assert.equal((await control.check()).startup.forced, 'unavailable')
   await run('reg.exe', 'add', RUN, '/v', 'tavrel', '/t', 'REG_SZ', '/d', 'D:\\old.exe', '/f')
   pc.linksWork = false
