@@ -49,6 +49,7 @@ refuseUnknownEvents('screen', events, ['display-added', 'display-removed', 'disp
 export const screen = refuseUnknown('screen', events, () => afterReady("The 'screen' module can't be used before the app 'ready' event"))
 
 export const primary = () => displays[0] as Display
+export const allDisplays = () => [...displays]
 
 export function displayMatching(rectangle: Electron.Rectangle): Display {
   const middle = { x: rectangle.x + rectangle.width / 2, y: rectangle.y + rectangle.height / 2 }

@@ -1,4 +1,5 @@
 import type * as Electron from 'electron'
+import { allDisplays, primary } from './displays'
 import { ipcMain } from './ipc-main'
 import { type Offered, refuseUnknown } from './offered'
 import { afterReady } from './ready'
@@ -9,7 +10,7 @@ type DisplayMediaHandler = Parameters<Electron.Session['setDisplayMediaRequestHa
 let displayMedia: DisplayMediaHandler = null
 
 const offered = {
-  /** Whatever is chosen, the page gets the classroom's screen. */
+  /** Only the main display's picture can be had here. */
   setDisplayMediaRequestHandler(handler: DisplayMediaHandler) {
     displayMedia = handler
   },
@@ -25,10 +26,15 @@ export const session = refuseUnknown(
   () => afterReady('Session can only be received when app is ready'),
 )
 
+const sourceOf = (display: number) => `screen:${display}:0`
 const sources = {
   async getSources({ types }: Electron.SourcesOptions): Promise<Electron.DesktopCapturerSource[]> {
     const thumbnail = refuseUnknown('NativeImage', { isEmpty: () => true, toDataURL: () => '' }) as unknown as Electron.NativeImage
-    return types.includes('screen') ? [{ id: 'screen:1:0', name: '教室屏幕', display_id: '1', appIcon: thumbnail, thumbnail }] : []
+    if (!types.includes('screen')) return []
+    // As the cables go: the main display may come last.
+    return allDisplays()
+      .reverse()
+      .map(({ id }) => ({ id: sourceOf(id), name: `教室屏幕 ${id}`, display_id: String(id), appIcon: thumbnail, thumbnail }))
   },
 }
 export const desktopCapturer = refuseUnknown('desktopCapturer', sources satisfies Offered<typeof sources, Electron.DesktopCapturer>)
@@ -41,7 +47,7 @@ ipcMain.handle(
       const { video, audio } = asked as { video: boolean; audio: boolean }
       const request = { frame: senderFrame, securityOrigin: 'file:///', videoRequested: video, audioRequested: audio, userGesture: true }
       displayMedia(request, (streams) => {
-        resolve(!!streams?.video)
+        resolve(!!streams?.video && 'id' in streams.video && streams.video.id === sourceOf(primary().id))
         // Nothing at all is the one way to refuse.
         if (streams && !streams.video) throw new TypeError('Video was requested, but no video stream was provided')
       })
