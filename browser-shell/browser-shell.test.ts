@@ -183,16 +183,13 @@ test('a page laid over a window goes to another one without being loaded anew, a
   await laid.waitFor({ state: 'hidden' })
   assert.equal(await owner(), 0)
 
+  // Nothing closes such a page, so one that has crashed is loaded again where it was.
+  await crashPage(room.client.process, 'inner')
+  await run((_electron, file) => view.webContents.loadFile(file), pages.inner)
   await run(() => opened.addBrowserView(view))
-  await assert.rejects(
-    run(() => view.webContents.close()),
-    /remove the BrowserView from its window/,
-  )
-  await run(() => {
-    opened.removeBrowserView(view)
-    view.webContents.close()
-  })
-  await laid.waitFor({ state: 'detached' })
+  await laid.waitFor()
+  // It stays for the tests that follow, under another name.
+  await run(() => view.webContents.loadURL('data:text/html,'))
 })
 declare const view: Electron.BrowserView
 declare const other: Electron.BrowserWindow

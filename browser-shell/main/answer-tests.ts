@@ -1,7 +1,7 @@
 import type { ControlAnswer, ControlCall, Controls } from '../control'
 import type { MenuEntry } from '../wire'
 import { app } from './app'
-import { crashContents, own, pageName } from './contents'
+import { allContents, crashContents, own, pageName } from './contents'
 import { focusOn } from './desk'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
@@ -15,7 +15,11 @@ const controls: Controls = {
   setDisplays: planDisplays,
   power: (event) => void powerMonitor.emit(event),
   answerFileDialog,
-  crashPage: (page) => crashContents(windowWith(page).webContents),
+  crashPage(page) {
+    const contents = allContents().find((contents) => pageName(contents.getURL()) === page)
+    if (!contents) throw new Error(`Nothing shows ${page}`)
+    crashContents(contents)
+  },
   takeKeyboard: () => focusOn(null),
   windowMessage(page, message, wParam = 0, lParam = 0) {
     const hook = windowWith(page)[own].hooks.get(message)

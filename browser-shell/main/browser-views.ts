@@ -1,9 +1,8 @@
 import type * as Electron from 'electron'
-import { destroyContents, own, WebContents } from './contents'
+import { own, WebContents } from './contents'
 import { newNumber, viewChanged, views } from './desk'
-import { gone, type Offered, refuseUnknown, whole } from './offered'
+import { type Offered, refuseUnknown, whole } from './offered'
 import { afterReady } from './ready'
-import { link } from './screen-link'
 import { load } from './window-pages'
 import type { BrowserWindow } from './windows'
 
@@ -15,7 +14,10 @@ export interface ViewState {
   background: string
 }
 
-/** A page that lies over part of a window and can go to another one without being loaded anew. */
+/**
+ * A page that lies over part of a window and can go to another one without being loaded anew. Electron 22 has nothing that
+ * ends it, so it stays for as long as the program.
+ */
 export class BrowserView implements Offered<BrowserView, Electron.BrowserView, 'webContents'> {
   readonly webContents: WebContents;
   [own]: ViewState
@@ -28,13 +30,6 @@ export class BrowserView implements Offered<BrowserView, Electron.BrowserView, '
         id: newNumber(),
         load: (address) => load(contents, address),
         changed: () => viewChanged(guarded),
-        close() {
-          // The real one ends the program the next time that its window moves.
-          if (guarded[own].owner) throw new Error('browser-shell: remove the BrowserView from its window before its page is closed')
-          link.tell('close', contents.id, true)
-          views.delete(guarded)
-          destroyContents(contents)
-        },
       },
       webPreferences,
     )
@@ -65,8 +60,6 @@ export class BrowserView implements Offered<BrowserView, Electron.BrowserView, '
 
 /** A window takes the view from any other one. */
 export function attach(view: BrowserView, owner: BrowserWindow | null) {
-  // As above, for one whose page is gone.
-  if (view.webContents[gone]) throw new Error('browser-shell: the page of this BrowserView is closed')
   view[own].owner = owner
   viewChanged(view)
 }

@@ -10,8 +10,6 @@ export interface Host {
   load(address: string): Promise<void>
   /** Something about the page changed that the screen draws. */
   changed(): void
-  /** For a page that no window was made for. */
-  close?(): void
 }
 
 /** Held by the shell, not by the client. */
@@ -159,11 +157,6 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   /** Gives the page the keyboard, within the window that has it. */
   focus() {
     link.tell('focus', this.id)
-  }
-  close(_options?: Electron.Opts) {
-    const { host } = this[own]
-    if (!host.close) throw new Error('browser-shell closes pages of windows with their windows')
-    host.close()
   }
   setWindowOpenHandler(handler: OpenHandler) {
     this[own].openHandler = handler

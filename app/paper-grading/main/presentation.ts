@@ -29,8 +29,9 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   const { channels, senders, announcer, placement, supervision, quit, clock, teachingMode, isQuiting } = core
   const isGradingPage = senders.page(PAGE)
   let view: BrowserView | undefined
-  /** Its page hears what it is told. */
-  let isLoaded = false
+  /** How far the page in it is; only a loaded one hears what it is told. */
+  let page: 'missing' | 'loading' | 'loaded' = 'missing'
+  let loads = 0
   let popup: BrowserWindow | undefined
   let owner: BrowserWindow | undefined
   let mode: PaperGradingHostState['mode'] = 'hidden'
@@ -65,14 +66,17 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   }
 
   function ensureView(): BrowserView {
-    if (view) return view
+    view ??= createView()
+    if (page === 'missing') load(view)
+    return view
+  }
+
+  function createView(): BrowserView {
     const created = new BrowserView({ webPreferences: { ...pagePreferences(core, PAGE), backgroundThrottling: false } })
     const { webContents } = created
-    view = created
     created.setBackgroundColor(PAPER)
-    isLoaded = false
     webContents.on('did-finish-load', () => {
-      isLoaded = true
+      page = 'loaded'
       // Only a page that has come can be scaled.
       show()
       publish()
@@ -80,22 +84,27 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     })
     webContents.on('render-process-gone', (_event, { reason }) => {
       console.error('[papers] the grading page has ended:', reason)
-      forget(created)
+      lose()
       clock.after(REVIVAL_DELAY_MS, show)
-    })
-    webContents.loadFile(core.rendererPackFile(`${PAGE}.html`)).catch((error) => {
-      // The next opening loads it again.
-      if (!isQuiting()) console.error('[papers] the grading page did not load:', error)
-      forget(created)
     })
     return created
   }
 
-  function forget(gone: BrowserView): void {
-    if (view !== gone) return
+  function load({ webContents }: BrowserView): void {
+    const number = ++loads
+    page = 'loading'
+    webContents.loadFile(core.rendererPackFile(`${PAGE}.html`)).catch((error) => {
+      // A later one has taken its place.
+      if (number !== loads || isQuiting()) return
+      console.error('[papers] the grading page did not load:', error)
+      lose()
+    })
+  }
+
+  /** The next opening loads it again, in the same view: Electron closes no page of a view, so another one would come on top. */
+  function lose(): void {
+    page = 'missing'
     detach()
-    view = undefined
-    gone.webContents.close()
   }
 
   function detach(): void {
@@ -130,7 +139,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
 
   function deliver(next?: GradingOpening): void {
     opening = next ?? opening
-    if (!opening || !view || !isLoaded) return
+    if (!opening || page !== 'loaded') return
     announcer.pushToPages(isGradingPage, 'paper-grading-open', opening)
     opening = undefined
   }
@@ -280,9 +289,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     },
     '不支持的作业主界面',
   )
-  quit.stopAtQuit(() => {
-    if (view) forget(view)
-  })
+  quit.stopAtQuit(detach)
 
   return { openPopup, openEmbedded, act, isEmbedded: () => mode === 'embedded', hidePopup: () => popup?.hide() }
 }
