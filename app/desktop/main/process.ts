@@ -12,12 +12,11 @@ import { installClientWindowAppearance } from './window-appearance'
 export type ClientStart = NonNullable<ReturnType<typeof prepareProcess>>
 
 /**
- * What has to stand before anything else of the client: language and time zone, the log, the build's names and the folder
+ * What has to stand before anything else of the client: language, the log, the build's names and the folder
  * of its files. Null when the client already runs for this folder; the running one has been told.
  */
 export function prepareProcess({ appFolder }: { appFolder: string }) {
   process.env.LANG = 'zh_CN.UTF-8'
-  process.env.TZ = 'Asia/Shanghai'
   // For what the browser draws by itself, such as a calendar. Windows may speak another language.
   app.commandLine.appendSwitch('lang', 'zh-CN')
 
