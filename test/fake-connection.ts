@@ -32,7 +32,6 @@ export function createFakeConnection(
     protect: (plain: string) => `locked:${Buffer.from(plain).toString('base64')}`,
     unprotect: (stored: string) => (stored.startsWith('locked:') ? Buffer.from(stored.slice(7), 'base64').toString() : stored),
   }
-  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock })
   const server = createSchoolServer({
     environment: {},
     identity: { serverUrl, gatewayUrl: '' },
@@ -41,6 +40,7 @@ export function createFakeConnection(
     platform: 'linux',
     arch: 'x64',
   })
+  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, server })
   const { readAuthData, writeAuthData } = savedLogin
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
   const settings = createCompactSettings(settingsFile(join(userData, 'config.json')))

@@ -5,6 +5,8 @@ import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { AuthScope } from './auth-session'
 import { createSavedLogin } from './saved-login'
+import { createSchoolServer } from './server-config'
+import { SERVICE_ENDPOINTS } from './service-endpoints'
 
 const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -66,9 +68,9 @@ test('credentials are never in clear on the disk, and a file of an earlier versi
 
 test('a class stays logged in whatever becomes of its file, and finds it whole at the next start', async (context) => {
   for (const level of ['error', 'warn'] as const) context.mock.method(console, level, () => {})
-  const { userData, clock, protectedText, savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  const { userData, clock, protectedText, server, savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
   const file = join(userData, 'auth.json')
-  const nextStart = () => createSavedLogin({ file, protectedText, clock }).readAuthData()
+  const nextStart = () => createSavedLogin({ file, protectedText, clock, server }).readAuthData()
   const damages = ['', '{"token": "sec', '[]', '{}'].map((content) => () => writeFileSync(file, content))
   for (const damage of [...damages, () => fs.rmSync(file)]) {
     damage()
@@ -100,9 +102,9 @@ test('a login whose file cannot be deleted does not come back', (context) => {
 })
 
 test('a start waits for a program that holds the saved login', async (context) => {
-  const { userData, clock, protectedText } = createFakeConnection(context, { auth: AUTH })
+  const { userData, clock, protectedText, server } = createFakeConnection(context, { auth: AUTH })
   context.mock.method(console, 'error', () => {})
-  const next = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock })
+  const next = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, server })
   const held = (['openSync', 'readFileSync'] as const).map((name) =>
     context.mock.method(fs, name, () => {
       throw Object.assign(new Error('held'), { code: 'EBUSY' })
@@ -129,4 +131,31 @@ test('a class stays logged in while another program holds its file', (context) =
   savedLogin.deleteAuthData()
   held.mock.restore()
   assert.equal(readAuthData(), null)
+})
+
+test('a saved login goes to no server but its own school’s, and an update of the client keeps it', (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const { userData, clock, protectedText } = createFakeConnection(context)
+  const file = join(userData, 'auth.json')
+  const [primary, standby] = SERVICE_ENDPOINTS.endpoints
+  const startWith = (environment: NodeJS.ProcessEnv, serverUrl: string = primary.apiOrigin) => {
+    const identity = { serverUrl, gatewayUrl: '' }
+    const server = createSchoolServer({ environment, identity, endpoints: SERVICE_ENDPOINTS, version: '', platform: 'win32', arch: 'x64' })
+    return createSavedLogin({ file, protectedText, clock, server }).readAuthData()
+  }
+  const stored = JSON.stringify(AUTH)
+
+  // As the version before has left it: taken over once, whatever server there is.
+  writeFileSync(file, stored)
+  assert.deepEqual(startWith({}), AUTH)
+  for (const SERVER_URL of ['https://elsewhere.example', primary.apiOrigin.replace('https', 'http')]) {
+    assert.equal(startWith({ SERVER_URL }), null, SERVER_URL)
+  }
+  assert.equal(startWith({ GATEWAY_URL: 'wss://elsewhere.example/ws' }), null)
+  assert.deepEqual(startWith({ SERVER_URL: standby?.apiOrigin }), AUTH)
+  assert.deepEqual(startWith({}, 'https://new.example'), AUTH)
+
+  writeFileSync(file, stored)
+  assert.deepEqual(startWith({ SERVER_URL: 'https://test.example' }), AUTH)
+  assert.equal(startWith({}), null)
 })

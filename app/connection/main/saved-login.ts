@@ -4,6 +4,7 @@ import { fileState, isHeldByOthers, whenFree, writeWhole } from '../../desktop/m
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import { isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
+import type { SchoolServer } from './server-config'
 
 /** Protected on disk. All other fields stay legible. */
 const CREDENTIALS = ['token', 'sessionToken', 'accessToken', 'jwt', 'classToken', 'classCode', 'deviceToken'] as const
@@ -38,7 +39,17 @@ export interface SavedLogin {
   deleteAuthData(): void
 }
 
-export function createSavedLogin({ file, protectedText, clock }: { file: string; protectedText: ProtectedText; clock: Clock }): SavedLogin {
+export function createSavedLogin({
+  file,
+  protectedText,
+  clock,
+  server,
+}: {
+  file: string
+  protectedText: ProtectedText
+  clock: Clock
+  server: Pick<SchoolServer, 'loginPlace' | 'mayUseLoginOf'>
+}): SavedLogin {
   /** Undefined until the file was read. From then on the file only follows: nothing but a logout may end a login. */
   let login: AuthData | null | undefined
   /** The file as it was last read or written here. */
@@ -49,24 +60,49 @@ export function createSavedLogin({ file, protectedText, clock }: { file: string;
     try {
       const state = fileState(file)
       known = { state, content: state && whenFree(() => readFileSync(file, 'utf8')) }
-      login = state ? parse(known.content, protectedText) : null
+      login = state ? ownLogin(parse(known.content, protectedText)) : null
     } catch (error) {
       // Another program may hold the file for a while: the next one who asks may be luckier.
       console.error('[auth] the saved login cannot be read:', error)
     }
   }
 
+  /** The saved login, if it was made with the servers that the client uses now: its credentials are nobody else's affair. */
+  function ownLogin(stored: AuthData | null): AuthData | null {
+    if (!stored) return null
+    const { madeAt, ...auth } = stored
+    if (madeAt !== undefined && !server.mayUseLoginOf(madeAt)) {
+      console.warn('[auth] the saved login was made with another server, and is not used with', server.loginPlace.server)
+      return null
+    }
+    if (madeAt === undefined) noteOrigin()
+    return auth
+  }
+
+  /** A login of an earlier version does not say where it was made. What it keeps stays as it is, secrets included. */
+  function noteOrigin(): void {
+    try {
+      store({ ...JSON.parse(known.content), madeAt: server.loginPlace })
+    } catch (error) {
+      console.warn('[auth] the saved login does not say yet where it was made:', error)
+    }
+  }
+
+  function store(record: AuthData): void {
+    const content = JSON.stringify(record, null, 2)
+    writeWhole(file, content, 0o600)
+    known = { state: fileState(file), content }
+  }
+
   function write(auth: AuthData): void {
     stopWaiting()
     try {
-      const stored: AuthData = { ...auth }
+      const stored: AuthData = { ...auth, madeAt: server.loginPlace }
       for (const name of CREDENTIALS) {
         const credential = text(stored[name])
         if (credential) stored[name] = protectedText.protect(credential)
       }
-      const content = JSON.stringify(stored, null, 2)
-      writeWhole(file, content, 0o600)
-      known = { state: fileState(file), content }
+      store(stored)
     } catch (error) {
       console.error('[auth] the login is not on the disk yet:', error)
       stopWaiting = clock.after(WRITE_AGAIN_AFTER_MS, () => write(auth))

@@ -52,7 +52,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
   )
   const openStream: OpenStream = (request) => reach(request, (url) => anyStream({ ...request, url }))
 
-  const savedLogin = createSavedLogin({ ...core, file: join(core.userData, 'auth.json') })
+  const savedLogin = createSavedLogin({ ...core, server, file: join(core.userData, 'auth.json') })
   const { readAuthData, writeAuthData } = savedLogin
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
   const access = { clock, random: Math.random, settings, protectedText, platform, server, http, openStream, authSession, ...savedLogin }

@@ -1,6 +1,13 @@
-import { text } from '../../desktop/shared/read'
+import { fields, text } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
 import type { ServiceEndpoint, ServiceEndpointTable } from './service-endpoints'
+
+/** The servers that a login was made with, and whether the build names them itself. */
+export interface LoginPlace {
+  server: string
+  gateway: string
+  isBuiltIn: boolean
+}
 
 /** Where the school's service is and how the client introduces itself there. */
 export interface SchoolServer {
@@ -17,6 +24,10 @@ export interface SchoolServer {
   getDesktopServerBaseUrl(): string
   /** Makes an address that the server gives relative to its origin absolute. */
   resolveServerUrl(url: unknown): string
+  /** What is kept of a login says where it was made, since it may go nowhere else. */
+  loginPlace: LoginPlace
+  /** Whether a login may be used that was made there. Standbys belong to their school, and an update may change a build's own address. */
+  mayUseLoginOf(place: unknown): boolean
   /** The same for every endpoint of the service, so that a move between them leaves login work current. */
   getDesktopAuthOrigin(): string
   getDesktopClientRequestHeaders(auth?: AuthData | null, extra?: Record<string, string>): Record<string, string>
@@ -38,18 +49,16 @@ export function createSchoolServer({
   arch: string
 }): SchoolServer {
   const [primary] = table.endpoints
+  const { DESKTOP_BROADCAST_SERVER_URL, SERVER_URL, DESKTOP_BROADCAST_GATEWAY_URL, GATEWAY_URL } = environment
+  const namedServer = firstAddress(['http:', 'https:'], { DESKTOP_BROADCAST_SERVER_URL, SERVER_URL })
+  const namedGateway = firstAddress(['ws:', 'wss:'], { DESKTOP_BROADCAST_GATEWAY_URL, GATEWAY_URL })
   const server =
-    firstAddress(['http:', 'https:'], {
-      DESKTOP_BROADCAST_SERVER_URL: environment.DESKTOP_BROADCAST_SERVER_URL,
-      SERVER_URL: environment.SERVER_URL,
-      'desktopRuntime.serverUrl': identity.serverUrl,
-    }) ?? new URL(primary.apiOrigin)
+    namedServer ?? firstAddress(['http:', 'https:'], { 'desktopRuntime.serverUrl': identity.serverUrl }) ?? new URL(primary.apiOrigin)
   const gateway =
-    firstAddress(['ws:', 'wss:'], {
-      DESKTOP_BROADCAST_GATEWAY_URL: environment.DESKTOP_BROADCAST_GATEWAY_URL,
-      GATEWAY_URL: environment.GATEWAY_URL,
-      'desktopRuntime.gatewayUrl': identity.gatewayUrl,
-    })?.href ?? gatewayBeside(server)
+    (namedGateway ?? firstAddress(['ws:', 'wss:'], { 'desktopRuntime.gatewayUrl': identity.gatewayUrl }))?.href ?? gatewayBeside(server)
+  const loginPlace = { server: server.origin, gateway: new URL(gateway).origin, isBuiltIn: !namedServer && !namedGateway }
+  const ofTable = table.endpoints.flatMap(({ apiOrigin, webSocketUrl }) => [new URL(apiOrigin).origin, new URL(webSocketUrl).origin])
+  const isSamePlace = (one: string, other: string) => one === other || (ofTable.includes(one) && ofTable.includes(other))
 
   const serverConfig = configOf(server, gateway)
   const failoverEnabled =
@@ -74,6 +83,12 @@ export function createSchoolServer({
       const given = typeof url === 'string' ? url : ''
       if (!given || /^https?:\/\//i.test(given)) return given
       return `${getServerOrigin()}${given.startsWith('/') ? '' : '/'}${given}`
+    },
+    loginPlace,
+    mayUseLoginOf(place) {
+      const made = fields(place)
+      if (made.isBuiltIn === true && loginPlace.isBuiltIn) return true
+      return isSamePlace(text(made.server), loginPlace.server) && isSamePlace(text(made.gateway), loginPlace.gateway)
     },
     getDesktopAuthOrigin() {
       const base = getDesktopServerBaseUrl()
