@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import { listOpened } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import type { Room } from './room'
@@ -29,13 +28,20 @@ test('a class types its pass phrase on the screen, first wrongly', async () => {
   await press('登录')
   await loggedIn(room)
 
-  // Another class comes after this one: its first key takes the place of what stands there.
+  // The phrase that is kept logs in, but nobody can read it; the first key of another class takes its place.
   await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
   const again = await room.page('login')
-  const field = again.locator('#pass-phrase')
-  while ((await field.inputValue()) !== '302188') await wait(20)
-  for (const key of ['4', '0']) await again.getByRole('button', { name: key, exact: true }).click()
-  assert.equal(await field.inputValue(), '40')
+  await again.locator('#pass-phrase.remembered').waitFor()
+  await again.getByRole('button', { name: '显示/隐藏口令' }).click()
+  assert.doesNotMatch(await again.evaluate(() => document.documentElement.outerHTML + JSON.stringify(localStorage)), /302188/)
+  await again.getByRole('button', { name: '登录', exact: true }).click()
+  await loggedIn(room)
+
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
+  const third = await room.page('login')
+  await third.locator('#pass-phrase.remembered').waitFor()
+  for (const key of ['4', '0']) await third.getByRole('button', { name: key, exact: true }).click()
+  assert.equal(await third.locator('#pass-phrase').inputValue(), '40')
   assert.doesNotMatch(room.log(), /302188/)
 })
 

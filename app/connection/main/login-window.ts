@@ -1,12 +1,11 @@
 import type { Rectangle } from 'electron'
 import type { Channels } from '../../desktop/main/channels'
 import { createFeatureWindow, type OpenPage } from '../../desktop/main/feature-window'
-import type { ProtectedText } from '../../desktop/main/protected-text'
 import { fromWindow } from '../../desktop/main/senders'
-import type { Settings } from '../../desktop/main/settings'
-import { text } from '../../desktop/shared/read'
+import { fields, text } from '../../desktop/shared/read'
 import type { LoginChoices } from '../shared/login'
 import type { LoginFlows } from './login-flows'
+import type { RememberedPassPhrase } from './remembered-pass-phrase'
 
 export interface LoginWindowNeeds {
   openPage: OpenPage
@@ -72,17 +71,17 @@ export function loginChannels({
   channels,
   loginWindow,
   flows,
-  settings,
-  protectedText,
+  passPhrase,
 }: {
   channels: Channels
   loginWindow: LoginWindow
   flows: LoginFlows
-  settings: Settings
-  protectedText: ProtectedText
+  passPhrase: RememberedPassPhrase
 }): void {
   const { isActiveLoginSender, stage } = loginWindow
-  channels.hear('login', isActiveLoginSender, flows.login)
+  channels.hear('login', isActiveLoginSender, (said, speaker) =>
+    flows.login({ token: fields(said).remembered === true ? passPhrase.read() : text(fields(said).token) }, speaker),
+  )
   channels.hear('generate-qrcode', isActiveLoginSender, flows.generateQrCode)
   channels.hear('check-qrcode-status', isActiveLoginSender, flows.checkQrStatus)
   channels.hear('select-class', isActiveLoginSender, flows.selectClass)
@@ -95,15 +94,6 @@ export function loginChannels({
     })
   }
 
-  const REMEMBERED = 'login.passPhrase'
-  channels.answer(
-    'get-remembered-pass-phrase',
-    isActiveLoginSender,
-    () => protectedText.unprotect(text(settings.getSync(REMEMBERED))) ?? '',
-  )
-  channels.hear('remember-pass-phrase', isActiveLoginSender, (said) => {
-    const passPhrase = text(said)
-    if (passPhrase) settings.setSync(REMEMBERED, protectedText.protect(passPhrase))
-    else settings.unsetSync(REMEMBERED)
-  })
+  channels.answer('has-remembered-pass-phrase', isActiveLoginSender, () => passPhrase.read() !== '')
+  channels.hear('remember-pass-phrase', isActiveLoginSender, (said) => (text(said) ? passPhrase.keep(text(said)) : passPhrase.forget()))
 }

@@ -9,6 +9,7 @@ import { createLoginFlows } from './login-flows'
 import { createLoginWindow, loginChannels } from './login-window'
 import { createLogout, logoutChannels } from './logout'
 import { ownClassChannels } from './own-class'
+import { createRememberedPassPhrase } from './remembered-pass-phrase'
 import type { SchoolAccess } from './school-access'
 
 /** How a class comes in, who it is, and how it leaves. */
@@ -28,10 +29,11 @@ export function createLogin(
   const flows = createLoginFlows({ ...school, ...login, ...loginWindow })
   const logout = createLogout({ ...school, ...mainWindow, ...loginWindow, ...login })
 
-  loginChannels({ ...core, loginWindow, flows })
+  const passPhrase = createRememberedPassPhrase({ ...core, ...school })
+  loginChannels({ ...core, loginWindow, flows, passPhrase })
   logoutChannels({ ...core, ...school, logout })
   ownClassChannels({ ...core, ...school, login })
-  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, whenReadable: school.whenReadable }
+  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, passPhrase, whenReadable: school.whenReadable }
 }
 
 export type Login = ReturnType<typeof createLogin>

@@ -2,13 +2,13 @@ import type { LoginClass, LoginResponse, LoginTeacher, QrCode, QrMode, QrStatus 
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    /** The pass phrase that this PC keeps for the next login; empty without one. */
-    'get-remembered-pass-phrase': () => string
+    /** Whether this PC keeps a pass phrase for the next login. No page gets it. */
+    'has-remembered-pass-phrase': () => boolean
   }
 
   interface Messages {
-    /** Answered on `login-response`. */
-    login: (login: { token: string }) => void
+    /** With the pass phrase that was typed, or with the one that this PC keeps. Answered on `login-response`. */
+    login: (login: { token: string } | { remembered: true }) => void
     /** Answered on `qrcode-generated`; ends every earlier login attempt. */
     'generate-qrcode': (wanted: { mode: QrMode }) => void
     /** Asks how far the scan of the code with this state has come; answered on `qrcode-status`. */

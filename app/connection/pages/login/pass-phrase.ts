@@ -20,19 +20,26 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
   let labelsInCapitals = true
   let buttonTimer = 0
 
-  /** It stands there from the last login, and perhaps of another class. */
+  /** Whether the PC's own pass phrase counts: dots stand for it until somebody types another one. */
   let isRemembered = false
+  const { placeholder } = field
+  const useRemembered = (isThere: boolean) => {
+    isRemembered = isThere
+    field.classList.toggle('remembered', isThere)
+    field.placeholder = isThere ? '••••••' : placeholder
+  }
 
   const append = (text: string) => {
-    field.value = isRemembered ? text : field.value + text
-    isRemembered = false
+    useRemembered(false)
+    field.value += text
     field.scrollLeft = field.scrollWidth
   }
   const removeLast = () => {
+    useRemembered(false)
     field.value = field.value.slice(0, -1)
-    isRemembered = false
   }
   const clear = () => {
+    useRemembered(false)
     field.value = ''
   }
   const flipKeypad = () => {
@@ -78,7 +85,7 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
 
   function keepOrForget() {
     localStorage.setItem('rememberToken', String(remember.checked))
-    tell('remember-pass-phrase', remember.checked ? field.value.trim() : '')
+    if (!isRemembered) tell('remember-pass-phrase', remember.checked ? field.value.trim() : '')
   }
 
   function giveButtonBack() {
@@ -89,12 +96,12 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
 
   function logIn() {
     const token = field.value.trim()
-    if (!token) return showError('请输入口令')
+    if (!token && !isRemembered) return showError('请输入口令')
     loginButton.textContent = '登录中...'
     loginButton.disabled = true
     keepOrForget()
     preferences.send()
-    tell('login', { token })
+    tell('login', isRemembered ? { remembered: true } : { token })
     // A login that was overtaken by another one ends without an answer.
     buttonTimer = window.setTimeout(giveButtonBack, 3000)
   }
@@ -109,10 +116,8 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
     localStorage.removeItem('savedToken')
     if (!remember.checked) return
     if (plain) tell('remember-pass-phrase', plain)
-    const remembered = plain || (await ask('get-remembered-pass-phrase'))
-    if (!remember.checked || field.value) return
-    field.value = remembered
-    isRemembered = true
+    const isThere = await ask('has-remembered-pass-phrase')
+    if (remember.checked && !field.value) useRemembered(isThere)
   }
 
   loginButton.onclick = logIn
@@ -125,7 +130,9 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
   remember.onchange = () => {
     localStorage.setItem('v3RememberPreferenceChosen', 'true')
     localStorage.setItem('rememberToken', String(remember.checked))
-    if (!remember.checked) tell('remember-pass-phrase', '')
+    if (remember.checked) return
+    useRemembered(false)
+    tell('remember-pass-phrase', '')
   }
   // Keys pressed with a finger leave the focus where it is, so that Enter still logs in.
   element('keypad').onpointerdown = element('keypad').onmousedown = (event) => event.preventDefault()

@@ -1,0 +1,39 @@
+import type { ProtectedText } from '../../desktop/main/protected-text'
+import type { Settings } from '../../desktop/main/settings'
+import { firstText, isFields, text } from '../../desktop/shared/read'
+import type { SchoolServer } from './server-config'
+
+const KEY = 'login.passPhrase'
+
+/**
+ * The pass phrase that this PC keeps for the next login. Whoever has it can log in as the class anywhere, so no page gets
+ * it, and no server but those that it was typed for.
+ */
+export function createRememberedPassPhrase({
+  settings,
+  protectedText,
+  server,
+}: {
+  settings: Pick<Settings, 'getSync' | 'setSync' | 'unsetSync'>
+  protectedText: ProtectedText
+  server: Pick<SchoolServer, 'loginPlace' | 'mayUseLoginOf'>
+}) {
+  const keep = (passPhrase: string) => settings.setSync(KEY, { text: protectedText.protect(passPhrase), madeAt: server.loginPlace })
+  return {
+    /** Empty without one. */
+    read(): string {
+      const stored = settings.getSync(KEY)
+      if (!isFields(stored)) {
+        // Earlier versions kept the text alone: it belongs to the servers that it is first asked for with.
+        const passPhrase = protectedText.unprotect(text(stored)) ?? ''
+        if (passPhrase) keep(passPhrase)
+        return passPhrase
+      }
+      return server.mayUseLoginOf(stored.madeAt) ? (protectedText.unprotect(firstText(stored, 'text')) ?? '') : ''
+    },
+    keep,
+    forget: () => settings.unsetSync(KEY),
+  }
+}
+
+export type RememberedPassPhrase = ReturnType<typeof createRememberedPassPhrase>
