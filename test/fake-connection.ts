@@ -56,7 +56,11 @@ export function createFakeConnection(
 /** The school's main server as the only one. */
 export function createSingleRoute(): GatewayNeeds['routes'] {
   const { endpoints } = SERVICE_ENDPOINTS
-  const { snapshot } = createRouteManager({ endpoints, probe: () => Promise.reject(new Error('nobody is to be asked')), now: () => 0 })
+  const { snapshot } = createRouteManager({
+    endpoints,
+    probe: () => Promise.reject(new Error('nobody is to be asked')),
+    steadyNow: () => 0,
+  })
   return { enabled: false, snapshot, choose: async () => endpoints[0], failure() {}, success() {} }
 }
 

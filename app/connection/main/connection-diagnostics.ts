@@ -30,7 +30,7 @@ export interface DiagnosticsNeeds {
 /** Tells in plain words which of the school's servers can be reached from here, and how far. */
 export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
   const { clock, endpoints, getStatus, lookup } = needs
-  let last: ConnectionDiagnosticReport | null = null
+  let last: { report: ConnectionDiagnosticReport; at: number } | null = null
 
   const within = <Value>(ms: number, awaited: Promise<Value>) =>
     new Promise<Value>((resolve, reject) => {
@@ -71,7 +71,7 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     let failure: unknown
     const routes = createRouteManager({
       endpoints,
-      now: clock.now,
+      steadyNow: clock.steadyNow,
       async probe({ apiOrigin }, path) {
         try {
           const reply = await healthGet(apiOrigin + path)
@@ -94,7 +94,7 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
   }
 
   async function diagnose(endpoint: ServiceEndpoint): Promise<EndpointDiagnostic> {
-    const began = clock.now()
+    const began = clock.steadyNow()
     const { id, node, apiOrigin, webSocketUrl } = endpoint
     const { host } = new URL(apiOrigin)
     const about = { id, label: LABELS[node] ?? '腾讯备用服务器', host }
@@ -102,25 +102,23 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     try {
       await within(LOOKUP_TIMEOUT_MS, Promise.all([...names].map((name) => lookup(name))))
     } catch (error) {
-      return { ...about, dns: failed(error, 'DNS_FAILED'), elapsedMs: clock.now() - began }
+      return { ...about, dns: failed(error, 'DNS_FAILED'), elapsedMs: clock.steadyNow() - began }
     }
     const [https, websocket] = await Promise.all([askForHealth(endpoint), socketProbe(webSocketUrl)])
-    return { ...about, dns: { ok: true, message: '域名解析成功' }, https, websocket, elapsedMs: clock.now() - began }
+    return { ...about, dns: { ok: true, message: '域名解析成功' }, https, websocket, elapsedMs: clock.steadyNow() - began }
   }
 
   const report = oneAtATime(async (): Promise<ConnectionDiagnosticReport> => {
     const routes = await Promise.all(endpoints.map(diagnose))
     const { connected, authenticated, serviceRoute, registration } = getStatus()
     const status = { connected, authenticated, endpointId: serviceRoute.endpointId, registration }
-    last = { success: true, completedAt: clock.now(), status, routes }
-    return last
+    const found = { success: true as const, completedAt: clock.now(), status, routes }
+    last = { report: found, at: clock.steadyNow() }
+    return found
   })
 
   return {
-    async run(): Promise<ConnectionDiagnosticReport> {
-      const age = last ? clock.now() - last.completedAt : REPORT_LASTS_MS
-      return last && age >= 0 && age < REPORT_LASTS_MS ? last : report()
-    },
+    run: async (): Promise<ConnectionDiagnosticReport> => (last && clock.steadyNow() - last.at < REPORT_LASTS_MS ? last.report : report()),
     /** What was found out is no longer so. */
     invalidate() {
       last = null

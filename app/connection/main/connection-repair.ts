@@ -52,10 +52,8 @@ export function createConnectionRepair({
   return {
     async run(): Promise<ConnectionRepairResult> {
       if (running) return running
-      // A clock that was set back does not keep anybody waiting.
-      const since = clock.now() - startedAt
-      if (since >= 0 && since < COOLDOWN_MS) return { success: false, message: '请稍候再修复连接。' }
-      startedAt = clock.now()
+      if (clock.steadyNow() - startedAt < COOLDOWN_MS) return { success: false, message: '请稍候再修复连接。' }
+      startedAt = clock.steadyNow()
       running = repair().finally(() => {
         running = null
       })

@@ -13,8 +13,8 @@ export function createGatewayReconnect({ clock, random, canMove }: { clock: Cloc
     delayMs(): number {
       // With another server to go to, nobody has to wait until this one is back.
       if (canMove) return Math.min(30_000, 1000 * 2 ** Math.min(attempts, 4)) + Math.floor(random() * 1000)
-      startedAt ??= clock.now()
-      const base = slowBackOff(clock.now() - startedAt)
+      startedAt ??= clock.steadyNow()
+      const base = slowBackOff(clock.steadyNow() - startedAt)
       return base + Math.floor(random() * Math.min(30_000, Math.max(5000, base / 2)))
     },
 

@@ -1,4 +1,4 @@
-import { type Clock, every } from '../../desktop/main/clock'
+import { type Clock, every, timeOfDay } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import { type Fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
@@ -76,7 +76,7 @@ export function createGateway(needs: GatewayNeeds) {
   /** The login that waits for the choice of a server. */
   let preparing: AuthScope | null = null
   let cancelPing = () => {}
-  // 0 until they have come.
+  // By the steady clock; 0 until they have come.
   let lastOpenAt = 0
   let lastInboundAt = 0
   let lastPongAt = 0
@@ -85,8 +85,7 @@ export function createGateway(needs: GatewayNeeds) {
   const isOpen = () => !!link?.socket.isOpen()
   const isAuthenticated = () => isOpen() && identityAcceptedAt > 0
   const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
-  /** A moment that is still to come was noted before the PC's clock was set back: it would hold for as long. */
-  const isPast = (moment: number, limitMs: number) => clock.now() - moment > limitMs || clock.now() < moment
+  const isPast = (moment: number, limitMs: number) => clock.steadyNow() - moment > limitMs
   const hasSavedClass = () => text(readAuthData()?.classId) !== ''
 
   function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
@@ -145,7 +144,7 @@ export function createGateway(needs: GatewayNeeds) {
 
   async function whenOpened(own: Link): Promise<void> {
     if (!isCurrent(own)) return
-    lastOpenAt = lastInboundAt = clock.now()
+    lastOpenAt = lastInboundAt = clock.steadyNow()
     lastPongAt = identityAcceptedAt = 0
     publishRealtimeGatewayStatus('open')
     events.tell('opened', own.auth)
@@ -258,10 +257,10 @@ export function createGateway(needs: GatewayNeeds) {
       state: authenticated ? 'connected' : connected ? 'verifying' : 'disconnected',
       gatewayUrl: server.serverConfig.gatewayUrl,
       serviceRoute: routes.snapshot(),
-      lastOpenAt: lastOpenAt || null,
-      lastInboundAt: lastInboundAt || null,
-      lastPongAt: lastPongAt || null,
-      identityAcceptedAt: identityAcceptedAt || null,
+      lastOpenAt: timeOfDay(clock, lastOpenAt) || null,
+      lastInboundAt: timeOfDay(clock, lastInboundAt) || null,
+      lastPongAt: timeOfDay(clock, lastPongAt) || null,
+      identityAcceptedAt: timeOfDay(clock, identityAcceptedAt) || null,
       reconnectAttempts: reconnect.attempts(),
       registration: registration.getDesktopRegistrationConnectionState(),
     }
@@ -313,7 +312,7 @@ export function createGateway(needs: GatewayNeeds) {
     },
 
     /** The school has answered recently: a failed request is then not the server's fault. */
-    isRealtimeHealthy: () => isAuthenticated() && clock.now() - lastPongAt < REALTIME_STALE_TIMEOUT_MS,
+    isRealtimeHealthy: () => isAuthenticated() && clock.steadyNow() - lastPongAt < REALTIME_STALE_TIMEOUT_MS,
 
     /** Replaces a connection that only seems to be there. */
     checkConnection(): void {
@@ -322,8 +321,8 @@ export function createGateway(needs: GatewayNeeds) {
       const isOverdue = lastOpenAt > 0 && !identityAcceptedAt && isPast(lastOpenAt, REALTIME_IDENTITY_TIMEOUT_MS)
       if (!isOverdue && !(lastInboundAt > 0 && isPast(lastInboundAt, REALTIME_STALE_TIMEOUT_MS))) return
       console.warn('[gateway] stale realtime connection detected, forcing reconnect', {
-        openFor: clock.now() - lastOpenAt,
-        silentFor: clock.now() - lastInboundAt,
+        openFor: clock.steadyNow() - lastOpenAt,
+        silentFor: clock.steadyNow() - lastInboundAt,
       })
       // A server that hangs closes nothing: the next one may have taken over from it.
       if (link) routes.failure(link.identity.serverUrl)
@@ -332,16 +331,16 @@ export function createGateway(needs: GatewayNeeds) {
 
     // What the frames tell about the connection.
     noteInbound() {
-      lastInboundAt = clock.now()
+      lastInboundAt = clock.steadyNow()
     },
     notePong() {
-      lastPongAt = clock.now()
+      lastPongAt = clock.steadyNow()
     },
     noteIdentityAccepted(frame: Fields) {
       console.info('[gateway] identity accepted:', firstText(frame, 'classId', 'deviceId'))
       if (routes.enabled) routes.success(server.getDesktopServerBaseUrl())
       reconnect.startOver()
-      identityAcceptedAt = lastPongAt = clock.now()
+      identityAcceptedAt = lastPongAt = clock.steadyNow()
       publishRealtimeGatewayStatus('identity-accepted')
       needs.sendDeviceHeartbeat()
     },

@@ -37,6 +37,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
   const { clock, http, server, authSession, readAuthData } = needs
   const events = createEvents<HeartbeatEvents>('device')
   const reports = new Map<string, () => unknown>()
+  /** By the steady clock; 0: the next one goes out at once. */
   let lastDesktopHeartbeatAt = 0
   let desktopHeartbeatPolicyOrigin = ''
   let inFlight: { scope: AuthScope; beat: Promise<boolean> } | null = null
@@ -66,9 +67,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
   function isDue(): boolean {
     const interval =
       server.getServerOrigin() === desktopHeartbeatPolicyOrigin ? EVENT_DRIVEN_INTERVAL_MS : DESKTOP_HEARTBEAT_MIN_INTERVAL_MS
-    const since = clock.now() - lastDesktopHeartbeatAt
-    // A clock that was set back must not silence the PC until the old time comes again.
-    return lastDesktopHeartbeatAt === 0 || since >= interval || since < 0
+    return lastDesktopHeartbeatAt === 0 || clock.steadyNow() - lastDesktopHeartbeatAt >= interval
   }
 
   async function send(auth: AuthData, scope: AuthScope, force: boolean): Promise<boolean> {
@@ -87,7 +86,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
       return false
     }
     desktopHeartbeatPolicyOrigin = fields(payloadOf(answer)).heartbeatPolicy === 'event-driven-v1' ? origin : ''
-    lastDesktopHeartbeatAt = clock.now()
+    lastDesktopHeartbeatAt = clock.steadyNow()
     return true
   }
 

@@ -46,15 +46,12 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
 
   function found(data: IpLocation): DeviceAnswer<IpLocation> {
     const answer = { success: true as const, data }
-    known = { at: clock.now(), answer }
+    known = { at: clock.steadyNow(), answer }
     return answer
   }
 
   return async function getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>> {
-    const age = known ? clock.now() - known.at : Number.NaN
-    // A clock that was set back makes the answer no younger.
-    if (known && age >= 0 && age < REMEMBERED_MS) return known.answer
-    return lookUp()
+    return known && clock.steadyNow() - known.at < REMEMBERED_MS ? known.answer : lookUp()
   }
 }
 

@@ -36,7 +36,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
     endpoints: endpoints.endpoints,
     probe: ({ apiOrigin }: ServiceEndpoint, path: string) =>
       anyHttp({ url: apiOrigin + path, timeoutMs: PROBE_TIMEOUT_MS, noRedirects: true }),
-    now: clock.now,
+    steadyNow: clock.steadyNow,
     onChange({ current }) {
       console.info('[service-route]', current.id, current.profile)
       server.moveTo(current)

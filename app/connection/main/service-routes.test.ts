@@ -25,7 +25,7 @@ function openRoutes({ healthy = false, health = {} }: { healthy?: boolean; healt
   const state = { healthy }
   const routes = createRouteManager({
     endpoints,
-    now: clock.now,
+    steadyNow: clock.steadyNow,
     async probe({ id }, path) {
       probes.push(id + path.replace('/health', ''))
       const answer = health[id + path] ?? (path.endsWith('continuity') ? health[id] : undefined) ?? away()

@@ -28,7 +28,8 @@ export interface RouteManagerNeeds {
   /** Asks a server for this path. It may fail. */
   probe: (endpoint: ServiceEndpoint, path: string) => Promise<{ status: number; body: unknown }>
   onChange?: (change: ServiceRouteChange) => void
-  now: () => number
+  /** Milliseconds of a clock that nobody sets. */
+  steadyNow: () => number
 }
 
 /** The live connection to the server in use. */
@@ -45,7 +46,7 @@ export type RouteManager = ReturnType<typeof createRouteManager>
  * Keeps the client at one of the school's servers. It leaves one that has failed for the next that proves to have taken
  * over, and returns to the main one once that has taken over again. With no failures nobody is asked.
  */
-export function createRouteManager({ endpoints, probe, onChange, now }: RouteManagerNeeds) {
+export function createRouteManager({ endpoints, probe, onChange, steadyNow }: RouteManagerNeeds) {
   const rows = endpoints
     .filter(({ enabled }) => enabled)
     .map((endpoint) => ({ endpoint, host: splitUrl(endpoint.apiOrigin)?.host, failures: 0, until: 0 }))
@@ -62,12 +63,11 @@ export function createRouteManager({ endpoints, probe, onChange, now }: RouteMan
     const address = splitUrl(url)
     return address && rows.find(({ host }) => host === address.host)
   }
-  /** A rest that lasts longer than any was noted before the PC's clock was set back. */
-  const isResting = ({ until }: Row) => until > now() && until - now() <= LONGEST_REST_MS
+  const isResting = ({ until }: Row) => until > steadyNow()
 
   function countFailure(row: Row) {
     row.failures++
-    row.until = now() + Math.min(LONGEST_REST_MS, 1000 * 2 ** Math.min(row.failures, 5))
+    row.until = steadyNow() + Math.min(LONGEST_REST_MS, 1000 * 2 ** Math.min(row.failures, 5))
   }
 
   async function prove({ endpoint }: Row): Promise<ServiceHealthProof | null> {

@@ -20,6 +20,10 @@ export const systemClock: Clock = {
   },
 }
 
+/** The time of day, by what this PC's clock shows now, of a moment of its steady time. 0, for none, stays 0. */
+export const timeOfDay = ({ now, steadyNow }: Pick<Clock, 'now' | 'steadyNow'>, moment: number): number =>
+  moment && now() - (steadyNow() - moment)
+
 /** Resolves after `ms`, or once `signal` says that nobody waits any more. */
 export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Clock } from '../../desktop/main/clock'
+import { type Clock, timeOfDay } from '../../desktop/main/clock'
 import { between, fields, number, text, word } from '../../desktop/shared/read'
 import { createKeyInput, normalize, specification, statistics } from '../shared/answer-input'
 import type { QuizDeviceView } from '../shared/devices'
@@ -45,6 +45,8 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   const keypad = createKeyInput()
   /** The presses that each device has sent for the question that is asked now. */
   let heard = new Map<string, Set<string>>()
+  /** When a question of this run began or ended, by the steady clock. */
+  const turned = new WeakMap<QuizQuestion, number>()
   /** What the disk says to each answer. */
   const writes = new WeakMap<QuizAnswer, Promise<void>>()
   /** Answers that it has refused. */
@@ -60,7 +62,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   const isOnline = (device: QuizClassDevice) => {
     const found = hardware(device)
     if (device.protocol === 2) return !!found && registry.isOnline(found)
-    return device.lastSeen > 0 && clock.now() - device.lastSeen < ONLINE_MS
+    return device.lastSeen > 0 && clock.steadyNow() - device.lastSeen < ONLINE_MS
   }
   const bindingOf = ({ bindingType, studentId }: QuizClassDevice) => bindingType ?? (studentId ? 'student' : 'seat')
 
@@ -82,19 +84,18 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     return question?.status === 'active' ? question : undefined
   }
 
-  /** Ends a question by its time. The class has as much of it as it was given, though somebody sets the PC's clock. */
-  function countDown(question: QuizQuestion, deadline: number): void {
-    const wait = between(deadline - clock.now(), 0, LOOK_EVERY_MS)
-    const expected = clock.now() + wait
-    clock.after(wait, () => {
+  /** Ends a question by its time. The class has as much of it as it was given: its deadline follows the PC's clock. */
+  function countDown(question: QuizQuestion, deadline: number, endsAt = clock.steadyNow() + deadline - clock.now()): void {
+    clock.after(between(endsAt - clock.steadyNow(), 0, LOOK_EVERY_MS), () => {
       if (asked() !== question) return
-      const late = clock.now() - expected
-      const moved = Math.abs(late) < LEAST_MOVE_MS ? 0 : late
-      if (moved) {
+      const left = endsAt - clock.steadyNow()
+      const moved = clock.now() + left - deadline
+      const isSet = Math.abs(moved) >= LEAST_MOVE_MS
+      if (isSet) {
         Object.assign(question, { startedAt: question.startedAt + moved, deadline: deadline + moved })
         changed()
       }
-      if (clock.now() < deadline + moved) countDown(question, deadline + moved)
+      if (left > 0) countDown(question, isSet ? deadline + moved : deadline, endsAt)
       else void end('timeout').catch(notKept)
     })
   }
@@ -103,6 +104,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const question = asked()
     if (!question) return
     Object.assign(question, { status: 'ended', endedAt: clock.now(), endReason })
+    turned.set(question, clock.steadyNow())
     changed()
     await records.end(question)
   }
@@ -167,6 +169,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       answers: Object.create(null),
       correctAnswer: '',
     }
+    turned.set(question, clock.steadyNow())
     const kept = records.ask(question)
     if (question.deadline !== null) countDown(question, question.deadline)
     changed()
@@ -207,7 +210,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const eventId = clean(event)
     if (!eventId) refuseWith(400, '答案或事件编号无效')
     const device = devices[deviceId]
-    if (device) Object.assign(device, { lastKey: accepted, lastKeyAt: clock.now() })
+    if (device) Object.assign(device, { lastKey: accepted, lastKeyAt: clock.steadyNow() })
 
     const isGroup = first.responseMode === 'group'
     const answers = own.flatMap(({ id }) => question.answers[id] ?? [])
@@ -244,6 +247,13 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     scope,
     asked,
     current: records.current,
+    /** For how long the question on view has been asked, or has been over; undefined without one. */
+    lasts(): number | undefined {
+      const question = records.current()
+      const since = question && turned.get(question)
+      // Of one that is older than the client's start, only the PC's clock tells something.
+      return since ? clock.steadyNow() - since : question ? Math.abs(clock.now() - (question.endedAt ?? 0)) : undefined
+    },
     end,
     mirror,
     isOurs,
@@ -269,7 +279,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       if (!question.participants.some((one) => one.deviceId === deviceId)) refuseWith(403, '设备不在本题参与名单')
       const pressed = keypad.press(deviceId, question, { key, eventId })
       const device = devices[deviceId]
-      if (device) Object.assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.now() })
+      if (device) Object.assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.steadyNow() })
       if (pressed.submit === null) {
         changed()
         return pressed
@@ -383,9 +393,9 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
           webPort: found?.webPort ?? 80,
           kind: text(device.kind),
           online: isOnline(device),
-          lastSeen: found?.lastSeen ?? device.lastSeen,
+          lastSeen: timeOfDay(clock, found?.lastSeen ?? device.lastSeen),
           lastKey: device.lastKey ?? '',
-          lastKeyAt: device.lastKeyAt ?? 0,
+          lastKeyAt: timeOfDay(clock, device.lastKeyAt ?? 0),
           createdAt: device.createdAt,
         }
       })

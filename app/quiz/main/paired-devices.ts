@@ -9,7 +9,7 @@ const VALID_MS = 10 * 60_000
 const MOST_DEVICES = 200
 
 export interface PairedDevicesNeeds {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'steadyNow'>
   serverId: string
   registry: Pick<DeviceRegistry, 'authenticate'>
   ofClass: () => Promise<ClassQuiz>
@@ -18,7 +18,8 @@ export interface PairedDevicesNeeds {
 
 /** Devices of the first kind: they belong to one class, and are let in by a code that the teacher reads out. */
 export function createPairedDevices({ clock, serverId, registry, ofClass, changed }: PairedDevicesNeeds) {
-  let pairing: { code: string; expiresAt: number } | null = null
+  /** `end` is by the steady clock. */
+  let pairing: { code: string; expiresAt: number; end: number } | null = null
 
   /** Those of the second kind may speak this way too. */
   async function authenticate(said: Fields) {
@@ -30,7 +31,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
     const isKnown = isHardware || (!!token && digest(token) === device?.tokenHash)
     if (!device || device.enabled === false || !isKnown) return refuseWith(401, '设备未配对或已停用')
     const wasOnline = quiz.isOnline(device)
-    device.lastSeen = clock.now()
+    device.lastSeen = clock.steadyNow()
     if (!wasOnline) changed()
     return { quiz, device }
   }
@@ -38,8 +39,9 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
   return {
     /** A new code, in place of any earlier one. */
     open() {
-      pairing = { code: String(randomInt(100_000, 1_000_000)), expiresAt: clock.now() + VALID_MS }
-      return pairing
+      const [code, expiresAt] = [String(randomInt(100_000, 1_000_000)), clock.now() + VALID_MS]
+      pairing = { code, expiresAt, end: clock.steadyNow() + VALID_MS }
+      return { code, expiresAt }
     },
     close(): void {
       pairing = null
@@ -47,7 +49,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
 
     async pair(said: Fields) {
       const quiz = await ofClass()
-      if (!pairing || pairing.expiresAt <= clock.now() || text(said.code) !== pairing.code) refuseWith(403, '配对码无效或已过期')
+      if (!pairing || pairing.end <= clock.steadyNow() || text(said.code) !== pairing.code) refuseWith(403, '配对码无效或已过期')
       const id = clean(said.deviceId)
       if (!isDeviceId(id)) refuseWith(400, '设备标识无效')
       const known = quiz.device(id)
@@ -55,7 +57,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
       const token = createToken()
       const kind = clean(said.kind, 24) || 'ESP'
       const nobody = { id, name: '', person: '', studentId: '', createdAt: clock.now(), protocol: 1 as const }
-      quiz.addDevice({ ...nobody, ...known, kind, tokenHash: digest(token), enabled: true, lastSeen: clock.now() })
+      quiz.addDevice({ ...nobody, ...known, kind, tokenHash: digest(token), enabled: true, lastSeen: clock.steadyNow() })
       changed()
       await quiz.save()
       const { key, className } = quiz.scope
@@ -65,7 +67,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
       const { quiz, device } = await authenticate(said)
       const key = clean(said.key, 8)
       if (key) {
-        Object.assign(device, { lastKey: key, lastKeyAt: clock.now() })
+        Object.assign(device, { lastKey: key, lastKeyAt: clock.steadyNow() })
         changed()
       }
       return { serverId, classKey: quiz.scope.key, name: device.name, session: quiz.session() }

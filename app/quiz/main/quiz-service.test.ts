@@ -207,6 +207,21 @@ test('a class has as much time as before when the clock of the PC is set', async
   assert.equal(Number(deadline) - startedAt, 30_000)
 })
 
+test('a device that has gone stays away, and a talk about a question ends, when the clock of the PC is set back', async (context) => {
+  const { service, connect, ask, clock } = open(context)
+  await connect('DEVICE-1')
+  await ask({ duration: 30 })
+  const now = () => [service.snapshot().summary.online, service.snapshot().hardware.devices[0]?.present, service.isGoingOn()]
+  assert.deepEqual(now(), [1, true, true])
+  clock.set(-8 * 3600_000)
+  assert.deepEqual(now(), [1, true, true])
+  await clock.advance(31_000)
+  assert.deepEqual(now(), [0, false, true])
+  clock.set(-60_000)
+  await clock.advance(5 * 60_000)
+  assert.deepEqual(now(), [0, false, false])
+})
+
 test('no number is asked twice in an activity, and nothing is asked of nobody', async (context) => {
   const { service, connect, ask } = open(context)
   await assert.rejects(ask(), { message: '请先连接设备并命名' })

@@ -51,7 +51,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     scope: () => open?.scope.key,
     execute: (action, requestId) => execute(action, requestId, open?.scope.key ?? ''),
   })
-  const grants = new Map<string, { maintenanceToken: string; expiresAt: number }>()
+  const grants = new Map<string, { grant: { maintenanceToken: string; expiresAt: number }; end: number }>()
 
   let isSuspended = false
   let wanted = ''
@@ -87,7 +87,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
 
   /** What changes on the screen by time alone. */
   function signatureNow(): string {
-    const lit = (at = 0) => clock.now() - at < FLASH_MS
+    const lit = (at = 0) => at > 0 && clock.steadyNow() - at < FLASH_MS
     const devices = open?.devices().map((device) => `${device.id}${open?.isOnline(device)}${lit(device.lastKeyAt)}`)
     return `${open?.scope.key} ${devices}`
   }
@@ -189,8 +189,8 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
   }
 
   const grantOf = (id: string) => {
-    const grant = grants.get(id)
-    if (grant && grant.expiresAt > clock.now()) return grant
+    const found = grants.get(id)
+    if (found && found.end > clock.steadyNow()) return found.grant
     grants.delete(id)
     return undefined
   }
@@ -293,7 +293,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       const device = registry.get(idOf(input))
       if (!device?.enabled) return refuseWith(400, '设备尚未绑定')
       const grant = { maintenanceToken: createToken(), expiresAt: clock.now() + MAINTENANCE_MS }
-      grants.set(device.id, grant)
+      grants.set(device.id, { grant, end: clock.steadyNow() + MAINTENANCE_MS })
       return { token: grant.maintenanceToken, expiresAt: grant.expiresAt }
     },
     'hardware-bind': (quiz: ClassQuiz, input: unknown) => bind(quiz, idOf(input)),
@@ -349,10 +349,8 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     isAsking: () => !!open?.asked(),
     /** The class answers, or talks about it and waits for the next question. One that nobody has ended is forgotten. */
     isGoingOn(): boolean {
-      const question = open?.current()
-      if (!question) return false
-      const { startedAt, endedAt = 0 } = question
-      return open?.asked() ? clock.now() - startedAt < FORGOTTEN_MS : clock.now() - endedAt < TALK_MS
+      const lasts = open?.lasts()
+      return lasts !== undefined && lasts < (open?.asked() ? FORGOTTEN_MS : TALK_MS)
     },
 
     snapshot(): Snapshot {

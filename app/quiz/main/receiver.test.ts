@@ -66,6 +66,7 @@ test('whoever asks too often is turned away for a minute, whatever the clock is 
   await clock.advance(1000)
   await guessOn()
   clock.set(-8 * 3600_000)
+  await clock.advance(60_000)
   assert.equal(await guess(), 403)
 })
 

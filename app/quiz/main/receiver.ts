@@ -13,7 +13,7 @@ const PAIRINGS_A_MINUTE = 150
 const DISCOVERIES_A_MINUTE = 120
 
 export interface ReceiverNeeds {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'steadyNow'>
   host: string
   port: number
   discoveryPort: number
@@ -36,9 +36,8 @@ export function createReceiver(needs: ReceiverNeeds) {
   let open: { port: number; close(): Promise<void> } | undefined
 
   function limit(key: string, most: number): void {
-    const now = clock.now()
-    // Also after the PC's clock was set back: devices would be turned away for as long.
-    const isOver = ({ since }: { since: number }) => Math.abs(now - since) >= WINDOW_MS
+    const now = clock.steadyNow()
+    const isOver = ({ since }: { since: number }) => now - since >= WINDOW_MS
     let counted = counts.get(key)
     if (!counted || isOver(counted)) {
       for (const [other, one] of counts) if (isOver(one)) counts.delete(other)

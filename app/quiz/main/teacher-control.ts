@@ -33,18 +33,19 @@ export function createTeacherControl({
   scope,
   execute,
 }: {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'steadyNow'>
   /** The key of the class that is logged in. */
   scope: () => string | undefined
   execute: (action: TeacherAction, requestId: string) => Promise<{ message: string }>
 }) {
-  type Controller = TeacherController & { scope: string; tokenHash: string }
+  type Controller = TeacherController & { scope: string; tokenHash: string; end: number }
+  // All of it by the steady clock: a phone that was let in stays no longer because somebody sets that of the PC.
   const controllers = new Map<string, Controller>()
   const requests = new Map<string, { at: number; result: Promise<TeacherCommandResult> }>()
 
   function expire(): void {
-    const now = clock.now()
-    for (const [id, { expiresAt, scope: own }] of controllers) if (expiresAt <= now || own !== scope()) controllers.delete(id)
+    const now = clock.steadyNow()
+    for (const [id, { end, scope: own }] of controllers) if (end <= now || own !== scope()) controllers.delete(id)
     for (const [key, { at }] of requests) if (now - at > REMEMBERED_MS) requests.delete(key)
   }
 
@@ -67,9 +68,10 @@ export function createTeacherControl({
       const own = scope() ?? refuseWith(409, '请先登录并选择班级')
       if (controllers.size >= MOST_CONTROLLERS) refuseWith(400, '教师遥控数量已达上限，请先解除旧连接')
       const token = createToken()
-      const controller = { id: randomUUID(), deviceId, scope: own, tokenHash: digest(token), expiresAt: clock.now() + VALID_MS }
+      const [expiresAt, end] = [clock.now() + VALID_MS, clock.steadyNow() + VALID_MS]
+      const controller = { id: randomUUID(), deviceId, scope: own, tokenHash: digest(token), expiresAt, end }
       controllers.set(controller.id, controller)
-      return { id: controller.id, deviceId, token, expiresAt: controller.expiresAt }
+      return { id: controller.id, deviceId, token, expiresAt }
     },
 
     /** `request` came through the receiver that it names. */
@@ -86,7 +88,7 @@ export function createTeacherControl({
       if (known) return known.result
       if (requests.size >= MOST_REQUESTS) refuseWith(429, '教师指令过于频繁')
       const result = run(controller, action, requestId)
-      requests.set(key, { at: clock.now(), result })
+      requests.set(key, { at: clock.steadyNow(), result })
       return result
     },
 

@@ -53,7 +53,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
   const pending = new Map<string, { peer: Peer; end: (outcome: Fields | Error) => void }>()
   let stopLooking: (() => void) | undefined
 
-  const now = () => clock.now()
+  const now = () => clock.steadyNow()
   const isHeard = ({ lastSeen }: Peer) => lastSeen > 0 && now() - lastSeen < SILENT_AFTER_MS
   const say = (peer: Peer, message: object) => {
     if (peer.isOpen) peer.line?.write(`${JSON.stringify({ protocol: 2, ...message })}\n`)
