@@ -78,12 +78,12 @@ export function createDownloadFile({
     report({ status: 'started', totalSize, downloadedSize: 0, percent: 0 })
 
     let downloadedSize = 0
-    let reportedAt = clock.now()
+    let reportedAt = clock.steadyNow()
     const count = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         downloadedSize += chunk.length
-        if (clock.now() - reportedAt > REPORT_EVERY_MS) {
-          reportedAt = clock.now()
+        if (clock.steadyNow() - reportedAt > REPORT_EVERY_MS) {
+          reportedAt = clock.steadyNow()
           const percent = totalSize ? Math.round((downloadedSize / totalSize) * 100) : 0
           report({ status: 'progress', totalSize, downloadedSize, percent })
         }

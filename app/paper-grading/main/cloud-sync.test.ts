@@ -95,11 +95,9 @@ test('a paper that the school does not want holds up no other, and a school that
   assert.deepEqual([await until(4900), await until(200), await until(9000), await until(1200), await until(19_000)], [0, 1, 0, 1, 0])
   sync.retry()
   assert.equal(await until(500), 1)
-  // The next time lies far ahead once the PC's clock was set back.
-  const earlier = clock.now() - 86_400_000
-  context.mock.method(clock, 'now', () => earlier)
-  await sync.run()
-  assert.ok(whatWasAsked().includes('submissions'))
+  // Whoever sets the PC's clock changes none of this.
+  clock.set(-86_400_000)
+  assert.deepEqual([await until(4900), await until(200)], [0, 1])
   sync.dispose()
 })
 

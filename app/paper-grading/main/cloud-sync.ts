@@ -77,10 +77,11 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   let isBusy = false
   let isDisposed = false
   let cancel: (() => void) | undefined
-  let pulledAt = 0
+  // By the steady clock.
+  let pulledAt = Number.NEGATIVE_INFINITY
+  let notBefore = 0
   let pullFrom = 0
   let failures = 0
-  let notBefore = 0
 
   function schedule(ms = SOON_MS): void {
     if (isDisposed) return
@@ -100,7 +101,8 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
       if (opened.scope.session !== session) {
         session = opened.scope.session
         status = fresh()
-        pulledAt = pullFrom = failures = notBefore = 0
+        pulledAt = Number.NEGATIVE_INFINITY
+        pullFrom = failures = notBefore = 0
       }
       await synchronise(opened, force)
     } catch (error) {
@@ -118,7 +120,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   function fail(error: Error): void {
     failures += 1
     const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** Math.min(failures - 1, 6))
-    notBefore = clock.now() + wait
+    notBefore = clock.steadyNow() + wait
     status.lastError = error instanceof Stopped ? error.message.slice(0, 300) || '网络暂不可用' : '同步失败'
     if (!(error instanceof Stopped)) console.error('[papers] not synchronised:', error)
     schedule(wait)
@@ -130,9 +132,8 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     const waiting = toUpload(opened)
     status.pending = waiting.length
     if (!waiting.length && !sent.length) return
-    const wait = notBefore - clock.now()
-    // After the PC's clock was set back, nobody waits for the old time to come again.
-    if (!force && wait > 0 && wait <= LONGEST_WAIT_MS) return schedule(wait)
+    const wait = notBefore - clock.steadyNow()
+    if (!force && wait > 0) return schedule(wait)
     status.uploading = true
 
     const papers = []
@@ -158,7 +159,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
         rejection = error
       }
     }
-    if (force || Math.abs(clock.now() - pulledAt) >= PULL_EVERY_MS) await pull(opened)
+    if (force || clock.steadyNow() - pulledAt >= PULL_EVERY_MS) await pull(opened)
     if (rejection) throw rejection
 
     failures = notBefore = 0
@@ -197,7 +198,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
       }
     }
     pullFrom = pullFrom + MOST_ASKED >= known.size ? 0 : pullFrom + MOST_ASKED
-    pulledAt = clock.now()
+    pulledAt = clock.steadyNow()
   }
 
   return {

@@ -35,8 +35,8 @@ export function createHomeworkCodes({
     const classId = text(readAuthData()?.classId)
     const key = storageKey(classId)
     const before = known?.key === key ? known : undefined
-    if (before && !isAnew && clock.now() - before.at < FRESH_MS) return before.codes
-    const reading = { key, at: clock.now(), codes: read(classId) }
+    if (before && !isAnew && clock.steadyNow() - before.at < FRESH_MS) return before.codes
+    const reading = { key, at: clock.steadyNow(), codes: read(classId) }
     known = reading
     try {
       return await reading.codes

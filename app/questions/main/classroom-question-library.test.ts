@@ -132,6 +132,7 @@ test('the school is asked no more than it answers, and who is patient waits for 
     )
   while (await isAnswered());
   clock.set(-3600_000)
+  await clock.advance(60_000)
   assert.equal((await read(70)).questionText, '第70题')
 })
 

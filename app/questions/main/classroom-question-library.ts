@@ -108,14 +108,13 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   /** The school answers so many questions a minute, and no more at once. */
   async function takeTurn(isPatient: boolean): Promise<void> {
     for (;;) {
-      // Also after the PC's clock was set back: nobody would have a turn for as long.
-      started = started.filter((at) => Math.abs(clock.now() - at) < MINUTE)
+      started = started.filter((at) => clock.steadyNow() - at < MINUTE)
       if (started.length < MOST_A_MINUTE && running < AT_ONCE) break
       if (!isPatient) refuse('题库查询较频繁，请稍后再操作')
       const [oldest = 0] = started
-      await pause(clock, started.length < MOST_A_MINUTE ? LOOK_AGAIN_MS : oldest + MINUTE - clock.now())
+      await pause(clock, started.length < MOST_A_MINUTE ? LOOK_AGAIN_MS : oldest + MINUTE - clock.steadyNow())
     }
-    started.push(clock.now())
+    started.push(clock.steadyNow())
     running++
   }
 
@@ -137,7 +136,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     const { classId, replies, underWay } = own()
     const key = JSON.stringify([path, query])
     const kept = replies.get(key)
-    if (kept && kept.until > clock.now()) return Promise.resolve(kept.value)
+    if (kept && kept.until > clock.steadyNow()) return Promise.resolve(kept.value)
     const asked = underWay.get(key)
     if (asked) return asked
 
@@ -148,7 +147,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
       if (!reply.success) throw reply.cause === 'refused' ? new Refusal(reply.message) : new SchoolAway(reply.message)
       const value = fields(reply.data)
       const keptMs = KEPT_MS[path]
-      if (keptMs) remember(replies, key, { value, until: clock.now() + keptMs })
+      if (keptMs) remember(replies, key, { value, until: clock.steadyNow() + keptMs })
       return value
     }).finally(() => underWay.delete(key))
     underWay.set(key, answer)

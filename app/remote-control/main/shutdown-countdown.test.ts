@@ -37,6 +37,8 @@ test('the PC is shut down after two minutes that everybody can see', async () =>
   )
   const again = countdown.scheduleShutdownConfirmation()
   assert.match(again.message ?? '', /重新开始/)
+  // Somebody sets the PC's clock meanwhile.
+  clock.set(-3_600_000)
   await clock.advance(119_000)
   assert.equal(done.shutdowns, 0)
   await clock.advance(1000)

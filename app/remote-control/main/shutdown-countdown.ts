@@ -1,4 +1,4 @@
-import { type Clock, every } from '../../desktop/main/clock'
+import { type Clock, every, timeOfDay } from '../../desktop/main/clock'
 import type { Outcome } from '../../desktop/shared/outcome'
 import {
   type CancelReason,
@@ -12,7 +12,7 @@ const COUNTDOWN_MS = SHUTDOWN_COUNTDOWN_SECONDS * 1000
 const LATEST_MS = 30_000
 /** A PC that still runs by then was kept on by one of its programs, or by somebody who has to save something. */
 const LONGEST_SHUTDOWN_MS = 180_000
-/** Timers and the clock do not agree to the millisecond. */
+/** Timers and clocks do not agree to the millisecond. */
 const EARLIEST_MS = -1000
 
 const CHANGED = '设备状态或计划已变更，关机倒计时已取消'
@@ -46,12 +46,13 @@ export interface ShutdownCountdownNeeds {
 export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
   const { clock, getScope } = needs
   let state: Pick<ShutdownConfirmationPayload, 'phase' | 'message'> = { phase: 'idle', message: '' }
-  /** A new one for each countdown: timers of an earlier one find that theirs is gone. */
-  let running: { scope: string; plan?: RemoteShutdownPlan; deadline: number; stop: () => void } | null = null
+  /** A new one for each countdown: timers of an earlier one find that theirs is gone. `endsAt` is by the steady clock. */
+  let running: { scope: string; plan?: RemoteShutdownPlan; endsAt: number; stop: () => void } | null = null
 
+  const deadline = () => (running ? timeOfDay(clock, running.endsAt) : 0)
   const payload = (): ShutdownConfirmationPayload => {
-    const deadline = running?.deadline ?? 0
-    return { ...state, deadline, remainingSeconds: deadline && Math.max(0, Math.ceil((deadline - clock.now()) / 1000)) }
+    const left = running ? running.endsAt - clock.steadyNow() : 0
+    return { ...state, deadline: deadline(), remainingSeconds: Math.max(0, Math.ceil(left / 1000)) }
   }
 
   function enter(phase: ShutdownConfirmationPayload['phase'], message: string, reason?: CancelReason): void {
@@ -75,8 +76,8 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
 
   async function executeConfirmedShutdown(): Promise<void> {
     if (!running) return
-    const { scope, plan, deadline } = running
-    const late = clock.now() - deadline
+    const { scope, plan, endsAt } = running
+    const late = clock.steadyNow() - endsAt
     const isWanted = getScope() === scope && (!plan || needs.isCurrent(plan))
     if (!isWanted || late < EARLIEST_MS || late > LATEST_MS) return void cancelPendingShutdownConfirmation('expired_or_changed')
     end()
@@ -104,7 +105,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
       running = {
         scope,
         plan,
-        deadline: clock.now() + COUNTDOWN_MS,
+        endsAt: clock.steadyNow() + COUNTDOWN_MS,
         stop() {
           stopWaiting()
           stopTicking()
@@ -125,7 +126,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
     /** It is counted down for, or Windows is at it. */
     isUnderWay: () => running !== null || state.phase === 'executing',
     /** Null unless a countdown of this class runs. */
-    deadline: () => (running && running.scope === getScope() ? running.deadline : null),
+    deadline: () => (running && running.scope === getScope() ? deadline() : null),
     stop: end,
   }
 }

@@ -64,12 +64,11 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
     start()
     const key = JSON.stringify(bounds)
     const known = cache.get(key)
-    // Whoever sets the clock back must not wait for the old hour.
-    if (known && Math.abs(clock.now() - known.at) < READ_AGAIN_AFTER_MS) return known.reading
+    if (known && clock.steadyNow() - known.at < READ_AGAIN_AFTER_MS) return known.reading
     if (cache.size > MOST_KEPT) cache.clear()
     const startedIn = revision
     const entry = {
-      at: clock.now(),
+      at: clock.steadyNow(),
       // What was read before a change is not to be seen after it.
       reading: readBackground(bounds).then((background) => (revision === startedIn ? background : read(bounds))),
     }

@@ -12,7 +12,7 @@ export function createWallpaperWeather({
   readWeather,
   changed,
 }: {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'steadyNow'>
   readWeather: Welcome['readWeather']
   changed: () => void
 }) {
@@ -25,9 +25,8 @@ export function createWallpaperWeather({
       const where = placeKey(settings)
       if (asked.where !== where) asked = { where, dueAt: 0, words: null }
       const request = asked
-      const now = clock.now()
-      // Whoever sets the clock back must not wait for the old hour.
-      if (now < request.dueAt && request.dueAt - now <= KEPT_MS) return
+      const now = clock.steadyNow()
+      if (now < request.dueAt) return
       request.dueAt = now + KEPT_MS
       void readWeather(settings).then(({ state, isGuess, code, temperature }) => {
         // The weather of some other town is worse than none.

@@ -21,10 +21,9 @@ export function createWelcomeWeather({
     const settings = getSettings()
     const where = placeKey(settings)
     const before = asked?.where === where ? asked : undefined
-    const age = before ? clock.now() - before.at : Number.NaN
-    if (before && age >= 0 && age < (before.last && before.last.state !== 'known' ? RETRY_MS : KEPT_MS)) return before.report
+    if (before && clock.steadyNow() - before.at < (before.last && before.last.state !== 'known' ? RETRY_MS : KEPT_MS)) return before.report
 
-    const request: NonNullable<typeof asked> = { where, at: clock.now(), report: readWeather(settings).then(keep) }
+    const request: NonNullable<typeof asked> = { where, at: clock.steadyNow(), report: readWeather(settings).then(keep) }
     asked = request
     return request.report
 

@@ -10,7 +10,7 @@ export function reportRead(): void {
   const told = new Set<string>()
 
   everySecond(() => {
-    const now = Date.now()
+    const now = performance.now()
     seen = new Map((document.hasFocus() ? inSight() : []).map((id) => [id, seen.get(id) ?? now]))
     const read = [...seen].filter(([id, since]) => now - since >= READ_MS && !told.has(id)).map(([id]) => id)
     for (const id of read) told.add(id)

@@ -38,6 +38,7 @@ export function createLocalRecorder() {
     const mimeType = ['video/webm;codecs=vp9', 'video/webm;codecs=vp8', 'video/webm'].find((type) => MediaRecorder.isTypeSupported(type))
     const recorder = new MediaRecorder(stream, { mimeType, videoBitsPerSecond: quality.recorderBitrate })
     const begun = Date.now()
+    const begunAt = performance.now()
     let written = Promise.resolve()
     let broken: unknown
 
@@ -55,7 +56,7 @@ export function createLocalRecorder() {
     recorder.onerror = (event) => console.warn('[camera] recorder:', event)
 
     const finish = async (): Promise<CameraRecordingResult> => {
-      const durationMs = Math.max(0, Date.now() - begun)
+      const durationMs = Math.round(performance.now() - begunAt)
       current = undefined
       startedAt = null
       await written

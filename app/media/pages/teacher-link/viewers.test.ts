@@ -30,6 +30,7 @@ class Connection {
 
 function open(context: TestContext) {
   context.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  context.mock.method(performance, 'now', Date.now)
   Object.assign(globalThis, { RTCPeerConnection: Connection })
   Connection.all = []
   const said: string[] = []

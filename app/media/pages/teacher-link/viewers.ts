@@ -123,7 +123,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
     handleOffer(offer: unknown, viewerId: string, teacher: unknown, stream: () => Promise<MediaStream>): Promise<void> {
       const { sdp } = fields(offer)
       const before = viewers.get(viewerId)
-      const now = Date.now()
+      const now = performance.now()
       if (before?.offer && before.offer.sdp === sdp && now - before.offer.at < REPEATED_MS) return before.handling ?? Promise.resolve()
       // What came without an offer was for this one.
       const viewer = before && !before.offer ? before : add(viewerId)

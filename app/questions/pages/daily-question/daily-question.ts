@@ -228,7 +228,7 @@ function startPack(next: DailyPack): void {
   mode = next.mode
   stage = 'question'
   answers.clear()
-  startedAt = Date.now()
+  startedAt = performance.now()
   goTo(0)
 }
 
@@ -264,7 +264,7 @@ async function submit(): Promise<void> {
     packId: own.id,
     studentId: isPractice ? null : filter.studentId || null,
     answers: own.questions.map(({ id }) => ({ questionId: id, answer: answers.get(id) ?? '' })),
-    durationSeconds: Math.round((Date.now() - startedAt) / 1000),
+    durationSeconds: Math.round((performance.now() - startedAt) / 1000),
   }
   const sent = own.isTeachers ? ask('submit-teacher-attempt', { ...attempt, record: isRecorded }) : ask('submit-daily-attempt', attempt)
   const show = ({ result }: { result: DailyAttemptResult }) => {
