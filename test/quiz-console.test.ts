@@ -9,7 +9,8 @@ import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import { READY, type Room } from './room'
 
-const press = (page: Frame, name: string | RegExp) => page.locator(READY).getByRole('button', { name, exact: true }).first().click()
+const press = (page: Frame, name: string | RegExp, clickCount = 1) =>
+  page.locator(READY).getByRole('button', { name, exact: true }).first().click({ clickCount, delay: 20 })
 
 test('a teacher connects devices and asks from paper, by photo and from every library; each console shows how the class answers', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
@@ -18,13 +19,14 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   const quiz = await openClassTool(room, '无线作答', '课堂应用')
   const shell = await room.page('dashboard-shell')
   await answerDevices.switchOn(3)
-  await press(quiz, '开启接收')
+  // A double press counts once: here, at each device, and where a question follows another.
+  await press(quiz, '开启接收', 2)
   await quiz.getByText('接收服务已开启').waitFor()
   await answerDevices.report()
   await press(quiz, /^设备管理/)
   for (let left = 3; left > 0; left--) {
     await quiz.getByText(`待连接 ${left}`).waitFor()
-    await press(quiz, '连接')
+    await press(quiz, '连接', 2)
   }
   await quiz.getByText('待连接 0').waitFor()
   await answerDevices.report()
@@ -52,11 +54,16 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   const picture = join(room.userData, '题目.png')
   writeFileSync(picture, PICTURES.garden ?? '')
   await answerFileDialog(room.client.process, [picture])
-  await press(quiz, '下一题')
+  await press(quiz, '下一题', 2)
   await quiz.getByText('已切换到新题号').waitFor()
   await press(quiz, '上传题目')
   await quiz.getByAltText('题目.png').waitFor()
   await ask()
+  // The same answer as for the question before.
+  await press(quiz, '设置答案')
+  await quiz.getByRole('radio', { name: 'B' }).check()
+  await press(quiz, '保存答案')
+  await shell.getByText('正确 2 人 · 67%').waitFor()
 
   await press(quiz, '下一题')
   await press(quiz, '拍照出题')
@@ -83,7 +90,8 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   await press(quiz, '课堂记录')
   await press(quiz, '查看')
   await quiz.getByText('第6题').waitFor()
-  assert.match(await quiz.locator('#history-detail li').first().innerText(), /第1题\s*已答 3\/3\s*标准答案：B/)
+  for (const at of [0, 1])
+    assert.match(await quiz.locator('#history-detail li').nth(at).innerText(), new RegExp(`第${at + 1}题\\s*已答 3/3\\s*标准答案：B`))
   await press(quiz, '关闭')
   for (let step = 0; step < 4; step++) {
     await press(quiz, '上一题')

@@ -57,7 +57,7 @@ test('a second press does not undo the first, nor hit what has come up under the
       <dialog id="box"><button @click=\${press('b')}>确定</button></dialog>\``,
     'the next one in a list, under the same word': `html\`<ul>\${['王一诺', '李沐辰'].slice(state.at).map((name) =>
       html\`<li><button @click=\${press('a', { at: 1 })}>移除</button>\${name}</li>\`)}</ul>\``,
-    'a view that moves on under the same word': `html\`<button class="button" @click=\${press('a')}>下一题</button>\``,
+    'a view that moves on under the same word': `html\`<button class="button" @click=\${press('a', { on: true })}>下一题</button>\${state.on}\``,
     'a box to tick': `html\`<label><input type="checkbox" @change=\${press('a')}>朗读</label>\``,
   }
   for (const [name, buttons] of Object.entries(cases)) {

@@ -64,11 +64,16 @@ function look(): void {
   cancelAnimationFrame(frame)
   frame = 0
   if (!last) return
+  // What rests now would not be found.
+  resting?.button?.removeAttribute('data-resting')
   const button = buttonOf(document.elementFromPoint(last.clientX, last.clientY))
+  resting?.button?.setAttribute('data-resting', '')
   // It takes none now; what it turns into counts.
-  if ((button && fieldOf(button).matches(':disabled')) || meaningOf(button) === last.meaning) return
+  if (button && fieldOf(button).matches(':disabled')) return
+  const meaning = meaningOf(button)
+  if (meaning === last.meaning) return
+  last = { ...last, meaning }
   rest(last, button)
-  stopWatching()
 }
 
 function rest(press: Press, button: Element | undefined): void {
@@ -84,7 +89,8 @@ function endRest(): void {
   resting = undefined
 }
 
-function forget(): void {
+/** The next press counts, wherever it is. */
+export function forgetPress(): void {
   stopWatching()
   endRest()
 }
@@ -116,10 +122,10 @@ const isSamePlace = (press: Press, point: Point) =>
 const isResting = (point: Point) =>
   resting && (isSamePlace(resting.press, point) || (resting.button && isIn(resting.button.getBoundingClientRect(), point)))
 
-/** Who has pressed, dragged or scrolled elsewhere means the next press, wherever it is. */
+/** Who has pressed or dragged elsewhere means the next press. */
 function follow(event: PointerEvent): void {
   const before = last ?? resting?.press
-  if (before && !isSamePlace(before, event) && !isResting(event)) forget()
+  if (before && !isSamePlace(before, event) && !isResting(event)) forgetPress()
 }
 
 // Workers share this with the pages, and have no screen.
@@ -137,8 +143,8 @@ if (typeof document !== 'undefined') {
     early,
   )
   window.addEventListener('pointerup', follow, early)
-  window.addEventListener('pointercancel', forget, early)
-  window.addEventListener('wheel', forget, early)
+  window.addEventListener('pointercancel', forgetPress, early)
+  window.addEventListener('wheel', forgetPress, early)
   window.addEventListener(
     'click',
     (event) => {

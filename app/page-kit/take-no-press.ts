@@ -1,4 +1,4 @@
-import { REST_MS } from './press-once'
+import { forgetPress, REST_MS } from './press-once'
 
 const page = document.documentElement
 let timer = 0
@@ -8,6 +8,8 @@ let timer = 0
  * itself. After a press, the place that was pressed rests without being told (`press-once.ts`).
  */
 export function takeNoPress(): void {
+  // Else the place that was pressed would rest once more, after the window.
+  forgetPress()
   page.classList.add('resting')
   clearTimeout(timer)
   timer = window.setTimeout(() => page.classList.remove('resting'), REST_MS)

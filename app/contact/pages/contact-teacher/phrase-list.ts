@@ -7,7 +7,6 @@ import { ask, textForPeople } from '../../../page-kit/channels'
 import { askText } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
-import { takeNoPress } from '../../../page-kit/take-no-press'
 import {
   buildPhraseLabel,
   CATEGORIES,
@@ -110,8 +109,6 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
   }
 
   function remove({ text }: Phrase) {
-    // The next one moves up to where this one was.
-    takeNoPress()
     const left = custom.filter((other) => other !== text)
     return persistCustomPhrases(left, '已删除自定义快捷语。', '删除快捷语失败，请重试。')
   }

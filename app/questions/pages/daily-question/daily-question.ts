@@ -360,8 +360,8 @@ function drawSide({ subject, grade, knowledgePoint, questionCount, date, questio
       )}
     </div>
     <div class="turn">
-      <button class="button soft" ?disabled=${index === 0} @click=${() => goTo(index - 1)}>上一题</button>
-      <button class="button soft" @click=${() => (isLast ? say('已到最后一题，请检查题号后提交。') : goTo(index + 1))}>${isLast ? '检查答案' : '下一题'}</button>
+      <button class="button soft" data-moves-on ?disabled=${index === 0} @click=${() => goTo(index - 1)}>上一题</button>
+      <button class="button soft" data-moves-on @click=${() => (isLast ? say('已到最后一题，请检查题号后提交。') : goTo(index + 1))}>${isLast ? '检查答案' : '下一题'}</button>
     </div>
     <button class="button quiet" aria-expanded=${areFiltersOpen} @click=${() => {
       areFiltersOpen = !areFiltersOpen

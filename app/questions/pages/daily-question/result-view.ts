@@ -33,7 +33,7 @@ export function showResult(place: HTMLElement, pack: DailyPack, result: DailyAtt
           <div class="question-area"></div>
           <div class="buttons">
             <span class="grow">${detail ? `第 ${index + 1} / ${details.length} 题` : '暂无解析'}</span>
-            <button class="button soft" ?disabled=${index === 0} @click=${() => turn(-1)}>上一题</button>
+            <button class="button soft" data-moves-on ?disabled=${index === 0} @click=${() => turn(-1)}>上一题</button>
             <button class="button" ?disabled=${index >= details.length - 1} @click=${() => turn(1)}>下一题</button>
           </div>
         </section>`,

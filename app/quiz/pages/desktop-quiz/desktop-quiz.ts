@@ -133,7 +133,7 @@ const offer = () => html`
     <h2>已接收题目，等待开始</h2>
     ${
       state.quiz?.mayStart
-        ? html`<p>可由教师或本机开始答题</p><button class="button" ?disabled=${state.isBusy} @click=${play.start}>开始答题</button>`
+        ? html`<p>可由教师或本机开始答题</p><button class="button" ?disabled=${state.isBusy || state.isBegun} @click=${play.start}>开始答题</button>`
         : html`<p>等待老师开始</p>`
     }
   </section>`

@@ -27,7 +27,10 @@ function open(context: TestContext, details: Partial<ScreenQuiz> = {}) {
       sent.push(`${questionId} ${studentCode} ${chosen} ${answerTime}`)
       return school.submit(answer)
     },
-    begin: async () => ({ success: true }),
+    async begin() {
+      sent.push('begin')
+      return { success: true }
+    },
     changed() {},
     turned() {},
   })
@@ -90,4 +93,16 @@ test('a new quiz begins at its first question, whatever the last one was about t
   assert.equal(play.state.index, 1)
   play.take({ ...quiz, revision: 3, questions: [question('c', { displayOnly: true })] })
   assert.deepEqual([play.canAnswer(), play.state.deadline], [false, 0])
+})
+
+test('a class begins a quiz once, and can do so again when it does not come', async (context) => {
+  const { play, quiz, sent, pass } = open(context, { state: 'received', mayStart: true })
+  await Promise.all([play.start(), play.start()])
+  await play.start()
+  assert.deepEqual([sent, play.state.isBegun], [['begin'], true])
+  await pass(10_000)
+  await play.start()
+  assert.equal(sent.length, 2)
+  play.take({ ...quiz, revision: 2, state: 'running' })
+  assert.equal(play.state.isBegun, false)
 })

@@ -3,6 +3,8 @@ import type { ScreenAnswer, ScreenQuestion, ScreenQuiz, ScreenResult } from '../
 
 export const CODE_LENGTH = 3
 const RESULT_MS = 3000
+/** So long a quiz may take to come once the school has begun it. */
+const BEGIN_MS = 10_000
 
 export interface PlayState {
   quiz: ScreenQuiz | undefined
@@ -14,6 +16,8 @@ export interface PlayState {
   code: string
   message: string
   isBusy: boolean
+  /** The school has begun the quiz, which is on its way: a second one would wipe what pupils enter by then. */
+  isBegun: boolean
   /** When the time for the question is over; 0 for never. */
   deadline: number
   /** Somebody has ended it on this screen alone. */
@@ -41,6 +45,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     code: '',
     message: '',
     isBusy: false,
+    isBegun: false,
     deadline: 0,
     isLeft: false,
     result: undefined,
@@ -49,6 +54,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
   let isUncertain = false
   let shownAt = 0
   let step: ReturnType<typeof setTimeout> | undefined
+  let begun: ReturnType<typeof setTimeout> | undefined
 
   const question = () => state.quiz?.questions[state.index]
   const canAnswer = () => state.quiz?.state === 'running' && !state.quiz.displayOnly && question()?.displayOnly === false
@@ -103,7 +109,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     setTimer,
     take(quiz: ScreenQuiz): void {
       const isSame = quiz.revision === state.quiz?.revision && quiz.state === state.quiz.state
-      change({ quiz, ...(!isSame && { isLeft: false }) })
+      change({ quiz, ...(!isSame && { isLeft: false, isBegun: false }) })
       if (!isSame) show(0)
     },
     choose(answer: string): void {
@@ -112,10 +118,15 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     },
     enterCode: (code: string) => change({ code: code.replace(/\D/g, '').slice(0, CODE_LENGTH) }),
     async start(): Promise<void> {
-      if (!state.quiz || state.isBusy) return
+      const { quiz } = state
+      if (!quiz || state.isBusy || state.isBegun) return
       change({ isBusy: true, message: '' })
-      const { message = '' } = await begin({ classId: state.quiz.classId })
-      change({ isBusy: false, message })
+      const { success, message = '' } = await begin({ classId: quiz.classId })
+      // It may be here already.
+      const isAwaited = success && state.quiz?.revision === quiz.revision && state.quiz.state === quiz.state
+      change({ isBusy: false, isBegun: isAwaited, message })
+      clearTimeout(begun)
+      if (isAwaited) begun = setTimeout(() => change({ isBegun: false }), BEGIN_MS)
     },
     leave(): void {
       clearTimeout(step)

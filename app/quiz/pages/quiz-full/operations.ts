@@ -216,8 +216,8 @@ export function createOperations(needs: OperationsNeeds) {
             ? nothing
             : html`
               <div class="three">
-                <button id="previous" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(-1))}>上一题</button>
-                <button id="next" class="button soft" ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(1))}>下一题</button>
+                <button id="previous" class="button soft" data-moves-on ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(-1))}>上一题</button>
+                <button id="next" class="button soft" data-moves-on ?disabled=${state.isBusy} @click=${attempting(() => quiz.move(1))}>下一题</button>
                 <button id="correct-button" class="button soft" ?disabled=${!figures.item} @click=${openCorrect}>设置答案</button>
               </div>`
         }
