@@ -53,7 +53,7 @@ export function startClient(start: ClientStart) {
   const connection = createConnection(core, { start, mainWindow })
   join(createDashboard, { mainWindow })
   const remoteControl = join(createRemoteControl, { start, connection, mainWindow })
-  const classData = join(createClassData, { connection, start })
+  const classData = join(createClassData, { connection, displaySettings, start })
   join(createClassTools, { connection, classData })
   const confirmations = join(createConfirmations, { connection, classData })
   const registrations = join(createRegistrations, { connection })

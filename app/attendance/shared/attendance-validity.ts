@@ -1,5 +1,4 @@
-import { periodNameKey } from '../../class-data/shared/courses'
-import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
+import { lessonTimes, periodNameKey } from '../../class-data/shared/lessons'
 import { chinaDate, chinaMoment, minutes, parseTime, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -127,13 +126,7 @@ const recordDay = (row: unknown, snapshotDate: unknown) => dayKey(first(row, 'at
 
 /** From the first to the last lesson that a record counts. */
 function lessonsOf(row: unknown, periods: readonly unknown[]): { start: number; end: number } | undefined {
-  const lessons = readPeriods(periods)
-    .filter(isLesson)
-    .flatMap((period) => {
-      const [start, end] = [minutes(period.start), minutes(period.end)]
-      return start === undefined || end === undefined ? [] : [{ start, end, number: periodNumber(period.name) }]
-    })
-    .sort((one, other) => one.start - other.start)
+  const lessons = lessonTimes(periods).map(({ name, start, end }) => ({ start, end, number: periodNumber(name) }))
   const wanted = periodNumber(firstText(row, 'period_label', 'periodLabel'))
   const at = takenAt(row) ?? Number.NaN
   const from = lessons.findIndex(({ start, end, number }) => (wanted ? number === wanted : start <= at && at < end))

@@ -1,4 +1,4 @@
-import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
+import { lessonTimes } from '../../class-data/shared/lessons'
 import { chinaDate, chinaMoment, clockOf, validDate } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
@@ -33,11 +33,11 @@ const isCount = (value: number, most: number) => Number.isInteger(value) && valu
 /** The lessons of the school's bells in the order of the day, each once. */
 export function leavePeriods(periods: unknown): LeavePeriod[] {
   const lessons = new Map<string, LeavePeriod>()
-  for (const { name, start, end } of readPeriods(rows(periods)).filter(isLesson)) {
+  for (const { name, start, end } of lessonTimes(rows(periods))) {
     const key = `${start}-${end}`
-    if (start && start < end && !lessons.has(key)) lessons.set(key, { label: name || '课时', startTime: start, endTime: end })
+    if (!lessons.has(key)) lessons.set(key, { label: name || '课时', startTime: clockOf(start), endTime: clockOf(end) })
   }
-  return [...lessons.values()].sort((one, other) => Number(timeMinutes(one.startTime)) - Number(timeMinutes(other.startTime)))
+  return [...lessons.values()]
 }
 
 /** A leave as it may be stored and sent. Every one passes here. */

@@ -20,6 +20,7 @@ import { createEvents } from '../../desktop/main/events'
 import { createSenders } from '../../desktop/main/senders'
 import type { Requests } from '../../desktop/shared/channels'
 import { type Fields, fields, rows } from '../../desktop/shared/read'
+import { normalizeWelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
 import { createClassData } from '.'
 import { createClassDataCache } from './class-data-cache'
 
@@ -265,6 +266,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   } as unknown as Core
   const classData = createClassData(core, {
     connection,
+    displaySettings: { getWelcomeQuoteSettingsSync: normalizeWelcomeQuoteSettings },
     start: { switches: { showLoginWindow: false, showMainWindow: false, packageCheck: false } },
   })
 

@@ -6,8 +6,10 @@ import { createEvents } from '../../desktop/main/events'
 import type { ClientStart } from '../../desktop/main/process'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { text } from '../../desktop/shared/read'
+import type { DisplaySettings } from '../../wallpaper/main'
+import type { TermStart } from '../shared/academic-week'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
-import { isBreakTime, isLessonTime } from '../shared/courses'
+import { breakTime, isLessonTime } from '../shared/lessons'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
 import { createClassDataFile } from './class-data-file'
@@ -38,11 +40,12 @@ const DAILY_SCOPES = [
 
 export type ClassDataNeeds = {
   connection: Connection
+  displaySettings: Pick<DisplaySettings, 'getWelcomeQuoteSettingsSync'>
   start: Pick<ClientStart, 'switches'>
 }
 
 /** The class's own data: kept fresh from the school, and there without it. */
-export function createClassData(core: Core, { connection, start }: ClassDataNeeds) {
+export function createClassData(core: Core, { connection, displaySettings, start }: ClassDataNeeds) {
   const { clock, channels, senders, announcer } = core
   const events = createEvents<ClassDataEvents>('class-data')
   const file = createClassDataFile({ ...core, path: join(core.userData, 'class-data.json') })
@@ -96,9 +99,11 @@ export function createClassData(core: Core, { connection, start }: ClassDataNeed
     ...cache,
     on: events.on,
     requestClassDataSync,
+    /** When the school's weeks are counted from, which tells 单周 from 双周. */
+    term: (): TermStart => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop,
     isLesson: () => isLessonTime(bells(), clock.now()),
     /** Between two lessons, or after the last one. */
-    isBreak: () => isBreakTime(bells(), clock.now()),
+    isBreak: () => breakTime(bells(), clock.now()) !== undefined,
   }
 }
 

@@ -24,7 +24,10 @@ export interface Course {
   /** Of its own, where the bells do not know them. */
   start: string
   end: string
-  record: Fields
+  /** In which weeks it is held: `单周`, `1-8周`. Empty for all. */
+  weeks: string
+  /** Set where it takes turns with every second week. */
+  turn?: 'odd' | 'even'
 }
 
 export const readPeriods = (rows: unknown): Period[] =>
@@ -46,14 +49,17 @@ export const readCourses = (rows: unknown): Course[] =>
       period: firstText(record, 'period_name', 'periodName'),
       subject: firstText(record, 'subject_name', 'subjectName'),
       ...timesOf(record),
-      record,
+      ...weeksOf(record),
     }))
 
-/** Whether a bell is a lesson, not a break or a meal. One that does not say counts as a lesson. */
-export const isLesson = ({ kind }: Pick<Period, 'kind'>): boolean => kind === '' || kind === 'class'
-
-/** The same for the week's timetable and the turns of the main window, which go only by bells that the school calls lessons. */
-export const isDeclaredLesson = ({ kind }: Pick<Period, 'kind'>): boolean => kind === 'class'
+function weeksOf(course: Fields): Pick<Course, 'weeks' | 'turn'> {
+  const type = firstText(course, 'week_type', 'weekType').toLowerCase()
+  const rule = firstText(course, 'effective_weeks', 'effectiveWeeks', 'week_rule', 'weekRule')
+  if (type === 'single') return { weeks: '单周', turn: 'odd' }
+  if (type === 'double') return { weeks: '双周', turn: 'even' }
+  if (type === 'custom') return { weeks: rule || '自定义周' }
+  return { weeks: rule === 'all' ? '' : rule }
+}
 
 const timesOf = (row: Fields) => ({ start: clock(row, 'start_time', 'startTime', 'start'), end: clock(row, 'end_time', 'endTime', 'end') })
 

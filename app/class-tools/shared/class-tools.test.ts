@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { chinaMoment } from '../../desktop/shared/china-time'
 import { cadreRecords, weeklyDutyRows } from './class-posts'
-import { buildWeeklyRows, findCurrentCourseFromRows, findNextCourseFromRows } from './timetable'
+import { buildWeeklyRows } from './timetable'
 
 const periods = [
   { period_name: '第二节', start_time: '08:55:00', end_time: '09:35:00', period_type: 'class', sort_order: 3 },
   { period_name: '大课间', start_time: '08:45:00', end_time: '08:55:00', period_type: 'break', sort_order: 2 },
   { period_name: '第1节', start_time: '08:00:00', end_time: '08:45:00', period_type: 'class', sort_order: '1' },
-  { period_name: '没有类型', sort_order: 0 },
+  { period_name: '晚自习', start_time: '19:00', end_time: '20:00', sort_order: 0 },
 ]
 
 const course = (day: unknown, period: string, subject: string, more = {}) => ({
@@ -33,26 +32,19 @@ test('a week has its lessons in the order of the bells, each course in its place
   )
   assert.deepEqual(
     rows.map(({ periodName }) => periodName),
-    ['第1节', '第二节'],
+    ['第1节', '第二节', '晚自习'],
   )
   assert.equal(rows[0]?.days[0]?.subjectName, '书法 / 书法（单周） / 书法（双周） / 书法（自定义周） / 书法（1-8周） / 书法（第3周起）')
   assert.equal(rows[1]?.days[6]?.subjectName, '游泳')
   assert.equal(rows.flatMap(({ days }) => days).filter(({ subjectName }) => subjectName).length, 2)
   assert.deepEqual(buildWeeklyRows('none', undefined), [])
-})
 
-test('a lesson runs to the end of its last minute; free periods are no lessons', () => {
-  const rows = buildWeeklyRows([course(3, '第1节', '语文'), course(3, '第2节', '数学'), course(4, '第2节', '体育')], periods)
-  const at = (date: string, clock: string) => {
-    const moment = chinaMoment(date, clock)
-    return [findCurrentCourseFromRows(rows, moment)?.subjectName, findNextCourseFromRows(rows, moment)?.subjectName]
-  }
-  const [wednesday, thursday] = ['2026-12-30', '2026-12-31']
-  assert.deepEqual(at(wednesday, '07:59'), [undefined, '语文'])
-  assert.deepEqual(at(wednesday, '08:45'), ['语文', '数学'])
-  assert.deepEqual(at(wednesday, '08:46'), [undefined, '数学'])
-  assert.deepEqual(at(wednesday, '09:36'), [undefined, undefined])
-  assert.deepEqual(at(thursday, '08:10'), [undefined, '体育'])
+  // Where the school has entered no bells, its courses still say which lessons there are.
+  const names = ['晚自习', '第十节', '第2节', '早读', '第二节'].map((name) => course(1, name, '语文'))
+  assert.deepEqual(
+    buildWeeklyRows(names, []).map(({ periodName, startTime }) => periodName + startTime),
+    ['早读', '第二节', '第十节', '晚自习'],
+  )
 })
 
 test('duty and posts are read in every spelling, and what is missing is named', () => {

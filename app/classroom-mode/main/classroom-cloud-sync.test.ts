@@ -40,7 +40,11 @@ function openClass(context: TestContext) {
   const needs = { ...connection, classId: () => 7 }
   const records = createClassroomRecords(needs, { connection: needs })
   context.after(records.close)
-  const classData = { ensure: async () => true, read: () => ({ data: null, at: 0, stale: true }) } as unknown as ClassData
+  const classData = {
+    ensure: async () => true,
+    read: () => ({ data: null, at: 0, stale: true }),
+    term: () => ({ academicWeekStartDate: '', academicWeekStartsOn: 0 }),
+  } as unknown as ClassData
   const planning = createClassroomPlanning(needs, { records, classData })
   const sync = createClassroomCloudSync({ connection: needs, records, planning, changed() {} })
   const sessions = createClassroomSessions(needs, { records, planning })

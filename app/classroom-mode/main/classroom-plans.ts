@@ -30,7 +30,7 @@ const TIMETABLE_MS = 10_000
 /** When the class reads, and what. Everybody changes it here, and hears of the others. */
 export function createClassroomPlanning(
   { clock }: Pick<Core, 'clock'>,
-  { records, classData }: { records: ClassroomRecords; classData: Pick<ClassData, 'ensure' | 'read'> },
+  { records, classData }: { records: ClassroomRecords; classData: Pick<ClassData, 'ensure' | 'read' | 'term'> },
 ) {
   const events = createEvents<PlanEvents>('classroom-plans')
 
@@ -118,7 +118,7 @@ export function createClassroomPlanning(
     period(mode: ClassroomMode) {
       void timetable()
       const [courseRows, schoolRows] = TIMETABLE.map((module) => rows(classData.read(module).data)) as [unknown[], unknown[]]
-      return findCoursePeriod(mode, { courseRows, schoolRows }, clock.now())
+      return findCoursePeriod(mode, { courseRows, schoolRows, term: classData.term() }, clock.now())
     },
   }
 }

@@ -25,6 +25,7 @@ function openClass(context: TestContext, courses: object[] = []) {
   const classData = {
     ensure: async () => true,
     read: (module: 'courses' | 'periods') => ({ data: { data: rowsOf[module] }, at: 0, stale: false }),
+    term: () => ({ academicWeekStartDate: '', academicWeekStartsOn: 0 }),
   } as unknown as ClassData
   const planning = createClassroomPlanning(needs, { records, classData })
   const happened: string[] = []

@@ -1,4 +1,5 @@
-import { periodNameKey } from '../../class-data/shared/courses'
+import { type TermStart, turnOfWeek } from '../../class-data/shared/academic-week'
+import { isHeld, periodNameKey } from '../../class-data/shared/lessons'
 import { readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaWeekday } from '../../desktop/shared/china-time'
 import type { ClassroomMode } from './classroom-modes'
@@ -14,7 +15,7 @@ const NAMES: Partial<Record<ClassroomMode, RegExp>> = { reading: /早读|晨读/
 /** Today's reading lesson by the school's bells, if the class has it. Without a timetable of its own it has the first one. */
 export function findCoursePeriod(
   mode: ClassroomMode,
-  { courseRows, schoolRows }: { courseRows: readonly unknown[]; schoolRows: readonly unknown[] },
+  { courseRows, schoolRows, term }: { courseRows: readonly unknown[]; schoolRows: readonly unknown[]; term?: TermStart },
   now: number,
 ): ClassroomCoursePeriod | undefined {
   const names = NAMES[mode]
@@ -24,7 +25,10 @@ export function findCoursePeriod(
     .sort((one, other) => one.start.localeCompare(other.start))
 
   const courses = readCourses(courseRows)
-  const today = courses.filter(({ weekday }) => weekday === chinaWeekday(now)).map(({ period }) => periodNameKey(period))
+  const turn = turnOfWeek(now, term)
+  const today = courses
+    .filter((course) => course.weekday === chinaWeekday(now) && isHeld(course, turn))
+    .map(({ period }) => periodNameKey(period))
   const found = courses.length ? periods.find(({ name }) => today.includes(periodNameKey(name))) : periods[0]
   return found && { start: found.start, end: found.end }
 }

@@ -11,7 +11,15 @@ const lesson = (periodName: string, startTime: string, endTime: string) => ({ pe
 /** A class that is logged in, and the settings page that asks. `timetable` may be changed, also while it is being read. */
 async function openPresets(context: TestContext) {
   const { clock, settings, userData } = createFakeConnection(context)
-  const scheduler = createLocalRecurringScheduler({ clock, settings, userData, execute() {}, waitsForNotices: () => false, withdraw() {} })
+  const scheduler = createLocalRecurringScheduler({
+    clock,
+    settings,
+    userData,
+    term: () => ({ academicWeekStartDate: '', academicWeekStartsOn: 0 }),
+    execute() {},
+    waitsForNotices: () => false,
+    withdraw() {},
+  })
   context.after(scheduler.stop)
   await scheduler.start('7')
   const login = { classId: '7' }

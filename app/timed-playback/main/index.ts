@@ -31,6 +31,7 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
     clock,
     settings,
     userData,
+    term: classData.term,
     execute,
     waitsForNotices: (key) => line.waitsForNotices(key),
     withdraw: (key) => line.withdraw(key),

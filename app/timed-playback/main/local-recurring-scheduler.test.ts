@@ -24,6 +24,7 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
       clock: pcClock,
       settings,
       userData,
+      term: () => ({ academicWeekStartDate: '', academicWeekStartsOn: 0 }),
       execute({ title }, { scheduledAt }) {
         if (title === '坏') throw new Error('no screen')
         played.push(`${title} ${new Date(scheduledAt + 8 * 3_600_000).toISOString().slice(11, 16)}`)

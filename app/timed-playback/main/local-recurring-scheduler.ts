@@ -1,3 +1,4 @@
+import type { TermStart } from '../../class-data/shared/academic-week'
 import type { Clock } from '../../desktop/main/clock'
 import { createEvents } from '../../desktop/main/events'
 import type { Settings } from '../../desktop/main/settings'
@@ -51,6 +52,8 @@ export interface SchedulerNeeds {
   clock: Clock
   settings: Settings
   userData: string
+  /** When the school's weeks are counted from: courses that take turns are announced by it. */
+  term: () => TermStart
   /** Plays an occurrence, or throws. */
   execute: (rule: LocalRecurringRule, occurrence: LocalRecurringOccurrence) => void
   /** Whether an occurrence still waits for the notices on the screen, and may never get its turn. */
@@ -84,7 +87,7 @@ function byTime(state: RecurringState): OpenClass['byTime'] {
 }
 
 /** Plays the reminders of one class at their minutes, each once, whether or not the school can be reached. */
-export function createLocalRecurringScheduler({ clock, settings, userData, execute, waitsForNotices, withdraw }: SchedulerNeeds) {
+export function createLocalRecurringScheduler({ clock, settings, userData, term, execute, waitsForNotices, withdraw }: SchedulerNeeds) {
   const events = createEvents<SchedulerEvents>('local-recurring')
   let open: OpenClass | undefined
   let wantedClass = ''
@@ -134,7 +137,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
     const { file, byTime } = open
     const now = clock.now()
     file.forgetAfter(now + SET_BACK_MS)
-    const occurrenceOf = occurrencesOn(now)
+    const occurrenceOf = occurrencesOn(now, term())
     const recent = [0, 1, 2].flatMap((ago) => byTime.get(chinaClock(now - ago * MINUTE_MS)) ?? [])
     // By its key, since the school may list a rule twice.
     const due = new Map(
@@ -199,7 +202,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, execu
 
   function* viewsOf({ enabled, disabledRuleIds }: RecurringState): Generator<RecurringRuleView> {
     const disabled = new Set(disabledRuleIds)
-    const next = nextOccurrences(clock.now() - 1000)
+    const next = nextOccurrences(clock.now() - 1000, term())
     for (const rule of visibleRules()) {
       yield { locallyDisabled: disabled.has(rule.id), moduleEnabled: enabled[rule.module], nextRunAt: next(rule) ?? null, ...rule }
     }

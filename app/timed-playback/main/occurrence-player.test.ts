@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { type BroadcastMessage, isLocalRecurringMessage } from '../../broadcast/shared/broadcast-message'
+import type { TermStart } from '../../class-data/shared/academic-week'
 import { createStage } from '../../desktop/main/stage'
 import { chinaDate } from '../../desktop/shared/china-time'
 import type { LocalRecurringRule } from '../shared/local-recurring-rule'
@@ -43,10 +44,11 @@ function openPlayer(context: TestContext, duty: object = {}) {
       }),
   }
   const stage = createStage()
+  const term: TermStart = { academicWeekStartDate: '', academicWeekStartsOn: 0 }
   const missed: string[] = []
   const line = createReminderLine({ clock, stage, broadcast, classId: () => '7', missed: (key) => void missed.push(key) })
   const importedAudio = createImportedAudio({ clock, line, speech })
-  const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }) }
+  const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }), term: () => term }
   const execute = createOccurrencePlayer({ clock, classData, importedAudio, line, classId: () => '7' })
   return {
     clock,

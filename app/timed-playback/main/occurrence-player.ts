@@ -13,7 +13,7 @@ import type { ReminderLine, ReminderRun } from './reminder-line'
 
 export interface OccurrencePlayerNeeds {
   clock: Clock
-  classData: Pick<ClassData, 'getClassDataCache'>
+  classData: Pick<ClassData, 'getClassDataCache' | 'term'>
   importedAudio: Pick<ImportedAudio, 'enqueue'>
   line: Pick<ReminderLine, 'add'>
   /** The class whose reminders play. */
@@ -24,7 +24,7 @@ export interface OccurrencePlayerNeeds {
 export function createOccurrencePlayer({ clock, classData, importedAudio, line, classId }: OccurrencePlayerNeeds) {
   return function executeLocalRecurringRule(rule: LocalRecurringRule, occurrence: LocalRecurringOccurrence): void {
     const ofClass = classId()
-    const { title, content: written, key, category, categoryLabel } = resolveRuleContent(rule, occurrence.scheduledAt)
+    const { title, content: written, key, category, categoryLabel } = resolveRuleContent(rule, occurrence.scheduledAt, classData.term())
     const isDuty = rule.metadata.reminderType === 'duty'
     const content = isDuty ? withDuty(written, classData.getClassDataCache('dutyToday', ofClass)?.data, clock.now()) : written
     const isVoiceReminder = rule.module === 'voiceReminders'

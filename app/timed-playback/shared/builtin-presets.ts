@@ -1,5 +1,6 @@
+import { type LessonTime, lessonTimes } from '../../class-data/shared/lessons'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
-import { type ClassPeriod, classPeriods, isReading, learningSlots, SCHOOL_DAYS, type Slot, taughtSlots, weekdaysOf } from './lessons'
+import { isReading, learningSlots, SCHOOL_DAYS, type Slot, taughtSlots, weekdaysOf } from './lessons'
 import type { ContentPoolEntry, ContentStrategy } from './local-recurring-rule'
 
 /** Sets of reminders that a teacher only switches on. */
@@ -72,13 +73,13 @@ export function buildLocalBuiltinPresetRules(
   if (preset === 'weeklyVoice') {
     return WEEKLY_VOICE.map(([name, ...words], day) => presetRule(`weekly-voice-${name}`, words, '07:40', [day + 1]))
   }
-  const periods = classPeriods(schoolRows)
+  const periods = lessonTimes(schoolRows)
   const moments = periods.length ? momentsOf[preset](periods, taughtSlots(periods, courseRows)) : []
   return rulesOf(moments.length ? moments : usualMoments[preset])
 }
 
 const momentsOf = {
-  preclass: (periods: ClassPeriod[], taught: Slot[]): Moment[] =>
+  preclass: (periods: LessonTime[], taught: Slot[]): Moment[] =>
     learningSlots(periods, taught).map(({ period, weekday }) => ({
       name: 'preclass',
       // Just after midnight this would be the evening of the same day.
@@ -86,7 +87,7 @@ const momentsOf = {
       weekday,
       words: PRECLASS,
     })),
-  reading: (periods: ClassPeriod[], taught: Slot[]): Moment[] => {
+  reading: (periods: LessonTime[], taught: Slot[]): Moment[] => {
     const readings = periods.filter(isReading).flatMap(({ name, start }) => {
       const days = weekdaysOf(taught.filter(({ period }) => period.name === name))
       const part = /午读|午间阅读/.test(name) ? 'noon' : 'morning'
@@ -95,7 +96,7 @@ const momentsOf = {
     const missing = usualMoments.reading.filter(({ name }) => !readings.some((reading) => reading.name === name))
     return [...readings, ...missing]
   },
-  cleaning: (periods: ClassPeriod[], taught: Slot[]): Moment[] => {
+  cleaning: (periods: LessonTime[], taught: Slot[]): Moment[] => {
     const slots = learningSlots(periods, taught)
     const days = weekdaysOf(slots).map((weekday) => ({
       weekday,

@@ -1,8 +1,9 @@
+import { lessonTimes } from '../../class-data/shared/lessons'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
 import { between, fields, first, list, number, text, word } from '../../desktop/shared/read'
 import type { PresetRule } from './builtin-presets'
 import { get } from './daily-safety-presets'
-import { classPeriods, isReading, SCHOOL_DAYS, taughtSlots, weekdaysOf } from './lessons'
+import { isReading, SCHOOL_DAYS, taughtSlots, weekdaysOf } from './lessons'
 import type { ContentPoolEntry, ContentStrategy } from './local-recurring-rule'
 import { normalizeContentPool } from './local-rule'
 import { bounded } from './rule-reading'
@@ -130,7 +131,7 @@ function arrange(
 }
 
 function breakRules(plan: DailySafetyPresetConfiguration, courseRows: readonly unknown[], schoolRows: readonly unknown[]): PresetRule[] {
-  const periods = classPeriods(schoolRows)
+  const periods = lessonTimes(schoolRows)
   const taught = taughtSlots(periods, courseRows)
   const lessons = periods.filter((period) => !isReading(period))
   const known = lessons

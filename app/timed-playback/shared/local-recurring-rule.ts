@@ -16,6 +16,8 @@ export interface LocalRecurringRule {
   title: string
   /** What is shown and spoken; a voice reminder's may hold places for the names of those on duty. */
   content: string
+  /** Before a lesson whose courses take turns: what is said in 单周 and 双周, nothing where none is held. Else `content` is said. */
+  contentByTurn?: { odd?: string; even?: string }
   scheduleType: 'daily' | 'weekly' | 'once'
   /** `HH:MM`. */
   scheduleTime: string

@@ -1,3 +1,4 @@
+import { type TermStart, turnOfWeek } from '../../class-data/shared/academic-week'
 import { chinaDate, chinaMoment, chinaWeekday, minutes } from '../../desktop/shared/china-time'
 import type { ContentPoolEntry, LocalRecurringRule } from './local-recurring-rule'
 
@@ -9,18 +10,27 @@ interface Day {
   date: string
   weekday: number
   startsAt: number
+  /** Of its week, where the school counts them. */
+  turn?: 'odd' | 'even'
 }
 
-const dayOf = (at: number): Day => ({ date: chinaDate(at), weekday: chinaWeekday(at), startsAt: chinaMoment(chinaDate(at)) })
+const dayOf = (at: number, term?: TermStart): Day => ({
+  date: chinaDate(at),
+  weekday: chinaWeekday(at),
+  startsAt: chinaMoment(chinaDate(at)),
+  turn: turnOfWeek(at, term),
+})
 
-function occurrenceOn({ scheduleType, scheduleTime, specificDate, weekdays }: LocalRecurringRule, day: Day): number | undefined {
+function occurrenceOn(rule: LocalRecurringRule, day: Day): number | undefined {
+  const { scheduleType, scheduleTime, specificDate, weekdays, contentByTurn } = rule
   const isDue = { daily: true, weekly: weekdays.includes(day.weekday), once: specificDate === day.date }[scheduleType]
-  return isDue ? day.startsAt + (minutes(scheduleTime) ?? Number.NaN) * 60_000 : undefined
+  const isHeld = !contentByTurn || !day.turn || contentByTurn[day.turn]
+  return isDue && isHeld ? day.startsAt + (minutes(scheduleTime) ?? Number.NaN) * 60_000 : undefined
 }
 
 /** Tells when rules play on the day of `at`; the day is worked out once for all of them. */
-export function occurrencesOn(at: number): (rule: LocalRecurringRule) => number | undefined {
-  const day = dayOf(at)
+export function occurrencesOn(at: number, term?: TermStart): (rule: LocalRecurringRule) => number | undefined {
+  const day = dayOf(at, term)
   return (rule) => occurrenceOn(rule, day)
 }
 
@@ -29,8 +39,8 @@ export const occurrenceKey = ({ id, scheduleTime }: LocalRecurringRule, schedule
   `${id}:${chinaDate(scheduledAt)}:${scheduleTime}`
 
 /** Tells when rules play for the first time after `at`. */
-export function nextOccurrences(at: number): (rule: LocalRecurringRule) => number | undefined {
-  const days = Array.from({ length: DAYS_AHEAD + 1 }, (_, ahead) => dayOf(at + ahead * DAY_MS))
+export function nextOccurrences(at: number, term?: TermStart): (rule: LocalRecurringRule) => number | undefined {
+  const days = Array.from({ length: DAYS_AHEAD + 1 }, (_, ahead) => dayOf(at + ahead * DAY_MS, term))
   return (rule) => {
     for (const day of days) {
       const next = occurrenceOn(rule, day)
@@ -41,10 +51,12 @@ export function nextOccurrences(at: number): (rule: LocalRecurringRule) => numbe
 }
 
 /** What a rule plays on the day of `at`: its own text, or the next one of its pool. Every PC comes to the same one. */
-export function resolveRuleContent(rule: LocalRecurringRule, at: number): ContentPoolEntry {
+export function resolveRuleContent(rule: LocalRecurringRule, at: number, term?: TermStart): ContentPoolEntry {
   const { id, scheduleTime, contentStrategy, contentPool = [] } = rule
   if (!contentPool.length || (contentStrategy !== 'selected' && contentStrategy !== 'random')) {
-    const { title, content, templateKey = '', safetyCategory = '', safetyCategoryLabel = '' } = rule
+    const { title, templateKey = '', safetyCategory = '', safetyCategoryLabel = '' } = rule
+    const turn = rule.contentByTurn && turnOfWeek(at, term)
+    const content = (turn && rule.contentByTurn?.[turn]) || rule.content
     return { key: templateKey, title, content, category: safetyCategory, categoryLabel: safetyCategoryLabel }
   }
   const seed = `${id}:${scheduleTime}`

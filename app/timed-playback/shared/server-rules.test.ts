@@ -76,6 +76,26 @@ test('a voice reminder comes at its own time, or before each lesson', () => {
   assert.equal(plain[1]?.specificDate, '2026-09-01')
 })
 
+test('of two courses that take turns the one whose week it is is announced, once', () => {
+  const pair = { dayOfWeek: 1, periodName: '第1节', startTime: '08:00' }
+  const courses = [
+    { ...pair, id: 'a', subjectName: '美术', weekType: 'single' },
+    { ...pair, id: 'b', subjectName: '音乐', weekType: 'double' },
+    { ...pair, id: 'c', dayOfWeek: 2, subjectName: '书法', weekType: 'single' },
+  ]
+  const rules = normalizeVoiceReminderRules([{ id: 3, contentTemplate: '下节{课程名}', reminderType: 'course' }], courses)
+  /** What is said on the Monday and the Tuesday of the weeks of 2 and 9 March. */
+  const said = (academicWeekStartDate: string) =>
+    ['02', '03', '09', '10'].map((day) => {
+      const [at, term] = [chinaMoment(`2026-03-${day}`, '08:00'), { academicWeekStartDate, academicWeekStartsOn: 1 } as const]
+      const due = rules.filter((rule) => occurrencesOn(at, term)(rule) === at)
+      return due.map((rule) => resolveRuleContent(rule, at, term).content).join()
+    })
+  assert.deepEqual(said('2026-03-02'), ['下节美术', '下节书法', '下节音乐', ''])
+  const both = ['下节美术（单周）或音乐（双周）', '下节书法（单周）']
+  assert.deepEqual(said(''), [...both, ...both])
+})
+
 const made = { id: 'local-broadcast:1', title: '喝水', content: '请喝水', scheduleTime: '10:00' }
 
 test('a rule that is made here keeps within its limits, and reads itself again', () => {

@@ -1,5 +1,5 @@
-import { periodNameKey } from '../../class-data/shared/courses'
-import { readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
+import { isHeld, periodNameKey, subjectsOf } from '../../class-data/shared/lessons'
+import { type Course, readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
 import { type Fields, fields, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringRule } from './local-recurring-rule'
@@ -97,20 +97,29 @@ interface Lesson {
   id: string
   weekday: number
   startsAt: number
-  subject: string
   period: string
+  /** More than one where they take turns by the week. */
+  courses: Course[]
 }
 
-/** The class's lessons that have a day and a time: their own, or that of the school's bell for their period. */
+/** The class's lessons that have a day and a time: that of the school's bell for their period, or their own. */
 function readLessons(courseRows: unknown, periodRows: unknown): Lesson[] {
   const active = readPeriods(list(periodRows).filter((row) => isActive(fields(row))))
   const bells = new Map(active.map(({ name, start }) => [periodNameKey(name), start]))
-  return readCourses(courseRows).flatMap(({ id, weekday, period, subject, start }) => {
-    const startsAt = minutes(start || bells.get(periodNameKey(period)))
-    if (![1, 2, 3, 4, 5, 6, 7].includes(weekday) || startsAt === undefined) return []
-    return { id: id || `${weekday}-${period}`, weekday, startsAt, period, subject }
-  })
+  const lessons = new Map<string, Lesson>()
+  for (const course of readCourses(courseRows)) {
+    const { id, weekday, period, start } = course
+    const startsAt = minutes(bells.get(periodNameKey(period)) || start)
+    if (![1, 2, 3, 4, 5, 6, 7].includes(weekday) || startsAt === undefined) continue
+    const known = lessons.get(`${weekday} ${startsAt}`)
+    if (known) known.courses.push(course)
+    else lessons.set(`${weekday} ${startsAt}`, { id: id || `${weekday}-${period}`, weekday, startsAt, period, courses: [course] })
+  }
+  return [...lessons.values()]
 }
+
+/** As one says it. */
+const spoken = (courses: readonly Course[], turn?: 'odd' | 'even') => subjectsOf(courses, turn).replaceAll(' / ', '或')
 
 /** What teachers have the PC say: at a time of its own, or before each lesson. */
 export function normalizeVoiceReminderRules(rows: unknown, courseRows?: unknown, periodRows?: unknown): LocalRecurringRule[] {
@@ -131,15 +140,21 @@ function voiceReminderRules(row: Fields, lessons: readonly Lesson[]): LocalRecur
     return [{ ...reminder, scheduleType, scheduleTime, weekdays, specificDate }]
   }
   const advance = Math.max(0, number(filled([row], 'advanceMinutes', 'advance_minutes')) || 0)
-  return lessons.map(({ id, weekday, startsAt, subject, period }) => ({
-    ...reminder,
-    id: `${reminder.id}:course:${id}`,
-    content: reminder.content.replace(/\{(课程名|科目)\}/g, () => subject || '课程').replace(/\{节次\}/g, () => period || '下一节课'),
-    scheduleType: 'weekly',
-    scheduleTime: clockOf((((startsAt - Math.round(advance)) % 1440) + 1440) % 1440),
-    weekdays: [weekday],
-    metadata: { ...reminder.metadata, courseScheduleId: id, subjectName: subject, periodName: period },
-  }))
+  return lessons.map(({ id, weekday, startsAt, period, courses }) => {
+    const announce = (subject: string) =>
+      reminder.content.replace(/\{(课程名|科目)\}/g, () => subject || '课程').replace(/\{节次\}/g, () => period || '下一节课')
+    const inTurn = (turn: 'odd' | 'even') => (courses.some((course) => isHeld(course, turn)) ? announce(spoken(courses, turn)) : undefined)
+    return {
+      ...reminder,
+      id: `${reminder.id}:course:${id}`,
+      content: announce(spoken(courses)),
+      ...(courses.some(({ turn }) => turn) && { contentByTurn: { odd: inTurn('odd'), even: inTurn('even') } }),
+      scheduleType: 'weekly',
+      scheduleTime: clockOf((((startsAt - Math.round(advance)) % 1440) + 1440) % 1440),
+      weekdays: [weekday],
+      metadata: { ...reminder.metadata, courseScheduleId: id, subjectName: subjectsOf(courses), periodName: period },
+    }
+  })
 }
 
 /** All but the times. */

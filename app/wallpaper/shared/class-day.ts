@@ -1,6 +1,5 @@
 import { dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { namesById } from '../../class-data/shared/students'
-import { isLesson, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { earliest, hasExpired } from './notices'
@@ -9,11 +8,6 @@ import type { WallpaperAbsence } from './snapshot'
 // What the wallpaper shows of the class's data. Each takes the school's records, and leaves out what they do not say.
 
 const DAY = 86_400_000
-
-export const classPeriods = (rows: unknown) =>
-  readPeriods(rows)
-    .filter((period) => isLesson(period) && period.start && period.start < period.end)
-    .map(({ start, end }) => ({ start, end }))
 
 /** Points count from Monday: last week's ranking is not shown as this week's. */
 export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { todayCourses } from '../../class-data/shared/courses'
 import { homework, missingHomework } from '../../class-data/shared/homework'
+import { lessonsOfDay } from '../../class-data/shared/lessons'
 import { readTimes } from '../../class-data/shared/row-times'
 import { birthdays, praise } from '../../class-data/shared/students'
 import { chinaMoment } from '../../desktop/shared/china-time'
@@ -188,7 +188,7 @@ test('nothing that a server may send breaks the view', () => {
   for (const one of hostile) {
     const all = rows(one)
     for (const other of [one, all]) {
-      todayCourses(other, other, at)
+      lessonsOfDay({ courses: other, periods: other, term: { academicWeekStartDate: '2026-02-23' } }, at)
       homework(other, at)
       missingHomework(other, other, other, at)
       praise(other, other, at)

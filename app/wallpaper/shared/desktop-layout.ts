@@ -1,4 +1,4 @@
-import { courseState, type TodayCourse } from '../../class-data/shared/courses'
+import { type Lesson, lessonState } from '../../class-data/shared/lessons'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { bigTextDisplayText } from './big-text'
@@ -37,12 +37,12 @@ export function displayState(snapshot: unknown, at: number): 'full' | 'question'
   if (settings.displayMode !== 'break_only' || date !== chinaDate(at)) return 'full'
   const { classPeriods, courses, questions } = fields(data)
   const lessons = list(classPeriods ?? courses).map(
-    (row): Pick<TodayCourse, 'start' | 'end'> => ({
+    (row): Pick<Lesson, 'start' | 'end'> => ({
       start: firstText(row, 'start'),
       end: firstText(row, 'end'),
     }),
   )
-  if (!courseState(lessons, at).current) return 'full'
+  if (!lessonState(lessons, at).current) return 'full'
   return settings.modules.questions && questions ? 'question' : 'hidden'
 }
 

@@ -1,5 +1,5 @@
 import { shortened } from '../../broadcast/shared/shortened'
-import { courseState } from '../../class-data/shared/courses'
+import { lessonState } from '../../class-data/shared/lessons'
 import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { type AttendanceGroup, attendanceGroups } from './attendance-groups'
@@ -90,7 +90,7 @@ export function moduleRows(snapshot: DynamicDesktopSnapshot): Record<Exclude<Lis
 /** Today's lessons, and where the class is in them. Those of another day are none. */
 export function courseRows(snapshot: DynamicDesktopSnapshot, at: number): Row[] {
   const courses = (snapshot.date === chinaDate(at) && snapshot.data.courses) || []
-  const { current, next } = courseState(courses, at)
+  const { current, next } = lessonState(courses, at)
   const isPast = (end: string) => (minutes(end) ?? Number.POSITIVE_INFINITY) <= chinaMinutes(at)
   return courses.map((course) => ({
     title: course.period,

@@ -1,12 +1,12 @@
 import { projectAttendance } from '../../attendance/shared/attendance-validity'
 import type { ClassDataModule } from '../../class-data/shared/class-data'
-import { todayCourses } from '../../class-data/shared/courses'
 import { homework, missingHomework } from '../../class-data/shared/homework'
+import { lessonPeriods, lessonsOfDay } from '../../class-data/shared/lessons'
 import { birthdays, praise } from '../../class-data/shared/students'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, firstText } from '../../desktop/shared/read'
 import { resolveSafetyTips } from '../../welcome/shared/welcome-quotes'
-import { away, cadres, checkins, classPeriods, duty, dutyLeader, groups, quoteOfDay, ranking, teacherMessage } from './class-day'
+import { away, cadres, checkins, duty, dutyLeader, groups, quoteOfDay, ranking, teacherMessage } from './class-day'
 import type { ModuleId } from './desktop-modules'
 import type { WelcomeQuoteSettings } from './display-settings'
 import { selectNotices } from './notice-choice'
@@ -49,7 +49,8 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
   const preferences = settings.dynamicDesktop
   const students = rowsOf('students')
   const periods = rowsOf('periods')
-  const courses = withinReason(todayCourses(rowsOf('courses'), periods, now))
+  const lessons = lessonsOfDay({ courses: rowsOf('courses'), periods, term: preferences }, now)
+  const courses = withinReason(lessons.filter(({ subject }) => subject))
   const [todos, broadcasts] = [rowsOf('todos'), rowsOf('broadcasts')]
   const attendance = projectAttendance(recordOf('attendanceToday'), { now, periods })
   const { leaves, absences } = away(attendance)
@@ -71,7 +72,9 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
     attendanceRefreshAt: on('leaves', () => attendance.nextChangeAt, 0),
     teacherMessageRefreshAt: on('teacherMessage', () => message.teacherMessageRefreshAt, 0),
     courses: on('courses', () => courses, []),
-    classPeriods: classPeriods(periods),
+    classPeriods: lessonPeriods(periods)
+      .filter(({ start }) => start)
+      .map(({ start, end }) => ({ start, end })),
     questions: on('questions', () => shares.questions?.() ?? null, null),
     homework: on('homework', () => homework(rowsOf('homework'), now), []),
     missingHomework: on('missingHomework', () => missingHomework(rowsOf('studentHomework'), students, classId, now), []),

@@ -1,24 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { academicWeek, createPresenter, notices } from './wallpaper-header-model'
+import { createPresenter, notices } from './wallpaper-header-model'
 
 const titles = (data: object, clock = '10:00') =>
   notices(data, chinaMoment('2026-09-02', clock)).map(({ title, detail }) => `${title}${detail && ` ${detail}`}`)
-
-test('weeks are counted from the chosen day, or from the beginning of the term', () => {
-  const cases: [day: string, start: string, from: 0 | 1, week?: number][] = [
-    ['2025-09-07', '2025-09-01', 0, 2],
-    ['2025-09-07', '2025-09-01', 1, 1],
-    ['2024-10-08', '', 0, 6],
-    ['2024-10-08', '', 1, 7],
-    ['2025-02-20', '2025-02-30', 0, 25],
-    ['2025-03-01', '', 0, 1],
-    ['2025-08-31', '2025-09-01', 0, undefined],
-  ]
-  for (const [day, academicWeekStartDate, academicWeekStartsOn, week] of cases)
-    assert.equal(academicWeek(chinaMoment(day, '07:00'), { academicWeekStartDate, academicWeekStartsOn }).number, week, day)
-})
 
 test('the strip says what waits for the class, and otherwise what the class is doing', () => {
   const headerCourses = [

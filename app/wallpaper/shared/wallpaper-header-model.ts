@@ -1,10 +1,9 @@
-import { courseState } from '../../class-data/shared/courses'
-import { chinaDate, chinaMinutes, minutes, parseTime, validDate } from '../../desktop/shared/china-time'
+import { lessonState } from '../../class-data/shared/lessons'
+import { chinaMinutes, minutes, parseTime } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 
 // What the strip at the top of the wallpaper says beside the time. Plain functions of plain data.
 
-const DAY_MS = 86_400_000
 const SOON_MS = 5 * 60_000
 
 export type HeaderItem = {
@@ -13,24 +12,6 @@ export type HeaderItem = {
   detail: string
   /** Another one for each new reason to call the class's attention. What is only going on has none. */
   key: string
-}
-
-/** The UTC midnight of a day `YYYY-MM-DD` that the calendar has. */
-export const dateStamp = (value: unknown): number | undefined => (validDate(value) ? Date.parse(`${value}T00:00:00Z`) : undefined)
-
-/** The term's week; no number before the first one. Without a chosen start, terms begin with September and March. */
-export function academicWeek(at: number, preferences: unknown): { startDate: string; weekStartsOn: 0 | 1; number?: number } {
-  const { academicWeekStartDate, academicWeekStartsOn } = fields(preferences)
-  const date = chinaDate(at)
-  const [year, month] = date.split('-').map(Number) as [number, number]
-  const automatic = month >= 9 ? `${year}-09-01` : month >= 3 ? `${year}-03-01` : `${year - 1}-09-01`
-  const startDate = dateStamp(academicWeekStartDate) === undefined ? automatic : text(academicWeekStartDate)
-
-  const weekStartsOn = academicWeekStartsOn === 1 ? 1 : 0
-  const [today, start] = [dateStamp(date) ?? 0, dateStamp(startDate) ?? 0]
-  if (today < start) return { startDate, weekStartsOn }
-  const firstDay = start - ((new Date(start).getUTCDay() - weekStartsOn + 7) % 7) * DAY_MS
-  return { startDate, weekStartsOn, number: Math.floor((today - firstDay) / (7 * DAY_MS)) + 1 }
 }
 
 const WAITING = [
@@ -89,7 +70,7 @@ function lessonTitle(periods: readonly unknown[], at: number): string | undefine
     .map((period) => ({ start: firstText(period, 'start'), end: firstText(period, 'end') }))
     .filter(({ start, end }) => (minutes(start) ?? Number.NaN) < (minutes(end) ?? Number.NaN))
     .sort((one, other) => Number(minutes(one.start)) - Number(minutes(other.start)))
-  const { current, next } = courseState(spans, at)
+  const { current, next } = lessonState(spans, at)
   if (current) return '上课中'
   if (!next) return undefined
   const now = chinaMinutes(at)

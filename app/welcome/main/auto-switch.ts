@@ -3,9 +3,8 @@ import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import { chinaMinutes } from '../../desktop/shared/china-time'
 import type { DisplaySettings } from '../../wallpaper/main'
-import { classPeriods, welcomeMode } from '../shared/auto-switch'
+import { welcomeMode } from '../shared/auto-switch'
 
 export interface AutoSwitchNeeds {
   clock: Core['clock']
@@ -39,7 +38,7 @@ export function startWelcomeAutoSwitch({
     // Keeps them fresh from now on; what comes is told as a change.
     classData.ensure(['periods']).catch((error) => console.error('[welcome] the bells could not be read:', error))
     const { data } = classData.read('periods')
-    const mode = welcomeMode(settings, data ? classPeriods(data.data) : undefined, chinaMinutes(clock.now()))
+    const mode = welcomeMode(settings, data ? (data.data ?? []) : undefined, clock.now())
     if (mode === 'show') show()
     else if (mode === 'hide') hide()
   }

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { minutes } from '../../desktop/shared/china-time'
+import { chinaMoment } from '../../desktop/shared/china-time'
 import { normalizeWelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
-import { classPeriods, welcomeMode } from './auto-switch'
+import { welcomeMode } from './auto-switch'
 
 const lesson = (start_time: string, end_time: string, more = {}) => ({ period_type: 'class', start_time, end_time, ...more })
 const mode = (rows: unknown, clock: string, settings = {}) =>
-  welcomeMode(normalizeWelcomeQuoteSettings(settings), rows ? classPeriods(rows) : undefined, minutes(clock) ?? 0)
+  welcomeMode(normalizeWelcomeQuoteSettings(settings), rows, chinaMoment('2026-03-02', clock))
 
 test('the home page is up from two minutes after a lesson until one minute before the next', () => {
   const day = [
@@ -23,7 +23,6 @@ test('the home page is up from two minutes after a lesson until one minute befor
 
 test('what is no lesson or cannot be read makes no break', () => {
   const unreadable = [lesson('08:40', '08:00'), lesson('early', '09:00'), lesson('25:00', '26:00'), null, 'damaged']
-  assert.deepEqual(classPeriods(unreadable), [])
   for (const rows of [[], unreadable, 'damaged', [{ ...lesson('08:00', '08:40'), period_type: 'meal' }]]) {
     assert.equal(mode(rows, '12:00'), 'hide')
     assert.equal(mode(rows, '12:00', { welcomeNoScheduleMode: 'show' }), 'show')

@@ -6,7 +6,7 @@ import { normalize } from '../../widgets/shared/countdown-settings-model'
 import { recentBroadcasts } from './broadcast-feed'
 import { countdownLines, dateLine, getLunarDate } from './clock-lines'
 import { ageNote, inTurn, namesOfDay, namesThatFit } from './home-lines'
-import { lessonsOfDay } from './lessons'
+import { lessonDay } from './lessons'
 import { lessonHint, normalizeTodoItems } from './todos'
 
 const BELLS = [
@@ -21,22 +21,25 @@ const COURSES = [
 const MONDAY = '2026-08-31'
 const SUNDAY = '2026-08-30'
 
-test('today’s lessons say which one runs, its last minute included, and which comes next', () => {
-  const states = (clock: string) => lessonsOfDay(COURSES, BELLS, chinaMoment(MONDAY, clock)).lessons.map(({ state }) => state)
+test('today’s lessons say which one runs until the bell rings, and which comes next', () => {
+  const states = (clock: string) =>
+    lessonDay({ courses: COURSES, periods: BELLS }, chinaMoment(MONDAY, clock)).lessons.map(({ state }) => state)
   assert.deepEqual(states('07:00'), ['next', 'later', 'later'])
-  assert.deepEqual(states('08:45'), ['current', 'later', 'next'])
-  assert.deepEqual(states('08:46'), ['past', 'later', 'next'])
-  const [, free, last] = lessonsOfDay(COURSES, BELLS, chinaMoment(MONDAY, '11:00')).lessons
-  assert.deepEqual([free?.subject, last], ['未排课', { periodName: '第十二节', time: '10:00-10:45', subject: '体育', state: 'past' }])
+  assert.deepEqual(states('08:44'), ['current', 'later', 'next'])
+  assert.deepEqual(states('08:45'), ['past', 'later', 'next'])
+  const [, free, last] = lessonDay({ courses: COURSES, periods: BELLS }, chinaMoment(MONDAY, '11:00')).lessons
+  assert.deepEqual([free?.subject, last], ['未排课', { period: '第十二节', start: '10:00', end: '10:45', subject: '体育', state: 'past' }])
 })
 
 test('the hint tells of lessons that are taught, and of none on a Sunday', () => {
-  const hint = (date: string, clock: string) => lessonHint(lessonsOfDay(COURSES, BELLS, chinaMoment(date, clock)), true).note
+  const hint = (date: string, clock: string) =>
+    lessonHint(lessonDay({ courses: COURSES, periods: BELLS }, chinaMoment(date, clock)), true).note
   assert.equal(hint(MONDAY, '08:10'), '当前：数学，请保持课堂纪律。')
   assert.equal(hint(MONDAY, '09:00'), '下一节：体育，请提前做好准备。')
   assert.equal(hint(SUNDAY, '08:10'), '今天后续暂无课程安排。')
-  assert.deepEqual(lessonsOfDay(COURSES, BELLS, chinaMoment(SUNDAY, '08:10')).lessons, [])
-  for (const damaged of [undefined, 'damaged', [null, 7]]) assert.deepEqual(lessonsOfDay(damaged, damaged, 0).lessons, [])
+  assert.deepEqual(lessonDay({ courses: COURSES, periods: BELLS }, chinaMoment(SUNDAY, '08:10')).lessons, [])
+  for (const damaged of [undefined, 'damaged', [null, 7]])
+    assert.deepEqual(lessonDay({ courses: damaged, periods: damaged }, 0).lessons, [])
   assert.equal(lessonHint({ lessons: [] }, false).note, '课程数据同步中，请稍候。')
 })
 

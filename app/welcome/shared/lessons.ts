@@ -1,7 +1,7 @@
-import { buildWeeklyRows, findCurrentCourseFromRows, findNextCourseFromRows } from '../../class-tools/shared/timetable'
-import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
+import { type Lesson, lessonState, lessonsOfDay, type Timetable } from '../../class-data/shared/lessons'
+import { chinaMinutes, minutes } from '../../desktop/shared/china-time'
 
-export type DayLesson = { periodName: string; time: string; subject: string; state: 'current' | 'next' | 'past' | 'later' }
+export type DayLesson = Lesson & { state: 'current' | 'next' | 'past' | 'later' }
 
 export type LessonDay = {
   lessons: DayLesson[]
@@ -12,25 +12,21 @@ export type LessonDay = {
 
 const NOTHING_TAUGHT = '未排课'
 
-/** Today's lessons in the order of the bells. A day without any subject has none. */
-export function lessonsOfDay(courses: unknown, periods: unknown, at: number): LessonDay {
-  const rows = buildWeeklyRows(courses, periods)
-  const day = chinaWeekday(at) - 1
-  if (!rows.some(({ days }) => days[day]?.subjectName)) return { lessons: [] }
-  const current = findCurrentCourseFromRows(rows, at)
-  const next = findNextCourseFromRows(rows, at)
-  const now = chinaMinutes(at)
-  const lessons = rows
-    .filter(({ startTime, endTime }) => startTime && endTime)
-    .map(({ periodName, startTime, endTime, days }): DayLesson => {
-      const isPast = (minutes(endTime) ?? Number.NaN) < now
-      const state = startTime === current?.startTime ? 'current' : startTime === next?.startTime ? 'next' : isPast ? 'past' : 'later'
-      return {
-        periodName: periodName || '未标记',
-        time: `${startTime}-${endTime}`,
-        subject: days[day]?.subjectName || NOTHING_TAUGHT,
-        state,
-      }
-    })
-  return { lessons, current: current?.subjectName, next: next?.subjectName }
+/** Today's lessons, and where the class is in them. A day without any subject has none. */
+export function lessonDay(timetable: Timetable, at: number): LessonDay {
+  const lessons = lessonsOfDay(timetable, at)
+  const taught = lessons.filter(({ subject }) => subject)
+  if (!taught.length) return { lessons: [] }
+  const { current, next } = lessonState(taught, at)
+  const isPast = ({ end }: Lesson) => (minutes(end) ?? Number.NaN) <= chinaMinutes(at)
+  return {
+    lessons: lessons.map((lesson) => ({
+      ...lesson,
+      period: lesson.period || '未标记',
+      subject: lesson.subject || NOTHING_TAUGHT,
+      state: lesson === current ? 'current' : lesson === next ? 'next' : isPast(lesson) ? 'past' : 'later',
+    })),
+    current: current?.subject,
+    next: next?.subject,
+  }
 }

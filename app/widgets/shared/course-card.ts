@@ -1,6 +1,5 @@
-import { courseState } from '../../class-data/shared/courses'
+import { lessonState, lessonsOfDay, type Timetable } from '../../class-data/shared/lessons'
 import { NO_AREA, weeklyDutyRows } from '../../class-tools/shared/class-posts'
-import { buildWeeklyRows } from '../../class-tools/shared/timetable'
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, isFields, number } from '../../desktop/shared/read'
 
@@ -8,13 +7,8 @@ export type CourseCardView = 'collapsed' | 'schedule' | 'function' | 'duty'
 export type CardLesson = { subject: string; start: string; end: string }
 
 /** Every lesson that the bells of the day have; where none is taught, the class works by itself. */
-export function cardLessons(courses: unknown, periods: unknown, at: number): CardLesson[] {
-  return buildWeeklyRows(courses, periods).map(({ startTime, endTime, days }) => ({
-    subject: days[chinaWeekday(at) - 1]?.courses[0]?.subject || '自习',
-    start: startTime,
-    end: endTime,
-  }))
-}
+export const cardLessons = (timetable: Timetable, at: number): CardLesson[] =>
+  lessonsOfDay(timetable, at).map(({ subject, start, end }) => ({ subject: subject || '自习', start, end }))
 
 export const dutyOfDay = (weeklyDuty: unknown, at: number) =>
   weeklyDutyRows(weeklyDuty)
@@ -23,7 +17,7 @@ export const dutyOfDay = (weeklyDuty: unknown, at: number) =>
 
 /** The view that the card turns to by itself: small in a lesson, the day's lessons in a break. */
 export function viewByItself(lessons: readonly CardLesson[], at: number, autoExpand: boolean): CourseCardView | undefined {
-  const { current, next } = courseState(lessons, at)
+  const { current, next } = lessonState(lessons, at)
   if (current) return 'collapsed'
   return next && autoExpand ? 'schedule' : undefined
 }

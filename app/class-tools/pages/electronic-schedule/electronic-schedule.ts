@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { followClassData, type OwnClass, say, showWorking, write } from '../../../class-data/kit/class-tool'
 import { knownFirst } from '../../../class-data/kit/class-tool-data'
 import type { ClassScheduleReadResult, ReadMode } from '../../../class-data/shared/channels'
+import { type Lesson, lessonState, lessonsOfDay } from '../../../class-data/shared/lessons'
 import { tellShell } from '../../../dashboard/kit/shell-messages'
 import { chinaClock, chinaDate, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
@@ -10,14 +11,7 @@ import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { nameWidth } from '../../../page-kit/name-width'
-import {
-  buildWeeklyRows,
-  findCurrentCourseFromRows,
-  findNextCourseFromRows,
-  type Lesson,
-  type TimetableCell,
-  type WeeklyTimetableRow,
-} from '../../shared/timetable'
+import { buildWeeklyRows, type TimetableCell, type WeeklyTimetableRow } from '../../shared/timetable'
 
 /** The lessons of today that are marked. */
 type Marks = { current?: Lesson; next?: Lesson }
@@ -67,7 +61,11 @@ function begin({ classId, className }: OwnClass): void {
 function showSchedule({ courses, periods, stale, cachedAt }: ClassScheduleReadResult): void {
   if (!courses || !periods) refuse('课表暂未同步到本机，联网后自动同步。')
   const rows = buildWeeklyRows(courses.data, periods.data)
-  const marks = { current: findCurrentCourseFromRows(rows, Date.now()), next: findNextCourseFromRows(rows, Date.now()) }
+  const today = lessonsOfDay({ courses: courses.data, periods: periods.data }, Date.now())
+  const marks = lessonState(
+    today.filter(({ subject }) => subject),
+    Date.now(),
+  )
   renderSummary(rows, marks, cachedAt ? `${chinaDate(cachedAt)} ${chinaClock(cachedAt)}` : '')
   if (stale) say('status', '使用本地已保存课表', 'warn')
   renderTable(rows, marks)
@@ -77,10 +75,10 @@ function renderSummary(rows: readonly WeeklyTimetableRow[], { current, next }: M
   const lessons = rows.flatMap(({ days }) => days).filter(({ subjectName }) => subjectName)
   write({
     refreshed: `刷新：${refreshedAt || '待执行'}`,
-    'current-title': current?.subjectName ?? '当前暂无课程',
-    'current-time': current ? timeRange(current) : '当前时段没有匹配到课程',
-    'next-title': next?.subjectName ?? '今日后续暂无课程',
-    'next-time': next ? timeRange(next) : '没有检测到下一节课程',
+    'current-title': current?.subject ?? '当前暂无课程',
+    'current-time': current ? timeRange(current.start, current.end) : '当前时段没有匹配到课程',
+    'next-title': next?.subject ?? '今日后续暂无课程',
+    'next-time': next ? timeRange(next.start, next.end) : '没有检测到下一节课程',
     'week-title': `${lessons.length} 节`,
     'week-line': rows.length ? `${rows.length} 个节次，覆盖 7 天` : '当前未读取到整周课表数据',
   })
@@ -105,7 +103,7 @@ function renderTable(rows: readonly WeeklyTimetableRow[], marks: Marks): void {
     </th>`,
   )
   const row = (lesson: WeeklyTimetableRow) => html`<tr>
-    <th scope="row">${lesson.periodName || '节次'}<time>${timeRange(lesson)}</time></th>
+    <th scope="row">${lesson.periodName || '节次'}<time>${timeRange(lesson.startTime, lesson.endTime)}</time></th>
     ${lesson.days.map((cell, day) => renderCell(cell, { lesson, day, isToday: day === today, marks }))}
   </tr>`
   render(
@@ -119,7 +117,7 @@ function renderCell(
   { subjectName, courses }: TimetableCell,
   { lesson, day, isToday, marks }: { lesson: WeeklyTimetableRow; day: number; isToday: boolean; marks: Marks },
 ) {
-  const isAt = (marked?: Lesson) => isToday && marked?.startTime === lesson.startTime
+  const isAt = (marked?: Lesson) => isToday && marked?.start === lesson.startTime
   const state = isAt(marks.current) ? 'current' : isAt(marks.next) ? 'next' : ''
   const className = `${isToday ? 'today' : ''} ${state}`
   if (!subjectName) return html`<td class=${className}><span class="none">未排课</span></td>`
@@ -151,6 +149,4 @@ function renderError(message: string): void {
   say('week-status', '点击右上角立即刷新后重试', 'warn')
 }
 
-function timeRange({ startTime, endTime }: Pick<Lesson, 'startTime' | 'endTime'>): string {
-  return [startTime, endTime].map((time) => time || '--:--').join(' - ')
-}
+const timeRange = (...times: string[]) => times.map((time) => time || '--:--').join(' - ')

@@ -14,7 +14,7 @@ import { twoLines } from '../../../page-kit/two-lines'
 import type { WelcomeQuoteSettings } from '../../../wallpaper/shared/display-settings'
 import { type FeedItem, recentBroadcasts } from '../../shared/broadcast-feed'
 import { ageNote, areMany, dailyQuote, inTurn, namesOfDay, namesThatFit } from '../../shared/home-lines'
-import { type DayLesson, lessonsOfDay } from '../../shared/lessons'
+import { type DayLesson, lessonDay } from '../../shared/lessons'
 import { lessonHint, normalizeTodoItems, type TodoEntry } from '../../shared/todos'
 import { type ResolvedSafetyTip, resolveSafetyTips } from '../../shared/welcome-quotes'
 import { createTurns } from './turns'
@@ -47,7 +47,7 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   element('since').hidden = !since
 
   const coursesReady = Boolean(known.courses?.data && known.periods?.data)
-  const day = lessonsOfDay(known.courses?.data, known.periods?.data, at)
+  const day = lessonDay({ courses: known.courses?.data, periods: known.periods?.data, term: settings?.dynamicDesktop }, at)
   if (day.lessons.length) drawLessons(day.lessons)
   else
     render(html`<li class="nothing">${icon('calendar')}${coursesReady ? '今日暂无课程安排' : '课程数据同步中'}</li>`, element('courseList'))
@@ -86,15 +86,14 @@ function drawLessons(lessons: readonly DayLesson[]): void {
   )
 }
 
-function drawLesson({ periodName, time, subject, state }: DayLesson, longest: number) {
+function drawLesson({ period, start, end, subject, state }: DayLesson, longest: number) {
   // Courses that take turns by the week stand below each other.
   const turns = subject.split(' / ')
   const lines = turns.length === 1 && nameWidth(subject) > longest ? twoLines(subject) : turns
   const ems = Math.max(...lines.map(nameWidth))
-  const [start, end] = time.split('-')
   return html`
     <li class=${state} aria-current=${state === 'current' ? 'time' : nothing}>
-      <span class="period">${periodName}<time>${start}<span>-${end}</span></time></span>
+      <span class="period">${period}${start && html`<time>${start}<span>-${end}</span></time>`}</span>
       <b style="--lines: ${lines.length}; --ems: ${ems.toFixed(2)}">${lines.map((line) => html`<span>${line}</span>`)}</b>
       ${MARKS[state] && html`<small>${MARKS[state]}</small>`}
     </li>`

@@ -1,7 +1,8 @@
 import { html, nothing, render } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
+import type { TermStart } from '../../../class-data/shared/academic-week'
 import type { ClassDataModule } from '../../../class-data/shared/class-data'
-import { courseState } from '../../../class-data/shared/courses'
+import { lessonState } from '../../../class-data/shared/lessons'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import type { Messages } from '../../../desktop/shared/channels'
 import { chinaClock, chinaDate, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
@@ -25,6 +26,7 @@ let newest = 0
 let view: CourseCardView = 'collapsed'
 let tab: 'lessons' | 'duty' = 'lessons'
 let autoExpand = true
+let term: TermStart | undefined
 // These two go by the time that passes: a clock that is set back must not hold a view for hours.
 let pausedUntil = 0
 let reminder: (DutyReminder & { until: number }) | undefined
@@ -43,8 +45,10 @@ classToolData.subscribe(({ keys }) => {
 })
 follow(ask('get-welcome-quote-settings'), 'welcome-quote-settings-updated', (settings) => {
   autoExpand = settings.courseDisplayAutoExpand
+  term = settings.dynamicDesktop
   // It was opened by itself, so it goes back by itself.
-  if (!autoExpand && view === 'schedule' && !courseState(lessons(), Date.now()).current) show('collapsed')
+  if (!autoExpand && view === 'schedule' && !lessonState(lessons(), Date.now()).current) show('collapsed')
+  else draw()
 })
 listen('class-day-changed', () => void readAll())
 everyMinute(passTime)
@@ -101,7 +105,7 @@ function turnTo(next: CourseCardView) {
 }
 
 function lessons() {
-  return cardLessons(known.courses, known.periods, Date.now())
+  return cardLessons({ courses: known.courses, periods: known.periods, term }, Date.now())
 }
 
 function duty() {
@@ -116,7 +120,7 @@ function draw(): void {
 }
 
 function drawCollapsed() {
-  const { current, next } = courseState(lessons(), Date.now())
+  const { current, next } = lessonState(lessons(), Date.now())
   return html`
     <p class=${current ? 'now on' : 'now'}>
       ${current ? html`<small>上课中：</small>` : nothing}<b style=${`--width: ${nameWidth(current?.subject ?? '课间')}`}>${current?.subject ?? '课间'}</b>
@@ -149,13 +153,12 @@ const heading = (title: string) =>
   html`<header><h1>${title}</h1><span>${WEEKDAYS[chinaWeekday(Date.now()) - 1]?.replace('周', '星期')}</span></header>`
 
 function lessonList() {
-  const now = chinaClock(Date.now())
   const rows = lessons()
   if (!rows.length) return html`<p class="nothing">暂无课程</p>`
-  const { current, next } = courseState(rows, Date.now())
+  const { current, next } = lessonState(rows, Date.now())
   const stateOf = (row: (typeof rows)[number]) => {
-    if (now >= row.end) return 'over'
-    if (now >= row.start) return 'on'
+    if (row === current) return 'on'
+    if (row.end && chinaClock(Date.now()) >= row.end) return 'over'
     return row === next && !current ? 'soon' : ''
   }
   return html`<ol class="lessons scroll">
