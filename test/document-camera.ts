@@ -1,7 +1,8 @@
+import { Byte, Charset, Encoder } from '@nuintun/qrcode'
 import type { Frame } from 'playwright-core'
 import type { Room } from './room'
 
-declare const stand: { lay(sheet: number): number }
+declare const stand: { lay(sheet: number, code?: number[][]): number; light(grey: number): void; photo(): string }
 
 /**
  * Gives the page that grades papers a document camera of the test's own, on which sheets lie when they are told to: by their
@@ -9,7 +10,39 @@ declare const stand: { lay(sheet: number): number }
  */
 export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.context().addInitScript(playStand)
 
-export const lay = (page: Frame, sheet: number): Promise<number> => page.evaluate((next) => stand.lay(next), sheet)
+/** With a code on it, as it is printed on pupils' homework. */
+export const lay = (page: Frame, sheet: number, code = ''): Promise<number> =>
+  page.evaluate(([next, modules]) => stand.lay(next, modules), [sheet, code ? modulesOf(code) : undefined] as const)
+
+/** Somebody switches a lamp on, by so many grey levels. */
+export const light = (page: Frame, grey: number): Promise<void> => page.evaluate((by) => stand.light(by), grey)
+
+/** What lies there now, as a picture's file. */
+export const photoOf = async (page: Frame): Promise<Buffer> =>
+  Buffer.from((await page.evaluate(() => stand.photo())).split(',')[1] ?? '', 'base64')
+
+/** The numbers of the sheets that photos show. */
+export const sheetsOn = (page: Frame, photos: readonly string[]): Promise<number[]> =>
+  page.evaluate(
+    (all) =>
+      Promise.all(
+        all.map(async (photo) => {
+          const bytes = Uint8Array.from(atob(photo), (character) => character.charCodeAt(0))
+          const picture = await createImageBitmap(new Blob([bytes]))
+          const drawing = new OffscreenCanvas(640, 360).getContext('2d') as OffscreenCanvasRenderingContext2D
+          drawing.drawImage(picture, 0, 0, 640, 360)
+          const isDark = (bit: number) => (drawing.getImageData(190 + bit * 24, 335, 1, 1).data[0] ?? 0) < 120
+          return [0, 1, 2, 3, 4, 5].reduce((number, bit) => number + (isDark(bit) ? 2 ** bit : 0), 0)
+        }),
+      ),
+    photos,
+  )
+
+function modulesOf(text: string): number[][] {
+  const code = new Encoder({ level: 'M' }).encode(new Byte(text, Charset.UTF_8))
+  const places = [...Array(code.size).keys()]
+  return places.map((line) => places.map((column) => (code.get(column, line) ? 1 : 0)))
+}
 
 /** Runs in every page. */
 function playStand(): void {
@@ -17,24 +50,38 @@ function playStand(): void {
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
   let sheet = 0
+  let code: number[][] | undefined
+  let lamp = 0
   const draw = () => {
     const fill = (colour: string, x: number, y: number, width: number, height: number) => {
       drawing.fillStyle = colour
       drawing.fillRect(x, y, width, height)
     }
-    fill('#5a5a5a', 0, 0, 640, 360)
+    fill(`rgb(${90 + lamp} ${90 + lamp} ${90 + lamp})`, 0, 0, 640, 360)
     if (!sheet) return
     fill('#e1e1e1', 160, 14, 310, 332)
     for (let line = 0; line < 14; line++) fill('#2d2d2d', 180, 36 + line * 21, 40 + ((line * 97 + sheet * 131) % 230), 12)
+    // Its number, and its code in the corner.
+    for (let bit = 0; bit < 6; bit++) if (sheet & (2 ** bit)) fill('#2d2d2d', 182 + bit * 24, 328, 16, 14)
+    if (!code) return
+    const size = Math.floor(140 / (code.length + 8))
+    fill('#e1e1e1', 320, 18, 146, 146)
+    for (const [row, modules] of code.entries())
+      for (const [column, isDark] of modules.entries())
+        if (isDark) fill('#2d2d2d', 322 + (column + 4) * size, 20 + (row + 4) * size, size, size)
   }
   // A camera gives pictures whether anything moves or not.
   setInterval(draw, 200)
   draw()
   navigator.mediaDevices.getUserMedia = async () => canvas.captureStream()
-  const lay = (next: number) => {
+  const lay = (next: number, modules?: number[][]) => {
     sheet = next
+    code = modules
     draw()
     return performance.now()
   }
-  Object.assign(window, { stand: { lay } })
+  const light = (grey: number) => {
+    lamp = grey
+  }
+  Object.assign(window, { stand: { lay, light, photo: () => canvas.toDataURL('image/png') } })
 }

@@ -31,6 +31,10 @@ test('a photographed paper is kept once, under the name of the pupil whose code 
   ]
   for (const [input, message] of refusals) await assert.rejects(archive.submit(input), { message })
   assert.equal((await archive.list({})).total, 2)
+
+  // A publisher's code says nothing of a pupil. One as they are printed on homework does, though it is nobody's here.
+  assert.equal(await archive.identify('https://books.example/3'), null)
+  for (const code of ['HW23456789ABCD', '{"studentId":99}', 'HW13']) await assert.rejects(archive.identify(code), { message: /未匹配/ })
 })
 
 test('what is on the disk is there after the client was killed, whatever its index says', async (context) => {

@@ -13,6 +13,7 @@ import {
   ARCHIVE_PAGE,
   type ArchivePage,
   type CapturedPaper,
+  NOBODYS_CODE,
   type PaperDetail,
   type PaperGradingContext,
   type PaperGradingStudent,
@@ -145,14 +146,16 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     return paper.id
   }
 
-  async function identifyIn({ scope: own, ensureCurrent }: OpenArchive, qrData: unknown): Promise<PaperGradingStudent> {
+  /** Null for a code that speaks of no pupil. */
+  async function identifyIn({ scope: own, ensureCurrent }: OpenArchive, qrData: unknown): Promise<PaperGradingStudent | null> {
     const students = await roster(own)
     const find = async (isAnew: boolean) => resolveCode(qrData, students, await getCodes(isAnew), own)
     const known = await find(false)
     // It may have been printed just now.
     const found = 'student' in known ? known : await find(true)
     ensureCurrent()
-    return 'student' in found ? found.student : refuse(found.refusal)
+    if ('student' in found) return found.student
+    return found.isStranger ? null : refuse(found.refusal)
   }
 
   /** Whose paper somebody says it is. */
@@ -160,7 +163,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     const { qrData, identityConfirmed } = fields(input)
     const studentId = firstText(input, 'studentId')
     if (text(qrData)) {
-      const student = await identifyIn(archive, qrData)
+      const student = (await identifyIn(archive, qrData)) ?? refuse(NOBODYS_CODE)
       if (studentId && studentId !== student.id) refuse('二维码与所选学生不一致，请核对')
       return { student, identitySource: 'qr' }
     }

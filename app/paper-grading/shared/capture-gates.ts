@@ -3,6 +3,8 @@
 
 export type Frame = ArrayLike<number>
 
+/** Grey levels by which a lamp may change the stand. What is brighter than that has to be as even as light. */
+const MOST_LIGHT = 40
 /** How far a point has to be from the empty stand to count as covered. */
 const CHANGED_POINT = 18
 /** Of its points, by which a photo of the same paper may differ. */
@@ -24,6 +26,12 @@ function brightening(frame: Frame, before: Frame | undefined, most: number): num
   return Math.min(most, Math.max(-most, sum / frame.length))
 }
 
+/** By how much the light has changed: it changes all of a picture, and a paper the rest of it. */
+function lightBetween(frame: Frame, before: Frame): number {
+  const changes = Int16Array.from(frame, (grey, at) => grey - (before[at] ?? 0)).sort()
+  return changes[changes.length >> 1] ?? 0
+}
+
 /** For papers with a code on them: each is due once its code has lain still, and again only after it was away. */
 export function createCaptureGate({ stableFrames = 4, clearFrames = 5, threshold = 3 } = {}) {
   const initial = { before: undefined as Frame | undefined, still: 0, absent: 0, taken: '', candidate: '' }
@@ -31,6 +39,10 @@ export function createCaptureGate({ stableFrames = 4, clearFrames = 5, threshold
   return {
     reset(): void {
       state = { ...initial }
+    },
+    /** The photo has not become one: it is due again. */
+    again(): void {
+      state.taken = ''
     },
     /** `code` is empty while none is seen. True when the photo is due. */
     sample(frame: Frame, code: string): boolean {
@@ -54,13 +66,14 @@ export function createCaptureGate({ stableFrames = 4, clearFrames = 5, threshold
 }
 
 /**
- * - `calibrating`: the empty stand is not known yet.
+ * - `calibrating`: the empty stand is not known yet; it is learnt once papers are collected.
  * - `clearing`: it is empty again, but only just.
  * - `preview`: something lies there, and nobody collects.
  * - `remove`: the last paper still lies there.
+ * - `unclear`: something lies there of which nobody knows whose it is, or whether it was photographed.
  * - `ready`: the photo is due now.
  */
-export type PageGateState = 'calibrating' | 'empty' | 'clearing' | 'preview' | 'remove' | 'moving' | 'stabilizing' | 'ready'
+export type PageGateState = 'calibrating' | 'empty' | 'clearing' | 'preview' | 'remove' | 'unclear' | 'moving' | 'stabilizing' | 'ready'
 
 export interface PageGateOptions {
   /** Frames without much movement that it takes to learn the stand, and for a photo. */
@@ -79,7 +92,7 @@ export interface PageGateOptions {
   minChangedFraction?: number
 }
 
-/** For papers without a code: it learns the empty stand, and then waits for whatever lies still on it. */
+/** For papers without a code: it knows the empty stand, whatever the light does, and waits for whatever lies still on it. */
 export function createPageCaptureGate({
   stableFrames = 4,
   clearFrames = 3,
@@ -89,54 +102,75 @@ export function createPageCaptureGate({
   minChange = 12,
   minChangedFraction = 0,
 }: PageGateOptions = {}) {
-  const initial = { empty: undefined as Frame | undefined, before: undefined as Frame | undefined, still: 0, clear: 0, isArmed: true }
+  const initial = {
+    empty: undefined as Frame | undefined,
+    before: undefined as Frame | undefined,
+    /** Frames for which nothing has moved at all. */
+    calm: 0,
+    still: 0,
+    clear: 0,
+    /** Why nothing is due before the stand was empty. */
+    waits: undefined as 'remove' | 'unclear' | undefined,
+  }
   let state = { ...initial }
 
   function isEmpty(frame: Frame, empty: Frame): boolean {
-    if (movement(frame, empty) >= minChange) return false
+    if (frame.length !== empty.length) return false
+    const light = lightBetween(frame, empty)
+    if (movement(frame, empty, light) >= (Math.abs(light) > MOST_LIGHT ? minChange / 3 : minChange)) return false
     if (!minChangedFraction) return true
     let changed = 0
-    for (let at = 0; at < frame.length; at++) if (Math.abs((frame[at] ?? 0) - (empty[at] ?? 0)) >= CHANGED_POINT) changed++
+    for (let at = 0; at < frame.length; at++) if (Math.abs((frame[at] ?? 0) - (empty[at] ?? 0) - light) >= CHANGED_POINT) changed++
     return changed / frame.length < minChangedFraction
   }
 
   function next(frame: Frame, isPreview: boolean): PageGateState {
     const moved = movement(frame, state.before, brightening(frame, state.before, exposureTolerance))
     state.before = frame
+    state.calm = moved < threshold ? state.calm + 1 : 0
     if (!state.empty) {
-      state.still = moved < threshold ? state.still + 1 : 0
-      if (state.still < stableFrames) return 'calibrating'
-      Object.assign(state, { empty: frame, still: 0 })
+      if (isPreview || state.calm < stableFrames) return 'calibrating'
+      state.empty = frame
       return 'empty'
     }
     if (isEmpty(frame, state.empty)) {
       state.still = 0
-      if (++state.clear >= clearFrames) state.isArmed = true
-      return state.isArmed ? 'empty' : 'clearing'
+      if (++state.clear >= clearFrames) state.waits = undefined
+      return state.waits ? 'clearing' : 'empty'
     }
     state.clear = 0
     if (isPreview) return 'preview'
-    if (!state.isArmed) return 'remove'
+    if (state.waits) return state.waits
     if (moved >= motionResetThreshold) {
       state.still = 0
       return 'moving'
     }
     state.still = moved < threshold ? state.still + 1 : Math.max(0, state.still - 1)
     if (state.still < stableFrames) return 'stabilizing'
-    Object.assign(state, { isArmed: false, still: 0 })
+    Object.assign(state, { waits: 'remove', still: 0 })
     return 'ready'
   }
+
+  const wait = (waits: typeof state.waits) => Object.assign(state, { waits, still: 0, clear: 0 })
 
   return {
     /** Forgets the empty stand too. */
     reset(): void {
       state = { ...initial }
     },
-    /** Somebody has photographed what lies there: the next photo is due only once it was taken away. */
-    hold(): void {
-      Object.assign(state, { isArmed: false, still: 0, clear: 0 })
+    knowsStand: () => state.empty !== undefined,
+    /** What lies there now is the empty stand; where something moves, what lies there once it is still. */
+    learn(): void {
+      const { before, calm } = state
+      state = { ...initial, before, empty: calm >= stableFrames ? before : undefined }
     },
-    /** With `preview` the stand is learnt and watched, but nothing is due. */
+    /** Somebody has photographed what lies there: the next photo is due only once it was taken away. */
+    hold: () => void wait('remove'),
+    /** What lies there was not seen coming, or was laid there for somebody else: it has to be taken away too. */
+    distrust: () => void wait('unclear'),
+    /** The photo has not become one: what lies there is due again. */
+    again: () => void wait(undefined),
+    /** With `preview` the stand is watched, but nothing is due. */
     sample(frame: Frame, { preview = false } = {}): { capture: boolean; state: PageGateState } {
       const now = next(frame, preview)
       return { capture: now === 'ready', state: now }

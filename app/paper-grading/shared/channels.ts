@@ -92,8 +92,8 @@ export interface GradingRequests {
   finish: (wanted: { sessionId: string; save: boolean }) => PaperCollectionProgress
   progress: () => PaperCollectionProgress
 
-  /** Whose code it is. */
-  identify: (wanted: { qrData: string }) => PaperGradingStudent
+  /** Whose code it is; null for one that speaks of no pupil, such as a publisher's. */
+  identify: (wanted: { qrData: string }) => PaperGradingStudent | null
   /** Who a model takes the pupil for; a teacher has to say so too. */
   recognize: (wanted: { image: string; model: string }) => {
     recognizedIdentity: RecognizedIdentity

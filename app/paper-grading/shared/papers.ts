@@ -171,6 +171,9 @@ export interface PaperRow {
 export const recordName = ({ student, paperNumber }: Pick<PaperRow, 'student' | 'paperNumber'>): string =>
   student?.name ?? `第 ${paperNumber ?? ''} 份作业`
 
+/** Said of a code that is no pupil's here. */
+export const NOBODYS_CODE = '二维码未匹配本班有效学生码'
+
 /** Stands for papers without a subject. */
 export const UNCATEGORIZED = '__uncategorized__'
 

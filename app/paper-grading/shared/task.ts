@@ -1,6 +1,7 @@
 import { between, fields, first, firstPresent, firstText, isFields, list, number, text } from '../../desktop/shared/read'
+import { isReceiptCode } from '../../homework/shared/receipt-code'
 import { plain } from '../../questions/shared/pushed-question'
-import type { PaperGradingStudent, PaperGradingTask } from './papers'
+import { NOBODYS_CODE, type PaperGradingStudent, type PaperGradingTask } from './papers'
 
 /** A text as it is kept: trimmed, and no longer than that. */
 export const clip = (value: unknown, longest: number): string => text(value).slice(0, longest)
@@ -53,13 +54,16 @@ export const normalizeStudent = (row: unknown): PaperGradingStudent => ({
 
 const CODES = ['qr_payload', 'code_value', 'short_code', 'barcode_value', 'code', 'shortCode']
 
-/** Whose code it is, or why nobody can be found by it. `codes` are the school's rows of the class. */
+/**
+ * Whose code it is, or why nobody can be found by it. `codes` are the school's rows of the class. `isStranger`: it speaks of no
+ * pupil at all, as those that publishers print in their workbooks.
+ */
 export function resolveCode(
   raw: unknown,
   students: readonly PaperGradingStudent[],
   codes: readonly unknown[],
   { classId, schoolId }: { classId: string; schoolId: string },
-): { student: PaperGradingStudent } | { refusal: string } {
+): { student: PaperGradingStudent } | { refusal: string; isStranger?: boolean } {
   const scanned = clip(raw, 4096)
   if (!scanned) return { refusal: '请扫描本班学生二维码' }
   const said = recordIn(scanned)
@@ -80,10 +84,13 @@ export function resolveCode(
   found.delete('')
   const [id] = found
   if (found.size > 1) return { refusal: '二维码对应多名学生，请核对作业码' }
-  if (!id) return { refusal: '二维码未匹配本班有效学生码' }
+  const itsStudent = firstText(said, 'studentId', 'student_id')
+  if (!id) {
+    const isPupils = !!itsClass || !!itsSchool || !!itsStudent || [scanned, code].some(isReceiptCode) || codes.some(matches)
+    return { refusal: NOBODYS_CODE, isStranger: !isPupils }
+  }
   const student = students.find((each) => each.id === id)
   if (!student) return { refusal: '二维码学生不在当前班级名单中' }
-  const itsStudent = firstText(said, 'studentId', 'student_id')
   return itsStudent && itsStudent !== id ? { refusal: '二维码学生信息不一致' } : { student }
 }
 

@@ -8,9 +8,9 @@ import type { GradingOpening, GradingPanel, PaperGradingHostState, PresentationA
 import { archiveFilters, archiveView, clearArchive, loadArchive } from './archive-view'
 import { bridge, call, currentScope, enterScope } from './bridge'
 import { captureButtons, captureView, dialogs } from './capture-view'
-import { forgetResult, pauseCapture, submit, takeProgress, updateProgress, whenTaskIsNew } from './collection'
-import { camera, maybePreview, rememberCamera, startEye } from './eye'
-import { AT_REST, draw, drawWith, isCapturing, isShown, notice, page, recallChoices, recallModel, safe, session } from './state'
+import { forgetResult, pauseCapture, send, takeProgress, updateProgress, whenTaskIsNew } from './collection'
+import { camera, forgetPupils, maybePreview, rememberCamera, startEye } from './eye'
+import { AT_REST, draw, drawWith, isCapturing, isShown, notice, noWord, page, recallChoices, recallModel, safe, session } from './state'
 import { closeQuestion } from './task-panel'
 
 const LOOK_EVERY_MS = 800
@@ -69,8 +69,11 @@ function forgetClass(): void {
     models: [],
     model: '',
     modelsState: 'loading',
+    pauseHint: '',
+    word: noWord(),
+    typedCode: '',
   })
-  page.identity = { qrData: '', student: null, studentId: '', isConfirmed: false }
+  forgetPupils()
   draw()
 }
 
@@ -230,7 +233,7 @@ drawWith(() => {
 })
 
 findTypesetterBy(bridge.typesetter)
-startEye({ take: async (shot) => void (await submit(shot)), pause: pauseCapture })
+startEye({ send, pause: pauseCapture })
 whenTaskIsNew(refresh)
 bridge.onStateChanged(({ kind }) => {
   if (kind === 'auth') forgetClass()

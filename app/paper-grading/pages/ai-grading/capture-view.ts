@@ -8,8 +8,9 @@ import { zoomPaper } from '../../kit/paper-marks-view'
 import { type CollectionEntry, type CollectionMethod, REVIEWED } from '../../shared/collection'
 import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
-import { begin, finish, isAiNow, moveSeat, pauseCapture, shootByHand, suggestStudent, updateProgress, upload } from './collection'
-import { camera, chosenCamera, learnStandAnew, match, maybePreview, rememberCamera } from './eye'
+import { begin, finish, isAiNow, matchTyped, moveSeat, pauseCapture, suggestStudent, updateProgress, upload } from './collection'
+import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera, shootByHand } from './eye'
+import { isSaid } from './photo'
 import { type RosterCell, roster } from './roster'
 import {
   draw,
@@ -19,6 +20,7 @@ import {
   modelValue,
   modeNow,
   notice,
+  noWord,
   page,
   type RosterFilter,
   rememberChoices,
@@ -98,7 +100,11 @@ function stage(): TemplateResult {
 function methodLine(): string {
   const method = methodNow()
   if (method === 'paper') return '按份自动拍照 · 作业放稳后自动拍摄'
-  if (method === 'qr') return '二维码自动匹配 · 学生可不按顺序'
+  if (method === 'qr') {
+    const { word, context } = page
+    const student = isSaid(word) && context?.students.find(({ id }) => id === word.studentId)
+    return student ? `下一张手动拍的照片归入 ${student.name}` : '二维码自动匹配 · 学生可不按顺序'
+  }
   if (!isOpen()) return '按座号收取 · 启动前清空展台'
   const next = page.progress?.collection?.nextStudent
   return `按座号收取 · ${next ? `${next.seatNumber}号 ${next.name}` : '已到名单末尾'}`
@@ -113,7 +119,7 @@ function uploadLine(): string {
 function scanWords(): typeof page.scan {
   const status = session()?.status
   if (status === 'closing') return { title: '正在完成剩余批改', hint: '批改完后自动保存到批改记录' }
-  return status === 'paused' ? { ...page.scan, hint: '已暂停，继续收取后再放作业' } : page.scan
+  return status === 'paused' ? { ...page.scan, hint: page.pauseHint || '已暂停，继续收取后再放作业' } : page.scan
 }
 
 const scanLine = (isQuestionAwaited: boolean) => html`<section class="scan" role="status">
@@ -141,7 +147,7 @@ async function showMarks(id: string): Promise<void> {
 
 async function keep(id: string): Promise<void> {
   const paper = await call('save-record', { id })
-  page.result = paper
+  if (page.result?.id === id) page.result = paper
   notice(`已保存 ${recordName(paper)} 的记录。`, 'success')
   await updateProgress()
 }
@@ -194,9 +200,10 @@ function pupilCell(student: PaperGradingStudent, entry: CollectionEntry | undefi
   }
 }
 
+/** Only codes leave room for a teacher's word: in the order of the seats it is somebody's turn. */
 function chooseStudent({ id }: PaperGradingStudent): void {
-  if (methodNow() === 'paper') return
-  page.identity = { ...page.identity, studentId: id, isConfirmed: false }
+  if (methodNow() !== 'qr') return
+  page.word = { ...noWord(), studentId: id }
   openSettings()
 }
 
@@ -384,7 +391,7 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
       </select>
     </label>
     ${methodNow() === 'seat' ? seatSettings() : nothing}
-    ${methodNow() === 'paper' ? nothing : identitySettings()}
+    ${methodNow() === 'qr' ? identitySettings() : nothing}
     <div class="buttons">
       <button class="button quiet" @click=${() => {
         learnStandAnew()
@@ -412,26 +419,28 @@ const seatSettings = () => html`<label class="field"><span>起始学生</span>
   <p class="faint">先清空展台。学生按屏幕上的姓名提示依次放作业。</p>`
 
 function identitySettings(): TemplateResult {
-  const { studentId, isConfirmed, qrData } = page.identity
-  const change = (news: Partial<typeof page.identity>) => {
-    page.identity = { ...page.identity, ...news }
+  const { word, typedCode } = page
+  const change = (news: Partial<typeof word>) => {
+    page.word = { ...word, ...news }
     draw()
   }
   return html`<fieldset class="identity">
     <legend>无二维码时手动确认学生</legend>
     <label class="field"><span>归属学生</span>
-      <select class="input" @change=${(event: Event) => change({ studentId: valueIn(event), isConfirmed: false, qrData: '', student: null })}>
-        <option value="" .selected=${live(!studentId)}>请选择学生</option>
-        ${page.context?.students.map(({ id, name, seatNumber }) => html`<option value=${id} .selected=${live(id === studentId)}>${seatNumber ? `${seatNumber} · ` : ''}${name}</option>`)}
+      <select class="input" @change=${(event: Event) => change({ ...noWord(), studentId: valueIn(event) })}>
+        <option value="" .selected=${live(!word.studentId)}>请选择学生</option>
+        ${page.context?.students.map(({ id, name, seatNumber }) => html`<option value=${id} .selected=${live(id === word.studentId)}>${seatNumber ? `${seatNumber} · ` : ''}${name}</option>`)}
       </select>
     </label>
-    <label class="check"><input type="checkbox" .checked=${live(isConfirmed)} @change=${() => change({ isConfirmed: !isConfirmed })} />我已核对学生身份</label>
+    <label class="check"><input type="checkbox" .checked=${live(word.isConfirmed)} @change=${() => change({ isConfirmed: !word.isConfirmed })} />我已核对学生身份</label>
     <form class="bar" @submit=${(event: SubmitEvent) => {
       event.preventDefault()
-      const code = String(new FormData(event.target as HTMLFormElement).get('code') ?? '').trim()
-      safe(() => match(code))
+      safe(matchTyped)
     }}>
-      <input class="input" name="code" aria-label="作业码" placeholder="现有作业码或二维码内容" .defaultValue=${qrData} />
+      <input class="input" aria-label="作业码" placeholder="现有作业码或二维码内容" .value=${live(typedCode)}
+        @input=${(event: Event) => {
+          page.typedCode = valueIn(event)
+        }} />
       <button class="button soft">匹配作业码</button>
     </form>
     ${isAiNow() ? html`<button class="button soft" @click=${() => safe(suggestStudent)}>AI辅助识别身份</button>` : nothing}

@@ -1,29 +1,38 @@
 import { refuse } from '../../../desktop/shared/outcome'
-import { surface } from '../../../page-kit/redraw'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import type { Capture } from '../../shared/channels'
 import type { PaperCollectionProgress } from '../../shared/collection'
-import { type PaperRecord, recordName } from '../../shared/papers'
+import { NOBODYS_CODE, recordName } from '../../shared/papers'
 import { call, currentScope } from './bridge'
 import {
-  allowRetake,
+  askForEmptyStand,
   beginCollection,
   camera,
   chosenCamera,
-  encode,
-  match,
+  isRecognized,
   noteTaken,
   pauseLooking,
-  readCode,
-  type Shot,
-  shoot,
+  photographNow,
+  turnChanged,
 } from './eye'
-import { AT_REST, draw, isCapturing, isShown, methodNow, modelValue, modeNow, notice, page, rememberChoices, session } from './state'
+import { blankPhoto, encode, identify, onePhoto, ownerBy, ownerOn, type Photo, whenSent } from './photo'
+import {
+  AT_REST,
+  draw,
+  isCapturing,
+  isShown,
+  methodNow,
+  modelValue,
+  modeNow,
+  notice,
+  noWord,
+  page,
+  rememberChoices,
+  session,
+} from './state'
 
 const MOST_BYTES = 9 * 2 ** 20
 const LONGEST_SIDE = 1600
 
-let sending: Promise<unknown> = Promise.resolve()
 let lastResult = ''
 /** Read the class's question again: the main process has set one. */
 let readContext: () => Promise<void> = async () => {}
@@ -63,9 +72,12 @@ export function takeProgress(progress: PaperCollectionProgress): void {
 }
 
 export async function updateProgress(): Promise<void> {
-  const scope = currentScope()
+  const [scope, before] = [currentScope(), page.progress]
   const progress = await call('progress')
-  if (currentScope() === scope && progress.classId === page.context?.classId) takeProgress(progress)
+  if (currentScope() !== scope || progress.classId !== page.context?.classId) return
+  // Whoever asked later may have been answered sooner, and it is another pupil's turn by now.
+  if (page.progress !== before) return updateProgress()
+  takeProgress(progress)
 }
 
 /** One action at a time; what is pressed meanwhile was pressed twice. */
@@ -95,6 +107,7 @@ export const begin = (withCamera = true) =>
     const isResumed = session()?.status === 'paused'
     const model = isResumed || page.mode === 'teacher' ? page.model : chosenModel()
     if (!isResumed && page.mode === 'ai' && !model) refuse('请先选择图片模型')
+    if (withCamera && !isResumed) askForEmptyStand()
     if (withCamera && !(await openCamera())) return
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
@@ -114,36 +127,20 @@ export const begin = (withCamera = true) =>
   })
 
 /** Brings a photo to the disk, under the name of its pupil. */
-export async function submit({ image, print }: Shot, { isManual = false } = {}): Promise<PaperRecord | undefined> {
-  if (page.isSending) return undefined
-  const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')
+export async function send({ image, print, sessionId, owner }: Photo): Promise<void> {
   const scope = currentScope()
-  page.isSending = true
-  draw()
-  try {
-    const capture: Capture & { sessionId: string } = { image, sessionId, classId: page.context?.classId }
-    const { qrData, studentId, isConfirmed } = page.identity
-    const next = page.progress?.collection?.nextStudent
-    if (methodNow() === 'seat') Object.assign(capture, { qrData: '', studentId: next?.id, identityConfirmed: true })
-    if (methodNow() === 'qr') Object.assign(capture, { qrData, studentId, identityConfirmed: isConfirmed })
-    const request = call('enqueue', capture)
-    sending = request.catch(() => {})
-    const paper = await request
-    if (currentScope() !== scope) return undefined
-    noteTaken(paper.student, print, isManual && methodNow() === 'paper')
-    // The next paper may be somebody else's.
-    page.identity = { ...page.identity, studentId: '', isConfirmed: false }
-    if (!paper.reused) page.newest = paper.student?.id ?? ''
-    await updateProgress()
-    const name = recordName(paper)
-    page.scan = paper.reused
-      ? { title: `${name} · 已拍过`, hint: '这份作业已拍过，请换下一份' }
-      : { title: `${name} · 已拍照`, hint: `${name} 已收取 ✓，请取走作业` }
-    return paper
-  } finally {
-    page.isSending = false
-    draw()
-  }
+  const paper = await call('enqueue', { image, sessionId, classId: page.context?.classId, ...owner })
+  if (currentScope() !== scope) return
+  noteTaken(paper.student, print)
+  // The next paper may be somebody else's.
+  page.word = noWord()
+  if (!paper.reused) page.newest = paper.student?.id ?? ''
+  const name = recordName(paper)
+  page.scan = paper.reused
+    ? { title: `${name} · 已拍过`, hint: '这份作业已拍过，请换下一份' }
+    : { title: `${name} · 已拍照`, hint: `${name} 已收取 ✓，请取走作业` }
+  // It is safe, whatever becomes of the news of it.
+  await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
 }
 
 export async function pauseCapture(): Promise<void> {
@@ -155,7 +152,7 @@ export async function pauseCapture(): Promise<void> {
 export const finish = () =>
   act(async () => {
     camera.stop()
-    await sending
+    await whenSent()
     takeProgress(await call('finish', { save: true, sessionId: session()?.id ?? '' }))
     page.scan = AT_REST
   })
@@ -165,45 +162,53 @@ export const moveSeat = (action: 'skip' | 'retake') =>
     ? Promise.resolve()
     : act(async () => {
         takeProgress(await call('seat-action', { action, sessionId: session()?.id ?? '' }))
-        allowRetake(action === 'retake')
+        turnChanged({ isRetaken: action === 'retake' })
       })
 
-export const shootByHand = async () => void (await submit(await shoot(), { isManual: true }))
-
-/** A photo that was taken elsewhere. */
+/** A photo that was taken elsewhere. What lies under the camera has nothing to do with it. */
 export async function upload(file: File): Promise<void> {
+  const { word } = page
   if (file.size > MOST_BYTES) refuse('请选择9MB以内图片')
   const bitmap = await createImageBitmap(file).catch(() => refuse('图片无法读取'))
   const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
-  const { canvas, context } = surface({ width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) })
+  const { canvas, context } = blankPhoto({ width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) })
   // What is transparent would become black.
   context.fillStyle = '#fff'
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
   if (!isCapturing()) await begin(false)
+  const { id: sessionId = '' } = session() ?? {}
   if (!isCapturing()) return
-  if (page.isSending) refuse('正在保存上一份，请稍候')
-  const next = page.progress?.collection?.nextStudent
-  if (methodNow() !== 'paper') {
-    page.identity = { ...page.identity, qrData: '', student: null }
-    const code = await readCode(canvas)
-    const student = code ? await match(code) : null
-    if (methodNow() === 'seat' && student && student.id !== next?.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
-  }
-  await submit({ image: await encode(canvas) })
+  const [method, next] = [methodNow(), page.progress?.collection?.nextStudent]
+  await onePhoto(async () => {
+    const owned = method === 'paper' ? undefined : await ownerOn(canvas)
+    if (method === 'seat' && owned && owned.student.id !== next?.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
+    const turn = { qrData: '', studentId: next?.id, identityConfirmed: true }
+    await send({ image: await encode(canvas), sessionId, owner: { paper: {}, seat: turn, qr: ownerBy(owned, word) }[method] })
+    if (method === 'seat') turnChanged()
+  })
+}
+
+/** A code that somebody has typed names the next photo that is taken by hand. */
+export async function matchTyped(): Promise<void> {
+  const { word: before, typedCode } = page
+  const student = (await identify(typedCode.trim())) ?? refuse(NOBODYS_CODE)
+  if (page.word !== before) refuse('作业已换，请重新匹配作业码')
+  page.word = { code: typedCode.trim(), studentId: student.id, isConfirmed: false }
+  page.typedCode = ''
+  notice(`已识别：${student.name}，下一张手动拍的照片归入其名下。`, 'success')
 }
 
 /** Has a model read whose paper lies there. A teacher still has to agree. */
 export async function suggestStudent(): Promise<void> {
   const model = chosenModel()
-  const stream = page.camera?.stream
-  const { image } = await shoot()
+  const { word: before } = page
+  const image = await encode(photographNow())
   const { candidate } = await call('recognize', { image, model })
-  if (page.camera?.stream !== stream || page.identity.student) return
-  page.identity = { qrData: '', student: null, studentId: candidate?.id ?? '', isConfirmed: false }
+  if (page.word !== before || isRecognized()) return
+  page.word = { ...noWord(), studentId: candidate?.id ?? '' }
   notice(candidate ? `像是${candidate.name}的作业，请核对后勾选。` : '没有认出是谁的作业，请手动选择。', candidate ? 'success' : 'error')
-  draw()
 }
 
 export const isAiNow = () => modeNow() === 'ai'

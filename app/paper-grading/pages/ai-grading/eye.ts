@@ -1,37 +1,49 @@
-import { refuse } from '../../../desktop/shared/outcome'
-import { type Camera, createCamera } from '../../../media/kit/camera'
+import { Refusal, refuse, textForPeople } from '../../../desktop/shared/outcome'
+import { type Camera, type CameraState, createCamera } from '../../../media/kit/camera'
 import { normalizeCameraPreference } from '../../../media/shared/camera-preference'
 import { surface } from '../../../page-kit/redraw'
-import { createCaptureGate, createPageCaptureGate, fingerprint, movement, similarFingerprint } from '../../shared/capture-gates'
-import type { PaperGradingStudent } from '../../shared/papers'
-import { bridge, call, currentScope } from './bridge'
-import { createCodeFinder } from './code-finder'
+import {
+  createCaptureGate,
+  createPageCaptureGate,
+  fingerprint,
+  movement,
+  type PageGateState,
+  similarFingerprint,
+} from '../../shared/capture-gates'
+import { NOBODYS_CODE, type PaperGradingStudent } from '../../shared/papers'
+import { bridge } from './bridge'
 import { createGlance, type Glance } from './glance'
-import { draw, isCapturing, isShown, methodNow, page, safe, session } from './state'
+import { blankPhoto, encode, forgetStrangers, identify, isSaid, onePhoto, ownerBy, ownerOn, type Photo, readCode } from './photo'
+import { draw, isCapturing, isShown, methodNow, noWord, page, safe, session } from './state'
 
 // The document camera, and what it sees: each paper that lies still is photographed by itself.
 
 const LOOK_MS = 300
 const WIDEST = 1600
-const QUALITY = 0.88
 const AFTER_FAILURE_MS = 2000
 /** In grey levels. Light alone changes more. */
 const SAME_PICTURE = 1
+/** From there on something has moved, and another sheet may have come. */
+const MOVED = 3
+/** As long as nobody looked, one may have come too. */
+const UNSEEN_MS = 2000
 /** The camera may have found its focus since. */
 const SEARCH_AGAIN_MS = 1500
+/** The school may have been away. */
+const ASK_AGAIN_MS = 8000
+/** Known codes are found sooner, and need not wait for the next look. */
+const AT_ONCE_MS = 150
 const SMALL = { width: 48, height: 36 }
 const PAPER = { width: 64, height: 48 }
 
-export interface Shot {
-  image: string
-  /** By which the same paper is known again. */
-  print?: Uint8Array
-}
-
 export interface EyeNeeds {
-  take(shot: Shot): Promise<void>
+  /** Brings a photo to the disk. */
+  send(photo: Photo): Promise<void>
   pause(): Promise<void>
 }
+
+/** It is not certain whose paper lies there: nobody photographs it by itself any more. */
+class Doubt extends Refusal {}
 
 const codeGate = createCaptureGate()
 const seatGate = createPageCaptureGate()
@@ -39,13 +51,16 @@ const paperGate = createPageCaptureGate({
   ...{ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10 },
   ...{ exposureTolerance: 4, minChange: 7, minChangedFraction: 0.025 },
 })
-const findCode = createCodeFinder()
-/** Codes that are no pupil's here. */
-const strangers = new Set<string>()
+const standGates = [seatGate, paperGate]
 
 let needs: EyeNeeds
 let remembered = ''
-let lastCode = ''
+/** The camera whose empty stand is known. */
+let standCamera: string | undefined
+/** What the stand looked like last. */
+let standState: PageGateState | undefined
+/** Somebody has read that it is to be cleared. */
+let isAsked = false
 let lastSeatPrint: Uint8Array | undefined
 let isRetake = false
 /** Of each pupil, the photo that was taken last in this collection. */
@@ -65,7 +80,9 @@ export const camera: Camera = createCamera({
       timer = isOn ? setInterval(() => void look(), LOOK_MS) : undefined
       glance?.close()
       glance = isOn && state.stream ? createGlance(state.stream) : undefined
-      forgetStand()
+      forgetSheet()
+      standState = undefined
+      if (isOn) knowStandAgain(state)
     }
     draw()
   },
@@ -90,63 +107,86 @@ export function maybePreview(): void {
   if (isWanted && session()?.status !== 'closing') void camera.start()
 }
 
-/** What lies there now is the next thing that the gates see. */
-export function forgetStand(): void {
-  codeGate.reset()
-  seatGate.reset()
-  paperGate.reset()
-  lastCode = ''
-  searched = undefined
-  page.identity = { ...page.identity, qrData: '', student: null }
+// ---- The empty stand
+
+/** The same camera still knows it. What lies there now has come while nobody looked. */
+function knowStandAgain({ stream, devices, selectedDeviceId }: CameraState): void {
+  const id = stream?.getVideoTracks()[0]?.getSettings().deviceId
+  const now = devices.some(({ deviceId }) => deviceId === id) ? id : selectedDeviceId
+  for (const gate of standGates) {
+    if (now === standCamera) gate.distrust()
+    else gate.reset()
+  }
+  standCamera = now
+}
+
+export function learnStandAnew(): void {
+  for (const gate of standGates) gate.reset()
+  lastSeatPrint = undefined
+}
+
+/** A sheet that was forgotten there would be taken for the stand. Whoever starts again knows better. */
+export function askForEmptyStand(): void {
+  const isCovered = standState === 'preview' && methodNow() !== 'qr'
+  const mustAsk = isCovered && !isAsked
+  isAsked = mustAsk
+  if (mustAsk) refuse('展台上好像还有作业，请先清空展台，再点击启动')
 }
 
 /**
- * A new collection: papers of the last one mean nothing. One that goes on knows its empty stand: a paper that lies there by
- * now would be taken for it, and the stand without it for the next pupil's paper.
+ * A new collection learns the stand from what lies there at the press, and papers of the last one mean nothing. One that goes
+ * on knows both.
  */
 export function beginCollection(isNew: boolean): void {
   codeGate.reset()
+  page.pauseHint = ''
+  for (const gate of standGates) if (isNew || !gate.knowsStand()) gate.learn()
   if (!isNew) return
-  seatGate.reset()
   prints.clear()
-  strangers.clear()
+  forgetStrangers()
   lastSeatPrint = undefined
   isRetake = false
 }
 export const pauseLooking = () => codeGate.reset()
-export function allowRetake(isAllowed: boolean): void {
-  isRetake = isAllowed
+
+/** It is another pupil's turn: what lies there was laid down for somebody else. */
+export function turnChanged({ isRetaken = false } = {}): void {
+  isRetake = isRetaken
+  seatGate.distrust()
 }
-export function learnStandAnew(): void {
-  seatGate.reset()
-  paperGate.reset()
-  lastSeatPrint = undefined
+
+/** Another class may be there: its pupils have codes of their own. */
+export function forgetPupils(): void {
+  forgetSheet()
+  forgetStrangers()
 }
 
 /** Once a photo is safe. */
-export function noteTaken(student: PaperGradingStudent | null, print: Uint8Array | undefined, isManual: boolean): void {
+export function noteTaken(student: PaperGradingStudent | null, print: Uint8Array | undefined): void {
   if (print && student) {
     prints.set(student.id, print)
     lastSeatPrint = print
   }
   isRetake = false
-  if (isManual) paperGate.hold()
 }
+
+// ---- Pictures
 
 function video(): HTMLVideoElement | null {
   const shown = document.querySelector<HTMLVideoElement>('.camera-picture')
   return shown && shown.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && shown.videoWidth > 0 ? shown : null
 }
 
-const photoSurface = surface({ width: 1, height: 1 }, { willReadFrequently: true })
+/** Only to look for codes: a photo that is kept has pixels of its own. */
+const lookSurface = blankPhoto({ width: 1, height: 1 })
 const smallSurface = surface(PAPER, { willReadFrequently: true })
 
-function photograph(shown: HTMLVideoElement): OffscreenCanvas {
-  const { canvas, context } = photoSurface
+function photograph(shown: HTMLVideoElement, reused?: typeof lookSurface): OffscreenCanvas {
   const scale = Math.min(1, WIDEST / shown.videoWidth)
-  const [width, height] = [Math.round(shown.videoWidth * scale), Math.round(shown.videoHeight * scale)]
-  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
-  context.drawImage(shown, 0, 0, width, height)
+  const size = { width: Math.round(shown.videoWidth * scale), height: Math.round(shown.videoHeight * scale) }
+  const { canvas, context } = reused ?? blankPhoto(size)
+  if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size)
+  context.drawImage(shown, 0, 0, size.width, size.height)
   return canvas
 }
 
@@ -160,44 +200,20 @@ function greys(picture: CanvasImageSource, { width, height }: typeof SMALL): Uin
   )
 }
 
-export async function encode(canvas: OffscreenCanvas): Promise<string> {
-  const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY })
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(reader.result as string)
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
-}
-
 /** The picture as it is now. */
-export async function shoot(): Promise<Shot> {
-  const shown = video() ?? refuse('摄像头尚未准备好')
-  const photo = photograph(shown)
-  return { image: await encode(photo), print: fingerprint(greys(photo, SMALL)) }
-}
+export const photographNow = () => photograph(video() ?? refuse('摄像头尚未准备好'))
+export const isRecognized = () => !!sheet?.student
 
-/** Whose code it is; nothing where the camera has closed meanwhile. */
-export async function match(raw: string): Promise<PaperGradingStudent | null> {
-  const [stream, scope] = [page.camera?.stream, currentScope()]
-  const student = await call('identify', { qrData: raw }).catch((error) => {
-    strangers.add(raw)
-    searched = undefined
-    throw error
-  })
-  if (page.camera?.stream !== stream || currentScope() !== scope) return null
-  page.identity = { qrData: raw, student, studentId: student.id, isConfirmed: false }
-  say(`已识别：${student.name}${student.seatNumber ? ` · ${student.seatNumber}号` : ''}`)
-  return student
-}
-
-export const readCode = (photo: OffscreenCanvas) => findCode(photo, strangers)
+/** Enough to see whether anything moves. */
+const glimpse = async (shown: HTMLVideoElement, size: typeof SMALL) => (await glance?.look(size)) ?? greys(shown, size)
 
 function say(title: string, hint = page.scan.hint): void {
   if (page.scan.title === title && page.scan.hint === hint) return
   page.scan = { title, hint }
   draw()
 }
+
+// ---- Looking
 
 async function look(): Promise<void> {
   const shown = video()
@@ -207,8 +223,8 @@ async function look(): Promise<void> {
   try {
     const method = methodNow()
     if (method === 'paper') await lookForPaper(shown)
-    else if (isCapturing()) await (method === 'seat' ? lookForSeat(shown) : lookForCode(shown))
-    else if (isFree() && method === 'seat') say('按座号依次收取', '先清空展台，再点击启动')
+    else if (method === 'seat') await lookForSeat(shown)
+    else if (isCapturing()) await lookForCode(shown)
     else if (isFree()) say('二维码自动匹配', '点击启动后放作业')
   } catch (error) {
     safe(() => {
@@ -221,111 +237,218 @@ async function look(): Promise<void> {
 
 /** Nothing is being collected, not even paused. */
 const isFree = () => !session() || session()?.status === 'finished'
+const nextStudent = () => page.progress?.collection?.nextStudent
 
-/** Enough to see whether anything moves. */
-const glimpse = async (shown: HTMLVideoElement, size: typeof SMALL) => (await glance?.look(size)) ?? greys(shown, size)
-
+const READY_HINT = '空展台已就绪，点击启动后放作业'
 const PAPER_HINTS: Readonly<Record<string, string>> = {
   calibrating: '请保持空展台，正在标定背景',
   empty: '请放上作业',
   clearing: '展台留空片刻，等待下一份',
   remove: '本份已拍，请先取走作业',
+  unclear: '请先清空展台，再放下一份作业',
   moving: '画面晃动较大，稍稳后自动拍照',
 }
 
 async function lookForPaper(shown: HTMLVideoElement): Promise<void> {
-  const { capture, state } = paperGate.sample(await glimpse(shown, PAPER), { preview: !isCapturing() })
+  const frame = await glimpse(shown, PAPER)
+  const { capture, state } = paperGate.sample(frame, { preview: !isCapturing() })
+  standState = state
   if (!isCapturing()) {
-    if (isFree()) say('按份自动拍照', state === 'empty' ? '空展台已就绪，点击启动后放作业' : '启动前请保持展台空置')
+    if (isFree()) say('按份自动拍照', state === 'empty' ? READY_HINT : '启动前请保持展台空置')
+    else askForStand(paperGate)
     return
   }
   const shots = page.progress?.stats?.shots ?? 0
   say(state === 'remove' ? `已拍 ${shots} 份作业` : `等待收取第 ${shots + 1} 份作业`, PAPER_HINTS[state] ?? '正在等待清晰画面')
-  if (capture) await take({ image: await encode(photograph(shown)) })
+  if (!capture) return
+  const photo = photograph(shown)
+  await take(paperGate, async (sessionId) => ({ image: await encode(photo), sessionId, owner: {} }))
 }
 
+const OTHER_SEAT = '二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。'
 const SEAT_HINTS: Readonly<Record<string, string>> = {
   ...PAPER_HINTS,
   empty: '请放上当前学生的作业',
   remove: '本份已拍，请取走后再放下一份',
+  unclear: '请取走后重新放好，或核对学生后手动补拍',
   moving: '请放稳，正在准备拍照',
 }
 
-/** Whose code lies there. Without one it is the paper of whom it is expected from. */
-async function ownerOf(photo: OffscreenCanvas, expected: PaperGradingStudent): Promise<PaperGradingStudent | null> {
-  for (let code = await readCode(photo); code && !strangers.has(code); code = await readCode(photo)) {
-    const student = await match(code).catch(() => undefined)
-    if (student !== undefined) return student
-  }
-  return expected
-}
-
 async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
-  const next = page.progress?.collection?.nextStudent
+  const frame = await glimpse(shown, SMALL)
+  const next = nextStudent()
+  const { capture, state } = seatGate.sample(frame, { preview: !isCapturing() || !next })
+  standState = state
+  if (!isCapturing()) {
+    if (isFree()) say('按座号依次收取', state === 'empty' ? READY_HINT : '先清空展台，再点击启动')
+    else askForStand(seatGate)
+    return
+  }
   if (!next) return say('已到名单末尾，可结束收取或重拍上一份', '')
-  const { capture, state } = seatGate.sample(await glimpse(shown, SMALL))
   say(`${next.seatNumber}号 ${next.name}`, SEAT_HINTS[state] ?? '请放稳，正在准备拍照')
   if (!capture) return
   const photo = photograph(shown)
-  const print = fingerprint(greys(photo, SMALL))
-  const image = await encode(photo)
-  const student = await ownerOf(photo, next)
-  if (!student) return
-  if (student.id !== next.id) return stop('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
-  if (!isRetake && similarFingerprint(print, lastSeatPrint))
-    return stop('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
-  await take({ image, print })
+  await take(seatGate, async (sessionId) => {
+    const print = fingerprint(greys(photo, SMALL))
+    const owned = await ownerOn(photo).catch((error) => {
+      throw new Doubt(`${textForPeople(error) || '二维码无法核对'}。已暂停，以免记到别人名下。`)
+    })
+    if (owned && owned.student.id !== next.id) throw new Doubt(OTHER_SEAT)
+    if (!owned && !isRetake && similarFingerprint(print, lastSeatPrint))
+      throw new Doubt('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
+    return { image: await encode(photo), print, sessionId, owner: turnOf(next) }
+  })
 }
 
+/** By the order of the seats. Once it is somebody else's turn, the main process takes no such photo. */
+const turnOf = ({ id }: PaperGradingStudent): Photo['owner'] => ({ qrData: '', studentId: id, identityConfirmed: true })
+
+/** After the client has ended, nobody knows the empty stand. */
+function askForStand(gate: typeof seatGate): void {
+  if (gate.knowsStand() || page.pauseHint) return
+  page.pauseHint = '已暂停，请先清空展台，再继续收取'
+  draw()
+}
+
+/**
+ * A sheet on the stand, from the moment at which its code was read until anything moves there. The next one is another object:
+ * what the school answers late finds the one for which it was asked.
+ */
+interface Sheet {
+  code: string
+  /** As it was seen last. */
+  grey: Uint8Array
+  seenAt: number
+  /** The picture in which its code was searched last, as small. */
+  picture: Uint8Array
+  student?: PaperGradingStudent
+  /** Why nobody knows whose it is. */
+  refusal?: string
+  askedAt: number
+}
+let sheet: Sheet | undefined
 /** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
 let searched: { grey: Uint8Array; at: number } | undefined
+let lastCode = ''
 
-async function codeIn(shown: HTMLVideoElement, grey: Uint8Array): Promise<string> {
-  const now = performance.now()
-  if (searched && movement(grey, searched.grey) < SAME_PICTURE && now - searched.at < SEARCH_AGAIN_MS) return lastCode
-  searched = { grey, at: now }
-  return readCode(photograph(shown))
+/** What lies there now is the next thing that is seen. */
+function forgetSheet(): void {
+  codeGate.reset()
+  sheet = searched = undefined
+  lastCode = ''
+}
+
+const isStill = ({ seenAt }: Sheet, now: Uint8Array, before: Uint8Array) =>
+  performance.now() - seenAt < UNSEEN_MS && movement(now, before) < MOVED
+
+async function ask(own: Sheet): Promise<void> {
+  own.askedAt = performance.now()
+  try {
+    own.student = (await identify(own.code)) ?? refuse(NOBODYS_CODE)
+    own.refusal = undefined
+  } catch (error) {
+    own.refusal = textForPeople(error) || '二维码无法核对'
+    // There may be another code beside a publisher's.
+    searched = undefined
+  }
 }
 
 async function lookForCode(shown: HTMLVideoElement): Promise<void> {
   const grey = await glimpse(shown, SMALL)
-  const code = await codeIn(shown, grey)
-  if (code !== lastCode) {
-    lastCode = code
-    page.identity = { ...page.identity, qrData: '', student: null }
-    if (code) {
-      try {
-        await match(code)
-      } catch (error) {
-        return say((error as Error).message, '请换一份，或在“更多设置”里手动确认学生')
-      }
+  const seenAt = performance.now()
+  if (sheet && !isStill(sheet, grey, sheet.grey)) sheet = undefined
+  if (sheet) Object.assign(sheet, { grey, seenAt })
+  if (!searched || movement(grey, searched.grey) >= SAME_PICTURE || seenAt - searched.at >= SEARCH_AGAIN_MS) {
+    searched = { grey, at: seenAt }
+    const photo = photograph(shown, lookSurface)
+    const picture = greys(photo, SMALL)
+    const code = await readCode(photo)
+    if (sheet) sheet.picture = picture
+    if (code && code !== sheet?.code) {
+      sheet = { code, grey, seenAt, picture, askedAt: 0 }
+      // What a teacher has said was said of another one.
+      if (code !== lastCode) page.word = noWord()
+      lastCode = code
     }
   }
-  if (!code) say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
-  const { student } = page.identity
-  if (!codeGate.sample(grey, student ? code : '') || !student) return
+  const own = sheet
+  if (!own) {
+    codeGate.sample(grey, '')
+    return say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
+  }
+  if (!own.student && (!own.askedAt || (own.refusal && seenAt - own.askedAt >= ASK_AGAIN_MS)))
+    await Promise.race([ask(own), new Promise((resolve) => setTimeout(resolve, AT_ONCE_MS))])
+  const { code, student, refusal } = own
+  const isDue = codeGate.sample(grey, student ? code : '')
+  if (!student) return say(refusal ?? '正在核对二维码…', refusal ? '请换一份，或在“更多设置”里手动确认学生' : '请稍等，作业先放稳')
+  const isKnown = page.progress?.stats?.students.some((entry) => entry.student?.id === student.id)
+  if (!isDue) {
+    if (!isKnown) say(`已识别：${student.name}${student.seatNumber ? ` · ${student.seatNumber}号` : ''}`, '请放稳，正在准备拍照')
+    return
+  }
   const photo = photograph(shown)
   const print = fingerprint(greys(photo, SMALL))
-  const isKnown = page.progress?.stats?.students.some((entry) => entry.student?.id === student.id)
   if (isKnown || similarFingerprint(print, prints.get(student.id)))
     return say(`${student.name} 已收取`, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')
-  await take({ image: await encode(photo), print })
+  // It may have been taken away since the look: the photo itself has to show whose it is.
+  if ((await readCode(photo)) !== code) return codeGate.again()
+  await take(codeGate, async (sessionId) => ({
+    ...{ image: await encode(photo), print, sessionId },
+    owner: ownerBy({ code, student }, noWord()),
+  }))
 }
 
-/** One failure must not come again at each look. */
-async function take(shot: Shot): Promise<void> {
+// ---- Taking photos
+
+/**
+ * Has a photo taken that is due. Where that fails, what lies there is due again, so that nobody takes it away as collected;
+ * but not where it could become somebody else's.
+ */
+async function take(gate: { again(): void; distrust?(): void }, photo: (sessionId: string) => Promise<Photo>): Promise<void> {
+  const { id = '' } = session() ?? {}
   // Somebody has paused or ended the collection since.
-  if (!isCapturing() || page.isActing) return
+  if (!isCapturing() || page.isActing || page.isSending) return gate.again()
+  const turn = nextStudent()?.id
   try {
-    await needs.take(shot)
+    await onePhoto(async () => needs.send(await photo(id)))
   } catch (error) {
     notBefore = performance.now() + AFTER_FAILURE_MS
     await needs.pause().catch(() => {})
+    const isCertain = !(error instanceof Doubt) && nextStudent()?.id === turn
+    if (isCertain || !gate.distrust) gate.again()
+    else gate.distrust()
+    if (session()?.status === 'paused')
+      page.pauseHint = isCertain ? '这份还没有收取，点“继续收取”后重新拍照' : '这份还没有收取，核对学生后继续'
+    draw()
     throw error
   }
 }
 
-async function stop(why: string): Promise<void> {
-  await needs.pause()
-  refuse(why)
+/** Somebody has pressed: no gate and no likeness is asked, but a code that can be read still says whose paper it is. */
+export async function shootByHand(): Promise<void> {
+  // It was pressed twice.
+  if (page.isSending || page.isActing) return
+  const photo = photographNow()
+  const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')
+  const print = fingerprint(greys(photo, SMALL))
+  const [method, next, word] = [methodNow(), nextStudent(), page.word]
+  const { code, student } = sheet && isStill(sheet, greys(photo, SMALL), sheet.picture) ? sheet : {}
+  await onePhoto(async () => {
+    const send = async (owner: Photo['owner']) => needs.send({ image: await encode(photo), print, sessionId, owner })
+    if (method === 'paper') {
+      await send({})
+      paperGate.hold()
+    } else if (method === 'seat') {
+      if (!next) refuse('已到名单末尾，可结束收取或重拍上一份')
+      // Where the school can't tell whose code it is, the one who presses does.
+      const owned = await ownerOn(photo).catch(() => undefined)
+      if (owned && owned.student.id !== next.id) refuse(OTHER_SEAT)
+      await send(turnOf(next))
+      seatGate.hold()
+    } else {
+      const owned = await ownerOn(photo).catch((error) => (isSaid(word) ? undefined : Promise.reject(error)))
+      // Not each picture of a code can be read, but nothing has moved since one was.
+      await send(ownerBy(owned ?? ((code && student && { code, student }) || undefined), word))
+    }
+  })
 }

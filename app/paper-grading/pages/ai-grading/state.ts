@@ -3,12 +3,22 @@ import { type Fields, fields, text, word } from '../../../desktop/shared/read'
 import type { CameraState } from '../../../media/kit/camera'
 import type { GradingPanel, PaperGradingHostState, PaperGradingModelOption } from '../../shared/channels'
 import type { CollectionMethod, PaperCollectionProgress } from '../../shared/collection'
-import type { GradingMode, PaperGradingContext, PaperGradingStudent, PaperRecord } from '../../shared/papers'
+import type { GradingMode, PaperGradingContext, PaperRecord } from '../../shared/papers'
 
 /** Before anything is collected. */
 export const AT_REST = { title: '准备开始收取', hint: '选择模式后点击启动' }
 
 export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
+
+/** What a teacher says of the next photo that somebody takes or uploads by hand. Each is another object. */
+export interface TeachersWord {
+  studentId: string
+  /** Made sure of. */
+  isConfirmed: boolean
+  /** Typed, and that pupil's. */
+  code: string
+}
+export const noWord = (): TeachersWord => ({ studentId: '', isConfirmed: false, code: '' })
 
 /** All that the page shows. Whoever changes it calls `draw`. */
 export const page = {
@@ -35,14 +45,17 @@ export const page = {
   /** A photo is on its way to the disk. */
   isSending: false,
   scan: AT_REST,
+  /** What is to be done before a paused collection goes on, where that is something special. */
+  pauseHint: '',
   notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
   filter: 'all' as RosterFilter,
   result: null as PaperRecord | null,
   /** Whose paper has just come. */
   newest: '',
 
-  /** Whose the paper is that lies there, as far as anybody knows. */
-  identity: { qrData: '', student: null as PaperGradingStudent | null, studentId: '', isConfirmed: false },
+  word: noWord(),
+  /** As somebody is typing it. */
+  typedCode: '',
 }
 
 let redraw = () => {}
