@@ -90,6 +90,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         ? '当前服务器尚未支持晚间考勤，请待服务器更新后重试'
         : undefined,
     send: sendCommit,
+    sessionOf: ({ attendanceDate, sessionType }) => `${attendanceDate}:${sessionType}`,
     windowOptions: ({ paused }) => ({ ...bounds(paused ? 'large' : 'compact'), resizable: paused, backgroundColor: '#ffffff' }),
     shown({ task }) {
       const { defaultOnTimeout, timeoutMinutes } = task.config

@@ -18,12 +18,15 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   clock,
   own,
   send,
+  sessionOf,
   full,
 }: {
   clock: Clock
   own: () => ClassRecord<Kept> | undefined
   /** The same commit may be sent more than once. */
   send: (commit: Commit) => Promise<SchoolAnswer>
+  /** The day and the session that a commit is of, as `2025-03-10:morning`. */
+  sessionOf: (commit: Commit) => string
   /** What is said when no more can wait. */
   full: string
 }) {
@@ -37,9 +40,8 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       await flushing
     }
     const record = own()
-    // Clocks are set back and forth: what lies in the future is long ago too.
-    if (!record || !(force || Math.abs(clock.now() - flushedAt) >= FLUSH_MS)) return
-    flushedAt = clock.now()
+    if (!record || !(force || clock.steadyNow() - flushedAt >= FLUSH_MS)) return
+    flushedAt = clock.steadyNow()
     flushing = sendPending(record, force).catch((error) => console.error('[confirmations]', error))
     await flushing
     flushing = undefined
@@ -48,7 +50,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   async function sendPending(record: ClassRecord<Kept>, force: boolean): Promise<void> {
     const { kept, file } = record
     for (const packet of [...kept.pending]) {
-      if (packet.blocked && !force) continue
+      if (packet.blocked && (!force || packet.replaced)) continue
       if (own() !== record) return
       const answer = await send(packet.payload)
       if (answer.success) {
@@ -61,7 +63,8 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
         Object.assign(packet, { error, blocked })
       }
       void file.save()
-      if (!answer.success) return
+      // What the school refuses concerns that one alone; without the school, the others wait in their order.
+      if (!answer.success && !packet.blocked) return
     }
   }
 
@@ -76,6 +79,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
     /** Stores a commit and sends it. */
     async add({ kept, file }: ClassRecord<Kept>, payload: Commit): Promise<Sent> {
       take(kept, payload.id)
+      for (const older of kept.pending) if (sessionOf(older.payload) === sessionOf(payload)) older.replaced = true
       kept.pending = [...kept.pending, { payload, createdAt: clock.now() }]
       const isStored = await file.save()
       await flush(true)

@@ -118,6 +118,7 @@ function openClass(context: TestContext) {
         dateOf: ({ date }) => date,
         previewContext: async () => undefined,
         send: (commit) => school.request({ method: 'POST', path: '/commit', body: commit }),
+        sessionOf: ({ id }) => id.replace(/-.*/, ''),
         windowOptions: () => ({}),
         shown() {},
         everySecond() {},
@@ -358,16 +359,31 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   const { pending } = room.confirmation.ownRecord().kept
   assert.deepEqual([pending[0]?.error, pending[0]?.blocked], ['名单已变化', true])
 
-  // It is behind the refused one, and goes with the next minute.
+  // The refused one holds up none behind it.
+  const waiting = () => room.confirmation.ownRecord().kept.pending.map(({ payload }) => payload.id)
   assert.equal(room.task()?.session, 'noon')
-  assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
-  const id = room.sent().at(-1)
-  assert.ok(id?.startsWith('morning'))
-  await room.pass(MINUTE + 1000)
-  assert.deepEqual(
-    room.confirmation.ownRecord().kept.pending.map(({ payload }) => payload.id),
-    ['morning-0'],
-  )
+  assert.equal((await room.confirm()).queued, false)
+  assert.deepEqual([room.sent().slice(-2), waiting()], [['morning-0', 'noon-1'], ['morning-0']])
+
+  // A teacher opens the morning's anew: nothing is to come over what the school has then.
+  await room.confirmation.open({
+    prepare: async ({ classId }) => ({ id: 'morning-9', classId, date: '2026-09-01', session: 'morning', preview: false }),
+  })
+  room.answerCommit((id) => (id === 'morning-0' ? { status: 409 } : offline()))
+  assert.equal((await room.confirm()).queued, true)
+  room.answerCommit(() => ({}))
+  await room.confirmation.flush(true)
+  assert.deepEqual([room.sent().slice(-2), waiting()], [['morning-9', 'morning-9'], ['morning-0']])
+})
+
+test('what a class has confirmed goes to the school in its order, and not at all while that is away', async (context) => {
+  const room = openClass(context)
+  room.answerCommit(offline)
+  await room.pass(MINUTE)
+  await room.confirm()
+  await room.pass(MINUTE)
+  await room.confirm()
+  assert.deepEqual([...new Set(room.sent())], ['morning-0'])
   room.answerCommit(() => ({}))
   await room.confirmation.flush(true)
   assert.deepEqual(room.confirmation.ownRecord().kept.pending, [])

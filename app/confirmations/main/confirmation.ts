@@ -47,7 +47,7 @@ export function createConfirmation<
   const { clock, isQuiting } = core
   const { kind, words } = rules
   const records = createClassRecords<Kept>(core, { connection, name: kind, read: readKept })
-  const queue = createCommitQueue<Commit, Kept>({ clock, own: records.own, send: rules.send, full: words.full })
+  const queue = createCommitQueue<Commit, Kept>({ ...rules, clock, own: records.own, full: words.full })
   const ownRecord = (): OwnRecord => records.own() ?? refuse('请先登录班级')
   const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   const loadContext = createSchoolContext<Session, Kept>({ clock, connection, ownRecord, rules })

@@ -66,6 +66,8 @@ export interface ConfirmationRules<
   /** What 设置中心 shows of all this. */
   overview(kept: Kept): Overview
   send(commit: Commit): Promise<SchoolAnswer>
+  /** The day and the session that a commit is of, as `2025-03-10:morning`. */
+  sessionOf(commit: Commit): string
   /** Somebody in the classroom has opened it: it does not step aside for what goes on there. */
   isWanted?(task: Task): boolean
   /** The popup's page can be seen, for the first time or again. */

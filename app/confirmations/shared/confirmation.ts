@@ -21,6 +21,8 @@ export interface PendingCommit<Commit> {
   error?: string
   /** The school refused it. It is sent again only when somebody asks for that. */
   blocked?: boolean
+  /** There is a newer one of its session: once refused, it is never sent again. */
+  replaced?: boolean
 }
 
 /** What a class has of one kind of confirmation, whatever else that kind keeps. */

@@ -105,6 +105,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       return { classId, date, sessionType: session, items: roster.items }
     },
     send,
+    sessionOf: ({ dutyDate, sessionType }) => `${dutyDate}:${sessionType}`,
     windowOptions: () => ({ ...bounds(), backgroundColor: '#ffffff' }),
     holds: ({ task, isShown, isDone }) => !task.preview && isShown && !isDone,
     shown({ task, window }) {
