@@ -44,7 +44,7 @@ export function createRegistrations(
     pupils: readonly ListedPupil[],
     { what, register, progress = () => {} }: { what: string; register: Register; progress?: (done: number) => void },
   ) {
-    const list = unfinished.begin(what, pupils.map(nameOf))
+    const list = await unfinished.begin(what, pupils.map(nameOf))
     const registerOne: Register = async (pupil) => {
       const answer = await register(pupil)
       if (answer.success) list.stored(pupil.name)

@@ -2,9 +2,13 @@ import { join } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import { createClassFiles } from '../../desktop/main/class-files'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { fields, list, number, text } from '../../desktop/shared/read'
+
+/** A disk that takes longer keeps no teacher waiting. */
+const LONGEST_WRITE_MS = 2000
 
 /** A list on its way to the school. */
 export interface UnfinishedList {
@@ -24,7 +28,7 @@ interface Kept {
 
 /** Keeps whom the school does not have yet, for a power cut in the middle of a list. */
 export function createUnfinishedLists(
-  { userData }: Pick<Core, 'userData'>,
+  { userData, clock }: Pick<Core, 'userData' | 'clock'>,
   { connection }: { connection: Pick<Connection, 'classId' | 'storageKey'> },
 ) {
   const files = createClassFiles({
@@ -53,12 +57,15 @@ export function createUnfinishedLists(
       return cutOff
     },
 
-    /** The class registers these pupils from now on, until `end`. */
-    begin(what: string, names: readonly string[]) {
+    /**
+     * The class registers these pupils from now on, until `end`. Settles once the list outlasts a power cut, or the disk has
+     * refused it: the school may have some of them a moment later.
+     */
+    async begin(what: string, names: readonly string[]) {
       const own = files.own()
       const unfinished: UnfinishedList = { what, stored: 0, left: [...names] }
       own?.underWay.add(unfinished)
-      void own?.file.save()
+      if (own) await Promise.race([own.file.save(), pause(clock, LONGEST_WRITE_MS)])
       return {
         stored(name: string): void {
           unfinished.stored += 1
