@@ -217,3 +217,21 @@ function readAll(folder: string): [path: string, content: string][] {
     throw error
   }
 }
+
+test('a PC that was set up from another one’s disk becomes a device of its own, whose class logs in once', async () => {
+  const uuids = ['4C4C4544-0042-3510-8056-B7C04F4B5732', '4C4C4544-0042-3510-8056-B7C04F4B5733'] as const
+  let uuid: string = uuids[0]
+  const room = await openClassroom({ loggedIn: true, windows: true })
+  room.programs.answer('powershell.exe', ({ script }) => (script.includes('Win32_ComputerSystemProduct') ? `${uuid}\r\n` : undefined))
+  const kept = () => JSON.parse(readFileSync(join(room.userData, 'settings.json'), 'utf8')).desktopDevice ?? {}
+  await room.letPass(MINUTE, () => kept().machine === uuids[0] && kept().uid?.stable)
+  const original = kept().uid.stable
+
+  uuid = uuids[1]
+  await room.restart()
+  await room.screen.getByRole('button', { name: '知道了' }).click()
+  await logIn(room, room.school.passPhrase)
+  await room.letPass(MINUTE, () => kept().uid?.stable)
+  assert.equal(kept().machine, uuids[1])
+  assert.notEqual(kept().uid.stable, original)
+})

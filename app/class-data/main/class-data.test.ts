@@ -267,7 +267,7 @@ function open(context: TestContext, { school }: { school?: School } = {}) {
   const classData = createClassData(core, {
     connection,
     displaySettings: { getWelcomeQuoteSettingsSync: normalizeWelcomeQuoteSettings },
-    start: { switches: { showLoginWindow: false, showMainWindow: false, packageCheck: false } },
+    start: { switches: { showLoginWindow: false, showMainWindow: false, isCopy: false, packageCheck: false } },
   })
 
   return {

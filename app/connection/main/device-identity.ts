@@ -52,7 +52,13 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
     console.info('[device] legacy device UID migrated to installation-scoped identity')
   }
 
-  return { prepareStableDesktopDeviceIdentity }
+  return {
+    prepareStableDesktopDeviceIdentity,
+    /** The next login is that of a new device. */
+    forgetDevice() {
+      lastUid = ''
+    },
+  }
 }
 
 export type DeviceIdentity = ReturnType<typeof createDeviceIdentity>

@@ -10,6 +10,7 @@ import { createDeviceRegistration } from './device-registration'
 import { getQrEnrollmentCredential, isDesktopClassAlreadyOnlineResult } from './device-registration-policy'
 import { createHeartbeat } from './heartbeat'
 import type { HttpRequest } from './http'
+import { ownNumber } from './machine'
 import { createSchoolRefresh } from './school-refresh'
 import { createSystemInfo } from './system-info'
 
@@ -231,3 +232,10 @@ test('only those who may enrol a PC get the code of the class, and only when it 
 })
 
 const classList = (...classes: object[]) => ({ body: { success: true, data: { classes } } })
+
+test('only a number of its own tells a mainboard from others', () => {
+  const uuid = '4C4C4544-0042-3510-8056-B7C04F4B5732'
+  assert.equal(ownNumber(`${uuid.toLowerCase()}\r\n`), uuid)
+  const nobodys = ['', 'To be filled by O.E.M.', '00000000-0000-0000-0000-000000000000', '03000200-0400-0500-0006-000700080009']
+  for (const said of nobodys) assert.equal(ownNumber(said), '', said)
+})

@@ -1,4 +1,5 @@
 import os from 'node:os'
+import { dialog } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
@@ -7,6 +8,7 @@ import { getDeviceInfo } from './device-info'
 import { createIpLocation } from './ip-location'
 import { createLiveConnection } from './live-connection'
 import { createLogin } from './login'
+import { createMachineCheck, readMachineMark } from './machine'
 import { createSchoolAccess } from './school-access'
 
 /** The school's service: the class's login, its PC as a device, and the live connection. Each part joins the ones above it. */
@@ -26,6 +28,29 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     }
   })
   channels.answer('get-server-url', senders.anyPage, school.server.getServerOrigin)
+
+  const checkMachine = createMachineCheck({
+    ...core,
+    readMark: () => readMachineMark(core),
+    leaveLogin() {
+      login.passPhrase.forget()
+      if (!school.readAuthData()) return
+      login.performLogoutAccount()
+      const options = {
+        type: 'info' as const,
+        title: '请重新登录',
+        message: '这台电脑是从另一台电脑复制来的',
+        detail: '请在这里登录本班的账号，原来那台电脑不受影响。',
+        buttons: ['知道了'],
+      }
+      dialog.showMessageBox(options).catch((error) => console.warn('[device] nobody was told why the class logs in anew:', error))
+    },
+    forgetDevice: live.forgetDevice,
+  })
+  // Takes PowerShell seconds, which the class's screen does not wait for.
+  void core.firstPages
+    .then(() => checkMachine({ isCopy: start.switches.isCopy }))
+    .catch((error) => console.error('[device] not known whether this PC was copied:', error))
 
   const { authSession } = school
   const connection: Connection = {

@@ -117,6 +117,7 @@ export function createLiveConnection(
       const { authData, deviceUid } = deviceIdentity.prepareStableDesktopDeviceIdentity(readAuthData() ?? {})
       return { deviceId: text(authData.deviceId), deviceUid, ...systemInfo.getDesktopClientSystemInfo() }
     },
+    forgetDevice: deviceIdentity.forgetDevice,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     reportWithHeartbeat: heartbeat.reportWithHeartbeat,

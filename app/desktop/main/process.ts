@@ -56,6 +56,8 @@ export function prepareProcess({ appFolder }: { appFolder: string }) {
     showLoginWindow: argv.includes('--show-login-window'),
     /** The PC is being set up: the main window opens whatever the settings say. */
     showMainWindow: argv.includes('--show-main-window'),
+    /** The PC was set up from the disk of another one that had a class: it becomes a device of its own. */
+    isCopy: argv.includes('--new-device'),
     /** The build looks whether the finished package is complete. */
     packageCheck: argv.includes('--v2-package-check'),
   }
