@@ -100,11 +100,13 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await card('科学实验').getByRole('button', { name: '播放视频' }).click()
   await page.waitForFunction(() => Number(document.querySelector<HTMLVideoElement>('dialog video')?.currentTime) > 0)
   // A class cannot listen to two at once.
+  await page.evaluate(() => Object.assign(document.querySelector<HTMLVideoElement>('dialog video') ?? {}, { loop: true }))
   school.broadcasts.send({ content: '请各班到操场集合。', enableTTS: true })
   await page.waitForFunction(() => {
     const film = document.querySelector<HTMLVideoElement>('dialog video')
     return film?.paused && !film.ended
   })
+  await page.waitForFunction(() => !document.querySelector<HTMLVideoElement>('dialog video')?.paused)
   // Nobody could stop it from there.
   await openHomePage(room)
   await page.locator('dialog').waitFor({ state: 'detached' })

@@ -22,7 +22,7 @@ import { type BroadcastDisplayQueue, broadcastDisplayChannel } from './desktop-b
 const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
 const POPUP_MIN_WIDTH = 300
-const NEW_MS = 60_000
+const NEW_MS = 20_000
 const HOLD_UP_EVERY_MS = 1000
 
 /** The page that shows a broadcast. */
@@ -36,13 +36,19 @@ export interface BroadcastWindow {
   window: BrowserWindow
   priority: BroadcastPriority
   message: BroadcastMessage
-  /** It came less than a minute ago: everybody looks at it. */
+  /** It has just come: everybody looks at it. */
   isNew: boolean
+  /** A banner's place below others: 0 is the top. */
+  row: number
+  /** Why it goes, when nobody has put it away. */
+  endsBy?: 'time' | 'reminder'
 }
 
 export type BroadcastWindowEvents = {
   /** Reminders of this PC make room, or must end: their sounds stop too. */
   localPlaybackInterrupted: (closed: { windows: number }) => void
+  /** A message has left the screen: its time was over, the next reminder took its place, or people did not want it any more. */
+  ended: (message: BroadcastMessage, by: 'time' | 'reminder' | 'people') => void
 }
 
 export interface Screen {
@@ -57,12 +63,12 @@ export function createBroadcastWindows({
   reinforceWindowTopmost,
   tell,
 }: {
-  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting' | 'layers'>
+  core: Pick<Core, 'clock' | 'announcer' | 'channels' | 'openPage' | 'placement' | 'debug' | 'isQuiting' | 'layers' | 'stage'>
   /** The queue asks for the windows that it counts, so each needs the other. */
   queue: () => BroadcastDisplayQueue<BrowserWindow>
   primaryDisplay: () => Screen
   reinforceWindowTopmost: ReinforceWindowTopmost
-  tell: (name: keyof BroadcastWindowEvents, ...news: Parameters<BroadcastWindowEvents['localPlaybackInterrupted']>) => void
+  tell: <Name extends keyof BroadcastWindowEvents>(name: Name, ...news: Parameters<BroadcastWindowEvents[Name]>) => void
 }) {
   const { clock, announcer, channels, openPage } = core
   const shown = new Set<BroadcastWindow>()
@@ -75,6 +81,19 @@ export function createBroadcastWindows({
     // A banner holds nothing to lose and must go even while its page is busy.
     if (page === 'banner') window.destroy()
     else window.close()
+  }
+
+  /** Somebody may want to end what a reminder plays, such as eye exercises: its window stays beside the next one. */
+  const isHeard = ({ message }: BroadcastWindow) =>
+    message.type === 'audio' &&
+    core.stage.now().some(({ kind, origin, state }) => kind === 'sound' && origin === 'local' && state === 'shown')
+
+  /** No banner covers another one. */
+  function freeRow(): number {
+    const taken = live().flatMap(({ page, row }) => (page === 'banner' ? row : []))
+    let row = 0
+    while (taken.includes(row)) row++
+    return row
   }
 
   function closeLowPriorityBroadcastWindows() {
@@ -99,18 +118,21 @@ export function createBroadcastWindows({
     const isLocal = isLocalRecurringMessage(message)
     const page = displayPageOf(message)
     // What people sent is the queue's alone to end: it may have been put aside, and be wanted again.
-    if (isLocal)
-      reminders()
-        .filter((one) => one.page === page)
-        .forEach(close)
-    else closeLowPriorityBroadcastWindows()
+    if (isLocal) {
+      for (const one of reminders()) {
+        if (one.page !== page || isHeard(one)) continue
+        one.endsBy = 'reminder'
+        close(one)
+      }
+    }
+    const row = page === 'banner' ? freeRow() : 0
 
     const isBack = message.bannerRotationReplay
     const window = openPage({
       page,
       uninvited: true,
       layer: 'message',
-      options: { ...windowOptions(page, primaryDisplay()), show: !isBack },
+      options: { ...windowOptions(page, primaryDisplay(), row), show: !isBack },
     })
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
@@ -127,12 +149,16 @@ export function createBroadcastWindows({
       priority: isLocal ? 'local-recurring' : 'immediate',
       message,
       isNew: true,
+      row,
     }
     shown.add(broadcast)
     clock.after(NEW_MS - message.bannerRotationElapsedMs, () => {
       broadcast.isNew = false
     })
-    window.once('closed', () => shown.delete(broadcast))
+    window.once('closed', () => {
+      shown.delete(broadcast)
+      tell('ended', message, broadcast.endsBy ?? 'people')
+    })
     if (page === 'banner' || page === 'popup') {
       window.once(
         'closed',
@@ -152,7 +178,10 @@ export function createBroadcastWindows({
         window,
         durationMs: getPopupDurationSeconds(message) * 1000,
         onDeadline: (deadline, waiting) => sendDeadline(broadcast, deadline, waiting),
-        close: () => close(broadcast),
+        close() {
+          broadcast.endsBy = 'time'
+          close(broadcast)
+        },
       })
     })
     return window
@@ -218,8 +247,8 @@ export function createBroadcastWindows({
   /** The screen has changed under what is open. What fills all of it does so by itself. */
   function fitScreen() {
     const display = primaryDisplay()
-    for (const { page, window } of live()) {
-      const { x = 0, y = 0, width = 0, height = 0 } = windowOptions(page, display)
+    for (const { page, window, row } of live()) {
+      const { x = 0, y = 0, width = 0, height = 0 } = windowOptions(page, display, row)
       if (page === 'banner') setFixedBounds(window, { x, y, width, height })
       else if (page === 'popup') window.setBounds(placeInside(window.getBounds(), display.workArea))
     }
@@ -261,7 +290,7 @@ const inCorner = ({ width, height }: { width: number; height: number }, area: Re
   height,
 })
 
-function windowOptions(page: DisplayPage, { bounds, workArea }: Screen): BrowserWindowConstructorOptions {
+function windowOptions(page: DisplayPage, { bounds, workArea }: Screen, row: number): BrowserWindowConstructorOptions {
   const common: BrowserWindowConstructorOptions = {
     frame: false,
     alwaysOnTop: true,
@@ -273,7 +302,7 @@ function windowOptions(page: DisplayPage, { bounds, workArea }: Screen): Browser
     },
   }
   const overlay = { ...common, transparent: true, skipTaskbar: true, resizable: false }
-  if (page === 'banner') return { ...overlay, x: 0, y: 0, width: workArea.width, height: bannerHeight(bounds) }
+  if (page === 'banner') return { ...overlay, x: 0, y: row * bannerHeight(bounds), width: workArea.width, height: bannerHeight(bounds) }
   if (page === 'popup') return { ...overlay, ...inCorner(POPUP_SIZE, workArea) }
   const whole = { ...common, x: 0, y: 0, width: bounds.width, height: bounds.height }
   // A white screen until the page paints would dazzle the class.

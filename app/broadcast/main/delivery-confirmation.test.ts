@@ -70,6 +70,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     message: message(messageId),
     priority: 'immediate',
     isNew: true,
+    row: 0,
     window: { isMinimized: () => false } as BrowserWindow,
   })
   const offered: string[] = []

@@ -93,7 +93,11 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     isQuiting,
     fileAddress: (given) => connection.currentAddress(fileAddress(given)),
     fetchFile: (file) => files.fetchFile(file),
-    enqueue: queue.enqueue,
+    enqueue(message) {
+      // What people send comes before this PC's own, also when it has to wait for its place.
+      windows.closeLowPriorityBroadcastWindows()
+      queue.enqueue(message)
+    },
     showBroadcastWindow: windows.showBroadcastWindow,
   })
   const memory = createBroadcastMemory({ ...core, unseen: () => [...queue.unseen(), ...display.waitingPictures()] })
@@ -192,19 +196,18 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     closeDailySafetyDisplay() {
       for (const one of windows.live()) if (one.page === 'daily-safety-display') windows.close(one)
     },
-    /** The priority of the broadcast that a window shows; undefined for any other window. */
-    broadcastPriority: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window)?.priority,
+    /** The broadcast that a window shows; undefined for any other window. */
+    shownIn: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window),
     /**
      * Whether a reminder of this PC has to wait for what people sent: for what stands in its place, has just come or is about
-     * to come. What has stood elsewhere for a while does not silence the bell.
+     * to come. Banners stand below each other; and where one message comes after the other, a reminder that `isPressing` waits
+     * for none of them.
      */
-    holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>): boolean {
+    holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>, { isPressing = false } = {}): boolean {
       const place = broadcastDisplayChannel(reminder)
-      return (
-        queue.isOpening() ||
-        display.waitingPictures().length > 0 ||
-        shown().some((one) => one.priority === 'immediate' && (one.isNew || broadcastDisplayChannel(one.message) === place))
-      )
+      const sent = shown().filter(({ priority }) => priority === 'immediate')
+      if (place !== 'banner' && sent.some(({ message }) => broadcastDisplayChannel(message) === place)) return true
+      return !isPressing && (queue.isOpening() || display.waitingPictures().length > 0 || sent.some(({ isNew }) => isNew))
     },
     deliverTo(taken: Partial<BroadcastSinks>) {
       sinks = { ...sinks, ...taken }

@@ -2,8 +2,8 @@ import { html, render } from 'lit-html'
 import { emptyBar } from '../../page-kit/empty-bar'
 import { closingText } from '../shared/display-text'
 
-/** The badge that tells when the window closes, or makes room for the messages behind it. With `close` it has the button for that, too. */
-export function createCloseCountdown({ place, close, onEnd = () => {} }: { place: HTMLElement; close?: () => void; onEnd?: () => void }) {
+/** The badge that tells when the main process closes the window, or makes room for the messages behind it. With `close` it has the button for that, too. */
+export function createCloseCountdown({ place, close }: { place: HTMLElement; close?: () => void }) {
   let timer = 0
 
   return function start(milliseconds: number, waiting = 0) {
@@ -24,9 +24,7 @@ export function createCloseCountdown({ place, close, onEnd = () => {} }: { place
         </span>`,
         place,
       )
-      if (left > 0) return
-      clearInterval(timer)
-      onEnd()
+      if (left <= 0) clearInterval(timer)
     }
   }
 }

@@ -34,7 +34,7 @@ export interface Run {
 export const scheduleOf = ({ schedule, mode }: Run): Schedule | undefined => (schedule?.mode === mode ? schedule : undefined)
 
 /** What the microphone would hear instead of the class. */
-const HEARD: readonly Appearance['kind'][] = ['broadcast', 'speech', 'sound', 'call']
+const HEARD: readonly Appearance['kind'][] = ['speech', 'sound', 'call']
 const LOOK_EVERY_MS = 1000
 const UNLOCK_MS = 500
 /** A page that does not answer has no camera to lend. */

@@ -5,7 +5,7 @@ import { between, fields, list, number, rows, text, word } from '../../desktop/s
 import type { Media } from '../../media/main'
 import type { InboxPage } from '../shared/channels'
 import { inboxMessage, readHistoryRow } from '../shared/inbox-message'
-import { FILTERS, fileKind, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
+import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
 import { createInboxStore } from './inbox-store'
 
 /** The school gives so many at once, the newest first. */
@@ -92,9 +92,6 @@ export function createInbox(
     keepInInbox(message) {
       const record = inboxMessage(message)
       if (store.merge([record])) tellPages(true)
-      if (message.enableTTS || record.type === 'audio' || (record.type === 'file' && fileKind(record) === 'video')) {
-        announcer.pushToPages(showsInbox, 'inbox-silenced')
-      }
       return store.settle()
     },
   })

@@ -29,7 +29,5 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     /** To the pages that show what the class was sent: something new has come, or what there was has changed. */
     'inbox-changed': (change: { isNew: boolean }) => void
-    /** The class is about to hear a broadcast: what somebody plays in the inbox makes room for it. */
-    'inbox-silenced': () => void
   }
 }

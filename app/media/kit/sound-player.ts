@@ -1,64 +1,72 @@
 import { html } from 'lit-html'
+import { listen, tell } from '../../page-kit/channels'
 import { icon } from '../../page-kit/icons'
+import type { SoundTurn } from '../../speech/shared/channels'
+
+let asked = 0
 
 /**
- * One player for a whole page, so that nobody hears two sounds at once. It is drawn for each sound by `view`, under the
- * name that the sound was started with; `redraw` runs as it goes on. Goes with sound-player.css.
+ * One player for a whole page. It is drawn for each sound by `view`, under the name that the sound was started with; `redraw`
+ * runs as it goes on. Goes with sound-player.css. A sound is heard when its turn comes, as all that sounds in the classroom.
  */
 export function createSoundPlayer(redraw: () => void) {
-  const audio = new Audio()
   let current = ''
-  let state: 'loading' | 'playing' | 'failed' | 'silent' = 'silent'
+  /** Of the last request: what is still said of earlier ones is out of date. */
+  let id = ''
+  let now: { state: 'waiting' | 'playing' | 'failed' | 'silent'; at: number; length: number } = { state: 'silent', at: 0, length: 0 }
 
-  const enter = (next: typeof state) => () => {
-    state = next
+  function enter(next: typeof now): void {
+    now = next
     redraw()
   }
-  audio.onplaying = enter('playing')
-  audio.onended = enter('silent')
-  audio.onerror = enter('failed')
-  audio.ontimeupdate = redraw
+  listen('sound-state', ({ id: told, state, at, length }) => {
+    if (told === id) enter({ state: state === 'ended' ? 'silent' : state, at, length })
+  })
 
-  function play(name: string, address: string): void {
+  function play(name: string, address: string, turn: SoundTurn): void {
+    if (id) tell('sound-stop', id)
     current = name
-    state = 'loading'
-    audio.src = address
-    redraw()
-    audio.play().catch((error) => {
-      // Another sound was started, or this one was stopped.
-      if (error.name === 'AbortError' || current !== name) return
-      enter('failed')()
-    })
+    id = `${location.pathname}-${performance.timeOrigin}-${++asked}`
+    tell('sound-ask', { id, address, turn })
+    enter({ state: 'waiting', at: 0, length: 0 })
   }
 
   function stop(): void {
-    audio.pause()
-    enter('silent')()
+    if (id) tell('sound-stop', id)
+    id = ''
+    enter({ state: 'silent', at: 0, length: 0 })
   }
 
   /** Plays a sound from its beginning, and stops it. */
-  function view(name: string, address: string) {
-    const now = name === current ? state : 'silent'
-    const isOn = now === 'playing' || now === 'loading'
-    const { currentTime, duration } = audio
-    const part = now === 'playing' && duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0
+  function view(name: string, address: string, turn: SoundTurn) {
+    const { state, at, length } = name === current ? now : { state: 'silent', at: 0, length: 0 }
+    const isOn = state === 'playing' || state === 'waiting'
     return html`<div class="sound">
-      <button class="button soft" @click=${() => (isOn ? stop() : play(name, address))}>
-        ${icon(isOn ? 'stop' : 'play')}${isOn ? '停止' : now === 'failed' ? '重试' : '播放'}</button>
-      <div class="progress"><i style="width: ${part * 100}%"></i></div>
-      <span class=${now === 'failed' ? 'problem' : 'faint'} role="status">${
-        now === 'failed'
+      <button class="button soft" @click=${() => (isOn ? stop() : play(name, address, turn))}>
+        ${icon(isOn ? 'stop' : 'play')}${isOn ? '停止' : state === 'failed' ? '重试' : '播放'}</button>
+      <div class="progress"><i style="width: ${length ? (at / length) * 100 : 0}%"></i></div>
+      <span class=${state === 'failed' ? 'problem' : 'faint'} role="status">${
+        state === 'failed'
           ? '音频加载失败，请点击重试'
-          : now === 'loading'
-            ? '加载音频中...'
-            : now === 'playing'
-              ? `${clock(currentTime)}${Number.isFinite(duration) ? ` / ${clock(duration)}` : ''}`
+          : state === 'waiting'
+            ? '其他声音结束后播放'
+            : state === 'playing'
+              ? at
+                ? `${clock(at)}${length ? ` / ${clock(length)}` : ''}`
+                : '加载音频中...'
               : '语音消息'
       }</span>
     </div>`
   }
 
-  return { audio, play, stop, view }
+  return {
+    play,
+    stop,
+    view,
+    /** It is heard, or waits for its turn. */
+    isOn: () => now.state === 'playing' || now.state === 'waiting',
+    hasFailed: () => now.state === 'failed',
+  }
 }
 
 const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`

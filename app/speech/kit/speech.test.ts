@@ -19,11 +19,11 @@ test('a page hears how its own speech ended, and then stops nobody else’s', as
   const second = speak('赵敏', { voiceType: 'male-news' })
   assert.deepEqual(
     told.map(([name, said]) => said?.text ?? name),
-    ['tts-stop', '王芳', 'tts-stop', '赵敏'],
+    ['王芳', '赵敏'],
   )
   for (const [, said] of told) for (const hear of listeners) if (said) hear({ requestId: said.requestId, success: said.text === '赵敏' })
   assert.deepEqual([(await first.ended).success, (await second.ended).success, listeners.size], [false, true, 0])
   first.stop()
   second.stop()
-  assert.equal(told.length, 4)
+  assert.equal(told.length, 2)
 })

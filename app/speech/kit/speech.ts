@@ -10,7 +10,7 @@ export interface Speech {
 
 let spoken = 0
 
-/** Speaks a text: in place of whatever is being spoken, or `inTurn`. */
+/** Speaks a text: at once, in place of what somebody wanted to hear before, or `inTurn`. */
 export function speak(text: string, options: Partial<TtsSpeakRequest> = {}): Speech {
   const requestId = `${document.title}-${++spoken}`
   let isOver = false
@@ -22,7 +22,6 @@ export function speak(text: string, options: Partial<TtsSpeakRequest> = {}): Spe
       resolve(result)
     })
   })
-  if (!options.inTurn) tell('tts-stop')
   tell('tts-speak', { ...options, text, requestId })
   return {
     ended,

@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { TtsSpeakResult } from '../shared/channels'
-import { genderOf, type TtsVoiceKey } from '../shared/voices'
+import { genderOf, loudness, type TtsVoiceKey } from '../shared/voices'
 import type { CloudSpeech, CloudSpeechRequest, CloudTtsAsset } from './cloud-speech'
 import { type SpeechEngine, SpeechStopped } from './speech-engine'
 import type { PlaySound } from './speech-player'
@@ -11,8 +11,6 @@ export interface SpeechRequest extends CloudSpeechRequest {
   deadlineAt: number
   /** For a reminder of this PC, which plays whether or not the school can be reached. */
   systemVoiceFirst: boolean
-  /** Waits for the end of whatever is being spoken. */
-  inTurn?: boolean
 }
 
 type Mode = Exclude<TtsSpeakResult['mode'], 'none'>
@@ -32,15 +30,12 @@ export function createSpeechChain({
   windowsTTS: SpeechEngine<'male' | 'female'> | null
 }) {
   const underWay = new Set<AbortController>()
-  /** Settles once everything that was asked for until now is over. */
-  let allSaid: Promise<unknown> = Promise.resolve()
 
   /** `ending` ends it early: with the page that asked, or by a stop of all. */
   async function speak(request: SpeechRequest, ending = new AbortController()): Promise<TtsSpeakResult> {
     const { text, voice, rate, volume, deadlineAt } = request
     const { signal } = ending
     const gender = genderOf(voice)
-    const before = allSaid
     const isOver = () => signal.aborted || (deadlineAt > 0 && clock.now() > deadlineAt)
     let asset: CloudTtsAsset | undefined
     let error = ''
@@ -52,7 +47,7 @@ export function createSpeechChain({
       goOn()
       asset = await cloud.ensureCloudTtsAudio(request, signal)
       goOn()
-      if (!(await playSound(asset.audioUrl, volume, signal))) throw new Error('Cloud TTS audio playback failed')
+      if (!(await playSound(asset.audioUrl, loudness(volume), signal))) throw new Error('Cloud TTS audio playback failed')
     }
 
     /** True when all is spoken; what went wrong is kept for the answer. */
@@ -81,7 +76,6 @@ export function createSpeechChain({
     }
 
     async function run(): Promise<Mode | 'none'> {
-      if (request.inTurn) await Promise.race([before, aborted(signal)])
       if (request.systemVoiceFirst && windowsTTS && !isOver()) {
         if (await succeeds('local-windows', speakHere(windowsTTS, gender, rate))) return 'local-windows'
         if (signal.aborted) return 'none'
@@ -98,9 +92,7 @@ export function createSpeechChain({
     }
 
     underWay.add(ending)
-    const own = run()
-    allSaid = Promise.allSettled([before, own])
-    const mode = await own
+    const mode = await run()
     underWay.delete(ending)
     return {
       requestId: request.requestId,
@@ -123,6 +115,3 @@ export function createSpeechChain({
     isUnderWay: () => underWay.size > 0,
   }
 }
-
-const aborted = (signal: AbortSignal) =>
-  new Promise<void>((resolve) => (signal.aborted ? resolve() : signal.addEventListener('abort', () => resolve(), { once: true })))

@@ -1,23 +1,36 @@
 import type { Core } from '../../desktop/main/core'
 import { createHiddenPage } from '../../desktop/main/hidden-page'
 import { fromWindow } from '../../desktop/main/senders'
-import { loudness } from '../shared/voices'
+import { between } from '../../desktop/shared/read'
 
 /** The next name is often called soon, and should not wait for a window. */
 const IDLE_MS = 60_000
 
+/** Where a sound is, in seconds; its length is 0 while nobody knows it. */
+export interface SoundProgress {
+  at: number
+  length: number
+}
+
 /** Resolves when the sound has ended: true when it was played to its end. `volume` is 0 to 100. */
-export type PlaySound = (address: string, volume: number, signal: AbortSignal) => Promise<boolean>
+export type PlaySound = (
+  address: string,
+  volume: number,
+  signal: AbortSignal,
+  more?: { /** In seconds: where it was interrupted. */ from?: number; follow?: (progress: SoundProgress) => void },
+) => Promise<boolean>
 
 interface Sound {
   id: number
   address: string
   volume: number
+  from: number
+  follow(progress: SoundProgress): void
   end(failure: string): void
 }
 
 /**
- * Plays speech in a page of its own that is never shown, whatever page asked: no page has to be let into, and one that
+ * Plays sounds in a page of their own that is never shown, whatever page asked: no page has to be let into, and one that
  * reloads does not cut a sentence. No program of the PC is needed.
  */
 export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>) {
@@ -33,12 +46,13 @@ export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'anno
   })
 
   channels.hear('speech-sound-ended', fromWindow(player.current), ({ id, failure }) => playing.get(id)?.end(failure))
+  channels.hear('speech-sound-progress', fromWindow(player.current), ({ id, ...progress }) => playing.get(id)?.follow(progress))
 
-  function start({ id, address, volume }: Sound) {
-    announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume })
+  function start({ id, address, volume, from }: Sound) {
+    announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume, from })
   }
 
-  const play: PlaySound = (address, volume, signal) =>
+  const play: PlaySound = (address, volume, signal, { from = 0, follow = () => {} } = {}) =>
     new Promise((resolve) => {
       if (signal.aborted) return resolve(false)
       const stop = () => {
@@ -48,7 +62,9 @@ export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'anno
       const sound: Sound = {
         id: ++lastId,
         address,
-        volume: loudness(volume) / 100,
+        volume: between(volume, 0, 100) / 100,
+        from,
+        follow,
         end(failure) {
           if (!playing.delete(sound.id)) return
           signal.removeEventListener('abort', stop)

@@ -98,28 +98,6 @@ test('a stop ends what was asked before it, in every voice, and nothing that com
   }
 })
 
-test('two voices are never heard at once, where what is read can wait', async (context) => {
-  const speech = openSpeech(context)
-  for (const [broken, program] of [
-    [['hang'], 'cloud'],
-    [['cloud', 'hang'], 'edge-tts'],
-    [['cloud', 'edge-tts', 'hang'], 'system'],
-  ] as const) {
-    speech.breakDown([...broken])
-    const ending = new AbortController()
-    const first = speech.speak({ inTurn: true }, ending)
-    while (!speech.tried().at(-1)?.startsWith(program)) await wait(5)
-    const tried = speech.tried()
-    const second = speech.speak({ inTurn: true, text: '第二条' })
-    await wait(50)
-    assert.deepEqual(speech.tried(), tried, 'the second one waits')
-    speech.breakDown([])
-    ending.abort()
-    assert.equal((await first).success, false)
-    assert.equal((await second).mode, 'cloud')
-  }
-})
-
 test('asks the school with one credential after the other, while it is refused for them', async (context) => {
   const auth: AuthData = { classCode: 'door', token: 'old', jwt: 'old', sessionToken: 'spring' }
   const refused = { status: 401, body: { success: false } }

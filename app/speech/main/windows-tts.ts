@@ -60,8 +60,8 @@ const END_SPEECH_SERVERS = `Get-Process -Name '*sapisvr*' -ErrorAction SilentlyC
 
 const PROBE_TIMEOUT_MS = 8000
 const LIST_TIMEOUT_MS = 30_000
-/** Longer than anything that is read to a class: only a speaker that hangs reaches it. */
-const LONGEST_SPEECH_MS = 3_600_000
+/** Longer than the slowest voice needs: only a speaker that hangs reaches it, and must not keep others from being heard. */
+const longestSpeechMs = (text: string) => 60_000 + 1000 * text.length
 
 /** The voices that are installed with Windows. */
 export function createWindowsTTS({
@@ -84,7 +84,7 @@ export function createWindowsTTS({
 
   async function run(script: string, text: string, signal: AbortSignal) {
     const { code, output, errors } = await execPowerShellEncoded(runCommand, script, {
-      timeoutMs: LONGEST_SPEECH_MS,
+      timeoutMs: longestSpeechMs(text),
       environment: { SPEECH_TEXT: text.replace(/\r?\n/g, ' ') },
       signal,
     })

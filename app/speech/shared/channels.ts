@@ -11,9 +11,21 @@ export type TtsSpeakRequest = {
   audioUrl?: string
   /** Epoch milliseconds after which it is no longer worth speaking; 0 when there is no such time. */
   deadlineAt?: number
-  /** Waits for the end of what is being spoken: two voices at once are not understood. */
+  /** Waits for its turn; else it is heard at once, in place of what somebody wanted to hear before. */
   inTurn?: boolean
 }
+
+/**
+ * When a page's sound is heard: `inTurn` as what people send, `now` as what somebody has just pressed, and `aside` what takes
+ * long and pauses for all else.
+ */
+export type SoundTurn = 'inTurn' | 'now' | 'aside'
+
+/** What a page wants to be heard. Without an address it is the page's own film, which plays and pauses as it is told. */
+export type SoundRequest = { id: string; address?: string; turn: SoundTurn }
+
+/** What has become of a page's sound: `waiting` for others, `failed` when it cannot be played. */
+export type SoundState = { id: string; state: 'waiting' | 'playing' | 'failed' | 'ended'; at: number; length: number }
 
 /** How a speech ended, told once it has. */
 export type TtsSpeakResult = {
@@ -42,16 +54,25 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     /** Answered on `tts-speak-complete`. */
     'tts-speak': (request: TtsSpeakRequest) => void
-    /** Stops what is being spoken, and what waits; with an id only that request of the same page. */
+    /** Stops all that is heard, and what waits; with an id only that request of the same page. */
     'tts-stop': (requestId?: string) => void
+    /** Answered on `sound-state`, again and again. */
+    'sound-ask': (request: SoundRequest) => void
+    /** Of the same page. */
+    'sound-stop': (id: string) => void
+    /** A page's own film goes on: one that says nothing any more holds up nobody. */
+    'sound-goes-on': (id: string) => void
     /** From the player's page: a sound has come to its end, or to a failure. */
     'speech-sound-ended': (end: { id: number; failure: string }) => void
+    /** From the player's page, in seconds. */
+    'speech-sound-progress': (progress: { id: number; at: number; length: number }) => void
   }
 
   interface Pushes {
     'tts-speak-complete': (result: TtsSpeakResult) => void
-    /** To the player's page. The volume is 0 to 1. */
-    'speech-sound-play': (sound: { id: number; address: string; volume: number }) => void
+    'sound-state': (state: SoundState) => void
+    /** To the player's page. The volume is 0 to 1; it begins `from` so many seconds. */
+    'speech-sound-play': (sound: { id: number; address: string; volume: number; from: number }) => void
     'speech-sound-stop': (id: number) => void
   }
 }

@@ -7,7 +7,7 @@ import { LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS, LOCAL_RECURRING_PRIORITY_RETRY_M
 export interface ImportedAudioNeeds {
   clock: Clock
   line: Pick<ReminderLine, 'isFreeFor' | 'isLeftAlone'>
-  speech: Pick<Speech, 'playSound'>
+  speech: Pick<Speech, 'play'>
 }
 
 /** Plays the sound files of rules, one at a time and one rule after another, while the class is free for them. */
@@ -20,8 +20,6 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
     session.abort()
     session = new AbortController()
   }
-
-  const play = (address: string, volume: number, { signal }: AbortController) => speech.playSound(address, volume, signal)
 
   async function run(rule: LocalRecurringRule, show: () => void, current: AbortController): Promise<void> {
     const ended = () => current.signal.aborted
@@ -37,7 +35,8 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
     for (const [index, { localMediaUrl }] of plays.entries()) {
       if (index && rule.repeatIntervalSec) await pause(clock, rule.repeatIntervalSec * 1000, current.signal)
       if (ended() || !line.isLeftAlone(rule)) return
-      if (!(await play(localMediaUrl, rule.audioVolume ?? 100, current))) return
+      // A reminder that comes meanwhile is heard in between.
+      if (!(await speech.play(localMediaUrl, { rank: 'background', volume: rule.audioVolume, signal: current.signal }))) return
     }
   }
 
@@ -53,7 +52,7 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
     /** Plays one file now, in place of whatever plays. */
     preview(address: string, volume: number): void {
       stop()
-      void play(address, volume, session)
+      void speech.play(address, { rank: 'pressed', volume, signal: session.signal })
     },
   }
 }

@@ -8,6 +8,7 @@ import { type BroadcastMessage, isLocalRecurringMessage } from '../../broadcast/
 import type { TermStart } from '../../class-data/shared/academic-week'
 import { createStage } from '../../desktop/main/stage'
 import { chinaDate } from '../../desktop/shared/china-time'
+import type { Speech } from '../../speech/main'
 import type { LocalRecurringRule } from '../shared/local-recurring-rule'
 import { normalizeLocalBroadcastRule } from '../shared/local-rule'
 import { normalizeScheduledBroadcastRule, normalizeVoiceReminderRules } from '../shared/server-rules'
@@ -28,6 +29,7 @@ function openPlayer(context: TestContext, duty: object = {}) {
   const heard: string[] = []
   const messages: BroadcastMessage[] = []
   let isTaken = false
+  let sounding: ReturnType<Speech['heard']>
   const broadcast = {
     holdsBack: () => isTaken,
     processMessageData(message: BroadcastMessage) {
@@ -36,17 +38,18 @@ function openPlayer(context: TestContext, duty: object = {}) {
     },
   }
   const speech = {
-    playSound: (address: string, volume = 100, signal?: AbortSignal) =>
+    heard: () => sounding,
+    play: (address: string, { volume = 100, signal }: { volume?: number; signal: AbortSignal }) =>
       new Promise<boolean>((resolve) => {
         heard.push(`${seconds()} ${address.split('/').pop()} ${volume}`)
         clock.after(10_000, () => resolve(true))
-        signal?.addEventListener('abort', () => resolve(false))
+        signal.addEventListener('abort', () => resolve(false))
       }),
   }
   const stage = createStage()
   const term: TermStart = { academicWeekStartDate: '', academicWeekStartsOn: 0 }
   const missed: string[] = []
-  const line = createReminderLine({ clock, stage, broadcast, classId: () => '7', missed: (key) => void missed.push(key) })
+  const line = createReminderLine({ clock, stage, broadcast, speech, classId: () => '7', missed: (key) => void missed.push(key) })
   const importedAudio = createImportedAudio({ clock, line, speech })
   const classData = { getClassDataCache: () => ({ savedAt: 0, data: { data: duty } }), term: () => term }
   const execute = createOccurrencePlayer({ clock, classData, importedAudio, line, classId: () => '7' })
@@ -63,6 +66,10 @@ function openPlayer(context: TestContext, duty: object = {}) {
     take: (taken: boolean) => {
       isTaken = taken
     },
+    /** What the class hears from now on. */
+    sound: (rank?: 'reminder' | 'sent', kind: 'speech' | 'sound' = 'speech') => {
+      sounding = rank && { rank, kind }
+    },
     play: (rule: LocalRecurringRule | undefined) => rule && execute(rule, { key: rule.id, scheduledAt: clock.now() }),
   }
 }
@@ -76,7 +83,7 @@ test('a reminder waits while a teacher’s message is shown, but not for ever', 
   ])
   for (const [rule, freeAfter, expected] of [
     [announcement(1), 0, ['0 集合']],
-    [announcement(1), 20, ['30 集合']],
+    [announcement(1), 19, ['20 集合']],
     [announcement(1), 299, ['300 集合']],
     [announcement(1), 301, []],
     [voice, 44, ['45 上课']],
@@ -103,6 +110,22 @@ test('what is due at once comes one after another, each to its end, and all in t
     const times = shown.map((text) => Number.parseInt(text, 10))
     assert.equal(times.length, count)
     for (const [index, time] of times.entries()) assert.ok(Math.abs(time - index * gap) <= 1 + index, `${times}`)
+  }
+})
+
+test('a reminder lets a message be heard to its end, though not beyond its minute, and does not wait for another reminder’s sound', async (context) => {
+  for (const [[rank, kind], after, expected] of [
+    [['sent'], 12, ['15 集合']],
+    [['sent'], 100, ['30 集合']],
+    [['reminder', 'sound'], 100, ['0 集合']],
+  ] as const) {
+    const { clock, play, shown, sound: hear } = openPlayer(context)
+    hear(rank, kind)
+    play(announcement(1))
+    await clock.advance(after * 1000)
+    hear()
+    await clock.advance(100_000)
+    assert.deepEqual(shown, expected, `${rank} ${kind} for ${after} s`)
   }
 })
 
@@ -138,7 +161,7 @@ test('an exam is not disturbed: what would be too late after it does not come at
   await clock.advance(200_000)
   isHeld = false
   await clock.advance(60_000)
-  assert.deepEqual(shown, ['405.001 放学'])
+  assert.deepEqual(shown, ['400.001 放学'])
 })
 
 test('a clock that is set back during an exam brings no old reminder after it', async (context) => {

@@ -1,15 +1,18 @@
 import type { Broadcast } from '../../broadcast/main'
-import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
+import { type BroadcastMessage, wordsOf } from '../../broadcast/shared/broadcast-message'
 import type { Clock } from '../../desktop/main/clock'
 import type { Stage } from '../../desktop/main/stage'
+import type { Speech } from '../../speech/main'
 
 /** How often a reminder looks whether the screen is free, and how long it waits for that at all. */
-export const LOCAL_RECURRING_PRIORITY_RETRY_MS = 15_000
+export const LOCAL_RECURRING_PRIORITY_RETRY_MS = 5000
 export const LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS = 300_000
 
 const LOOK_EVERY_MS = 1000
 /** What is due in one minute comes within it. */
 const ON_TIME_MS = 60_000
+/** By then it waits for nothing but what stands in its place: several may be due. */
+const PRESSING_MS = 30_000
 /** To look up and to read a text, or to hear it. */
 const LOOK_UP_MS = 2000
 const CHARACTER_MS = 220
@@ -18,6 +21,7 @@ export interface ReminderLineNeeds {
   clock: Clock
   stage: Pick<Stage, 'now' | 'isLeftInPeace'>
   broadcast: Pick<Broadcast, 'processMessageData' | 'holdsBack'>
+  speech: Pick<Speech, 'heard'>
   /** The class whose reminders play. */
   classId: () => string
   /** Hears of an occurrence that the class has not had, since it was never free for it in time. */
@@ -45,29 +49,35 @@ interface Waiting {
  * Shows reminders one after another, each long enough to be read or heard, while the class is free for them. Where several
  * are due at once, none takes so long that another one would come too late.
  */
-export function createReminderLine({ clock, stage, broadcast, classId, missed }: ReminderLineNeeds) {
+export function createReminderLine({ clock, stage, broadcast, speech, classId, missed }: ReminderLineNeeds) {
   let waiting: readonly Waiting[] = []
-  let turn = { startedAt: Number.NEGATIVE_INFINITY, readMs: 0 }
+  let turn: { run?: ReminderRun; startedAt: number; readMs: number } = { startedAt: Number.NEGATIVE_INFINITY, readMs: 0 }
   let cancelLook = () => {}
 
-  const isFreeFor = (message: Pick<BroadcastMessage, 'displayMode'>) => !stage.isLeftInPeace() && !broadcast.holdsBack(message)
+  /** By the steady clock, `since` when it waits: what people send one after the other does not hold it back for ever. */
+  function isFreeFor(message: Pick<BroadcastMessage, 'displayMode'>, since = clock.steadyNow()): boolean {
+    if (stage.isLeftInPeace()) return false
+    const isPressing = clock.steadyNow() - since >= PRESSING_MS
+    return !broadcast.holdsBack(message, { isPressing }) && (isPressing || speech.heard()?.rank !== 'sent')
+  }
 
-  /** Whether the class has had its time for the last one. */
+  const isReminderHeard = (kind: 'speech' | 'sound') => {
+    const heard = speech.heard()
+    return heard?.rank === 'reminder' && heard.kind === kind
+  }
+
+  /** Whether the class has had its time for the last one. A sound that it plays may take minutes: others come meanwhile. */
   function isTurnOver(now: number): boolean {
     const { startedAt, readMs } = turn
-    // A clock that was set back must not hold up the bell.
-    const passed = Math.abs(now - startedAt)
+    const passed = now - startedAt
     const ends = waiting.map(({ since, until }) => (since + ON_TIME_MS > startedAt ? since + ON_TIME_MS : until))
     const share = (Math.min(...ends) - startedAt) / (waiting.length + 1)
-    return passed >= share || (passed >= readMs && !stage.now().some(({ kind }) => kind === 'speech'))
+    return passed >= share || (passed >= readMs && !isReminderHeard('speech'))
   }
 
   /** Lets go of what came too late, and of what another class was to have. */
   function tidy(now: number): void {
-    const ofClass = waiting
-      .filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
-      // A clock that was set back must not bring it hours later.
-      .map((one) => ({ ...one, until: Math.min(one.until, now + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) }))
+    const ofClass = waiting.filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
     const late = ofClass.filter(({ until }) => now > until)
     waiting = ofClass.filter((one) => !late.includes(one))
     for (const { run } of late) {
@@ -78,15 +88,17 @@ export function createReminderLine({ clock, stage, broadcast, classId, missed }:
 
   function look(): void {
     cancelLook()
-    const now = clock.now()
+    const now = clock.steadyNow()
     tidy(now)
     if (!waiting.length) return
-    const next = isTurnOver(now) ? waiting.find(({ message }) => isFreeFor(message)) : undefined
+    // What sounds more than once is not heard over itself.
+    const isReady = ({ message, run, since }: Waiting) => isFreeFor(message, since) && !(run === turn.run && isReminderHeard('sound'))
+    const next = isTurnOver(now) ? waiting.find(isReady) : undefined
     if (next) {
       const { message, run } = next
       run.isSeen = true
       waiting = waiting.filter((one) => one !== next)
-      turn = { startedAt: now, readMs: LOOK_UP_MS + CHARACTER_MS * message.content.length }
+      turn = { run, startedAt: now, readMs: LOOK_UP_MS + CHARACTER_MS * wordsOf(message).length }
       broadcast.processMessageData(message)
     }
     const untilLate = Math.min(...waiting.map(({ until }) => until - now + 1))
@@ -96,11 +108,10 @@ export function createReminderLine({ clock, stage, broadcast, classId, missed }:
 
   return {
     add(message: BroadcastMessage, run: ReminderRun): void {
-      const since = clock.now()
-      waiting = [
-        ...waiting,
-        { run, message, since, until: message.voiceReminderDeadlineAt || since + LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS },
-      ]
+      const since = clock.steadyNow()
+      const deadline = message.voiceReminderDeadlineAt
+      const patience = deadline ? deadline - clock.now() : LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS
+      waiting = [...waiting, { run, message, since, until: since + Math.min(patience, LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) }]
       look()
     },
     /** Whether an occurrence waits for notices on the screen, and may never get its turn. */
@@ -111,9 +122,9 @@ export function createReminderLine({ clock, stage, broadcast, classId, missed }:
       for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
     },
     /** Whether something else may come now that takes longer, such as a song. */
-    isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) => !waiting.length && isTurnOver(clock.now()) && isFreeFor(message),
+    isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) => !waiting.length && isTurnOver(clock.steadyNow()) && isFreeFor(message),
     /** Whether what plays may go on. */
-    isLeftAlone: isFreeFor,
+    isLeftAlone: (message: Pick<BroadcastMessage, 'displayMode'>) => isFreeFor(message, Number.NEGATIVE_INFINITY),
   }
 }
 

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
-import type { Appearance } from '../../desktop/main/stage'
 import type { Fields } from '../../desktop/shared/read'
 import type { ClassTodoItem } from '../shared/class-todo'
 import { type ClassTodosNeeds, createClassTodos } from './class-todos'
@@ -37,7 +36,7 @@ test('what was taken off the screen stays away until the school sends it again',
   assert.deepEqual(room.shown(), [])
 })
 
-test('each change is read aloud once, when it is seen and nobody else speaks, and silence is for all of them', async () => {
+test('each change is read aloud once, when it is seen, and silence is for all of them', async () => {
   const room = classroom({ seen: false })
   const spoken = { enableTTS: true, title: '一' }
   await room.push({
@@ -50,27 +49,26 @@ test('each change is read aloud once, when it is seen and nobody else speaks, an
   assert.deepEqual(room.spoken, [])
 
   room.appear()
-  room.stage = [{ kind: 'speech', origin: 'live', state: 'shown' }]
-  await room.clock.advance(5000)
-  assert.deepEqual(room.spoken, [])
-  room.stage = []
   await room.clock.advance(1000)
   await room.push({ item: { id: 1, ...spoken } })
   await room.push({ item: { id: 1, ...spoken, updatedAt: '2026-03-02 10:00' } })
   await room.clock.advance(1000)
   assert.deepEqual(room.spoken, ['班级待办：一', '班级待办：一'])
 
-  room.endSpeech = () => {}
+  room.isBusy = true
   await room.push({
     items: [
       { id: 3, ...spoken, title: '三' },
       { id: 4, ...spoken, title: '四' },
+      { id: 5, ...spoken, title: '五' },
     ],
   })
-  await room.clock.advance(1000)
-  room.say('dismiss-class-todo-item', '3')
-  await room.clock.advance(1000)
-  assert.deepEqual(room.spoken.slice(2), ['班级待办：三', 'stopped'])
+  await room.push({ action: 'deleted', id: 3 })
+  await room.clock.settle()
+  assert.deepEqual(room.stopped, ['班级待办：三'])
+  room.say('dismiss-class-todo-item', '4')
+  await room.clock.settle()
+  assert.deepEqual(room.stopped, ['班级待办：三', '班级待办：四', '班级待办：五'])
 })
 
 test('an acknowledged to-do says so, whether or not the school sends it back, and is not read again', async () => {
@@ -95,7 +93,6 @@ test('an acknowledged to-do says so, whether or not the school sends it back, an
 function classroom({ seen = true } = {}) {
   const clock = createFakeClock(Date.UTC(2026, 2, 2))
   const heard = new Map<string, (said: unknown) => unknown>()
-  const stopped: (() => void)[] = []
   let push: (frame: Fields) => Promise<void> = async () => {}
   let widget: FloatingWidget | undefined
   let isOpen = false
@@ -104,10 +101,11 @@ function classroom({ seen = true } = {}) {
     items: [] as readonly ClassTodoItem[],
     spoken: [] as string[],
     asked: [] as string[],
-    stage: [] as Appearance[],
     answer: undefined as SchoolAnswer | undefined,
-    /** Set, a speech lasts until somebody stops it. */
-    endSpeech: undefined as (() => void) | undefined,
+    /** Others are heard: what is to be read waits. */
+    isBusy: false,
+    /** What nobody wanted any more. */
+    stopped: [] as string[],
     push: (frame: Fields) => push(frame),
     say: (name: string, said?: unknown) => heard.get(name)?.(said),
     ask: async (id: string) => heard.get('class-todo-feedback')?.(id),
@@ -125,7 +123,6 @@ function classroom({ seen = true } = {}) {
       channels: { answer: hear, hear },
       senders: { page: () => () => true },
       announcer: { pushToWindow: (_window: unknown, _name: string, items: readonly ClassTodoItem[]) => void (room.items = items) },
-      stage: { now: () => room.stage },
       teachingMode: { look: async () => false },
     },
     floatingWindows: {
@@ -152,15 +149,10 @@ function classroom({ seen = true } = {}) {
     },
     classData: { accepts: ({ classId = 7 }: Fields) => classId === 7, delta: () => true },
     speech: {
-      on: (_name: string, listener: () => void) => void stopped.push(listener),
-      async speak({ text }: { text: string }) {
+      async speak({ text }: { text: string }, signal: AbortSignal) {
         room.spoken.push(text)
-        if (room.endSpeech) await new Promise<void>((resolve) => (room.endSpeech = resolve))
-      },
-      async stop() {
-        room.spoken.push('stopped')
-        for (const listener of stopped) listener()
-        room.endSpeech?.()
+        if (room.isBusy) await new Promise((resolve) => signal.addEventListener('abort', resolve))
+        if (signal.aborted) room.stopped.push(text)
       },
     },
   }

@@ -1,6 +1,5 @@
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
-import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
@@ -18,21 +17,19 @@ import { positionSetting, sizeSetting } from '../shared/settings'
 import type { FloatingWindows } from './floating-windows'
 
 const LONGEST_WAIT_MS = 24 * 3_600_000
-/** Before each speech. */
-const PAUSE_MS = 300
 const MOST_REMEMBERED = 500
 
 export interface ClassTodosNeeds {
-  core: Pick<Core, 'clock' | 'channels' | 'senders' | 'announcer' | 'stage' | 'teachingMode'>
+  core: Pick<Core, 'clock' | 'channels' | 'senders' | 'announcer' | 'teachingMode'>
   floatingWindows: Pick<FloatingWindows, 'add'>
   connection: Pick<Connection, 'onFrame' | 'request' | 'readAuthData' | 'classId'>
   classData: Pick<ClassData, 'accepts' | 'delta'>
-  speech: Pick<Speech, 'on' | 'speak' | 'stop'>
+  speech: Pick<Speech, 'speak'>
 }
 
 /** What teachers want the class to do: shown on the desktop until it is out of date, read aloud, and acknowledged. */
 export function createClassTodos({ core, floatingWindows, connection, classData, speech }: ClassTodosNeeds): void {
-  const { clock, channels, senders, announcer, stage, teachingMode } = core
+  const { clock, channels, senders, announcer, teachingMode } = core
   let items: readonly ClassTodoItem[] = []
   let cancelExpiry = () => {}
 
@@ -61,6 +58,8 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
   /** Shows what is still to be done, if anything is. */
   function show(next = items): void {
     items = next.filter((item) => isCurrent(item, clock.now()))
+    const keys = items.map(speechKey)
+    hush((key) => !keys.includes(key))
     if (!items.length) board.close()
     else {
       waitForEnd()
@@ -89,13 +88,9 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     else if (incoming.length) show(mergeClassTodoItems(items, incoming))
   })
 
-  // Reading aloud: one after the other, each change of a to-do once.
+  // Reading aloud: each change of a to-do once.
   const spoken = new Set<string>()
-  let speaking = false
-  /** Rises whenever somebody wants silence. */
-  let silences = 0
-  let queue = Promise.resolve()
-  speech.on('stopped', () => void silences++)
+  const read = new Map<string, AbortController>()
 
   function remember(item: ClassTodoItem): void {
     spoken.add(speechKey(item))
@@ -105,31 +100,21 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
 
   function readAloud(): void {
     for (const item of items) {
-      if (!item.speech || spoken.has(speechKey(item))) continue
+      const key = speechKey(item)
+      if (!item.speech || spoken.has(key)) continue
       remember(item)
-      const asked = silences
-      queue = queue.then(() => speak(item, () => asked === silences && items.some((other) => speechKey(other) === speechKey(item))))
+      const ending = new AbortController()
+      read.set(key, ending)
+      speech
+        .speak({ text: speechText(item), ...item.speech }, ending.signal)
+        .catch((error) => console.error('[class-todos] not read aloud:', error))
+        .finally(() => read.get(key) === ending && read.delete(key))
     }
-  }
-
-  async function speak(item: ClassTodoItem, isWanted: () => boolean): Promise<void> {
-    await pause(clock, PAUSE_MS)
-    // Two voices at once are not understood.
-    while (isWanted() && stage.now().some(({ kind }) => ['speech', 'sound', 'call'].includes(kind))) await pause(clock, PAUSE_MS)
-    if (!isWanted()) return
-    speaking = true
-    try {
-      await speech.speak({ text: speechText(item), ...item.speech })
-    } catch (error) {
-      console.error('[class-todos] not read aloud:', error)
-    }
-    speaking = false
   }
 
   /** Ends what is read of the to-dos; what else the class hears goes on. */
-  function hush(): void {
-    silences++
-    if (speaking) speech.stop().catch((error) => console.error('[class-todos] still reading:', error))
+  function hush(isMeant: (key: string) => boolean = () => true): void {
+    for (const [key, ending] of [...read]) if (isMeant(key)) ending.abort()
   }
 
   async function acknowledge(asked: unknown): Promise<Outcome> {

@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { createSoundPlayer } from '../../../media/kit/sound-player'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -51,16 +52,15 @@ function offerActions(message: BroadcastMessage) {
   const view = html`<button class=${actionButton(message)} @click=${() => tell('open-image-viewer', message)}>${signed('🔍 查看')}</button>`
 
   if (type === 'audio') {
-    const voice = new Audio(mediaAddress(content))
-    const play = () => {
-      voice.currentTime = 0
-      voice.play().catch((error) => {
-        console.warn('[banner] The voice message does not play:', error)
-        showProblem('语音无法播放')
-      })
+    const address = mediaAddress(content)
+    const voice = createSoundPlayer(draw)
+    function draw() {
+      if (voice.hasFailed()) showProblem('语音无法播放')
+      const press = () => (voice.isOn() ? voice.stop() : voice.play(address, address, 'now'))
+      render(html`<button class=${actionButton(message)} @click=${press}>${voice.isOn() ? '停止播放' : '播放语音'}</button>`, place)
     }
-    render(html`<button class=${actionButton(message)} @click=${play}>播放语音</button>`, place)
-    if (!bannerRotationReplay) play()
+    draw()
+    if (!bannerRotationReplay) voice.play(address, address, 'inTurn')
   } else if (type === 'image_group') render(view, place)
   else if (type === 'file' && !contentError) createFileButtons({ place, message, before: isImageFile(message) ? view : null })
 }

@@ -11,7 +11,7 @@ import { createCloseCountdown } from '../close-countdown'
 import { speak } from '../display'
 import { scrollByItself } from '../self-scrolling'
 
-const countDown = createCloseCountdown({ place: element('countdown'), onEnd: close })
+const countDown = createCloseCountdown({ place: element('countdown') })
 let replay = () => {}
 let speech: Speech | undefined
 

@@ -110,8 +110,6 @@ function startOwnCountdown(seconds: number) {
   function draw() {
     const left = Math.round((end - performance.now()) / 1000)
     badge.textContent = ownCountdownText(left)
-    if (left > 0) return
-    clearInterval(timer)
-    close()
+    if (left <= 0) clearInterval(timer)
   }
 }

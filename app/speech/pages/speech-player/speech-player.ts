@@ -5,9 +5,10 @@ const PATIENCE_MS = 15_000
 
 const playing = new Map<number, HTMLAudioElement>()
 
-listen('speech-sound-play', ({ id, address, volume }) => {
+listen('speech-sound-play', ({ id, address, volume, from }) => {
   const audio = new Audio(address)
   audio.volume = volume
+  audio.currentTime = from
   playing.set(id, audio)
 
   const end = (failure = '') => {
@@ -21,6 +22,8 @@ listen('speech-sound-play', ({ id, address, volume }) => {
   audio.ontimeupdate = () => {
     clearTimeout(impatience)
     impatience = setTimeout(giveUp, PATIENCE_MS)
+    const { currentTime, duration } = audio
+    if (currentTime > from) tell('speech-sound-progress', { id, at: currentTime, length: Number.isFinite(duration) ? duration : 0 })
   }
   audio.onended = () => end()
   audio.onerror = () => end(audio.error?.message || 'no sound that can be played')

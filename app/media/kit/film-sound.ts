@@ -1,0 +1,46 @@
+import { listen, tell } from '../../page-kit/channels'
+
+/** How often a film says that it goes on. */
+const SIGN_OF_LIFE_MS = 5000
+
+let asked = 0
+
+/** Has a film pause for what goes before it, such as a message that is read aloud, and go on afterwards. */
+export function shareSound(film?: Element): void {
+  if (!(film instanceof HTMLVideoElement)) return
+  let id = ''
+  let isHeldBack = false
+  let saidAt = 0
+
+  listen('sound-state', ({ id: told, state }) => {
+    if (!id || told !== id) return
+    if (state === 'waiting') {
+      isHeldBack = true
+      film.pause()
+    } else if (state === 'playing' && isHeldBack) {
+      isHeldBack = false
+      film.play().catch((error) => console.warn('[film] does not go on:', error))
+    } else if (state === 'ended' || state === 'failed') {
+      id = ''
+      isHeldBack = false
+    }
+  })
+  film.addEventListener('play', () => {
+    if (id) return
+    id = `film-${performance.timeOrigin}-${++asked}`
+    isHeldBack = false
+    tell('sound-ask', { id, turn: 'aside' })
+  })
+  film.addEventListener('timeupdate', () => {
+    if (!id || performance.now() - saidAt < SIGN_OF_LIFE_MS) return
+    saidAt = performance.now()
+    tell('sound-goes-on', id)
+  })
+  for (const over of ['pause', 'ended', 'error', 'emptied']) {
+    film.addEventListener(over, () => {
+      if (!id || (isHeldBack && over === 'pause')) return
+      tell('sound-stop', id)
+      id = ''
+    })
+  }
+}

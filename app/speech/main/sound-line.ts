@@ -1,0 +1,170 @@
+import type { Clock } from '../../desktop/main/clock'
+import type { Appearance, Stage } from '../../desktop/main/stage'
+
+/**
+ * How a sound stands to the others. In this order they go before each other:
+ * - pressed: somebody at the PC wants it now, in place of what was pressed before;
+ * - reminder: this PC brings it up by itself, when it is a reminder's turn;
+ * - sent: people want the class to hear it, one after the other;
+ * - background: it takes long, as music, films and old messages do; it pauses for all others and goes on.
+ */
+export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'background'
+
+export interface Sound<Result> {
+  rank: SoundRank
+  kind: 'speech' | 'sound'
+  /** Nobody wants it any more. */
+  signal: AbortSignal
+  /** Settles once it is over, or cannot be played. What was interrupted is played once more. */
+  play(signal: AbortSignal): Promise<Result>
+}
+
+interface Entry extends Omit<Sound<unknown>, 'play'> {
+  play(signal: AbortSignal): Promise<unknown>
+  leave(result?: unknown): void
+  /** Since when it is not heard. */
+  silentSince: number
+  wasInterrupted: boolean
+}
+
+/** After so long nobody needs it any more. */
+const PATIENCE_MS: Record<SoundRank, number> = {
+  pressed: Number.POSITIVE_INFINITY,
+  reminder: 60_000,
+  sent: 30 * 60_000,
+  background: 5 * 60_000,
+}
+/** Nothing that others wait for takes longer, unless it hangs. */
+const LONGEST_MS = 30 * 60_000
+/** Calls begin and end without a word to this line. */
+const LOOK_EVERY_MS = 300
+/** Where one pupil after the other is called, what was interrupted does not begin anew between two names. */
+const QUIET_MS = 3000
+
+/** The one line for all that sounds in the classroom: one thing is heard at a time, and nothing but a press during a call. */
+export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNow' | 'after'>; stage: Pick<Stage, 'report' | 'now'> }) {
+  let line: readonly Entry[] = []
+  let heard: { entry: Entry; playing: AbortController } | undefined
+  let pressedAt = Number.NEGATIVE_INFINITY
+  let cancelLook = () => {}
+
+  stage.report(() =>
+    line.map(
+      (entry): Appearance => ({
+        kind: entry.kind,
+        origin: entry.rank === 'reminder' || entry.rank === 'background' ? 'local' : 'live',
+        state: entry === heard?.entry ? 'shown' : 'waiting',
+      }),
+    ),
+  )
+
+  const isOnPhone = () => stage.now().some(({ kind }) => kind === 'call')
+
+  /** What is to be heard now. */
+  function choose(): Entry | undefined {
+    const pressed = line.filter(({ rank }) => rank === 'pressed').pop()
+    if (pressed || isOnPhone()) return pressed
+    // To its end: half a message tells nobody anything.
+    if (heard?.entry.rank === 'reminder' || heard?.entry.rank === 'sent') return heard.entry
+    const isQuiet = clock.steadyNow() - pressedAt >= QUIET_MS
+    const ready = line.filter(({ wasInterrupted }) => isQuiet || !wasInterrupted)
+    return (
+      ready.find(({ rank }) => rank === 'reminder') ??
+      ready.find(({ rank }) => rank === 'sent') ??
+      ready.filter(({ rank }) => rank === 'background').pop()
+    )
+  }
+
+  function look(): void {
+    cancelLook()
+    const now = clock.steadyNow()
+    const isCalled = isOnPhone()
+    const isOver = (entry: Entry) =>
+      (isCalled && entry.rank === 'reminder') || (entry !== heard?.entry && now - entry.silentSince > PATIENCE_MS[entry.rank])
+    // It looks once more.
+    if (line.some(isOver)) end(isOver)
+    else hearNext()
+  }
+
+  function hearNext(): void {
+    const next = choose()
+    if (next !== heard?.entry) {
+      interrupt()
+      if (next) void start(next)
+    }
+    if (line.length) cancelLook = clock.after(LOOK_EVERY_MS, look)
+  }
+
+  function interrupt(): void {
+    if (!heard) return
+    const { entry, playing } = heard
+    heard = undefined
+    entry.silentSince = clock.steadyNow()
+    entry.wasInterrupted = true
+    playing.abort()
+  }
+
+  async function start(entry: Entry): Promise<void> {
+    const playing = new AbortController()
+    heard = { entry, playing }
+    const isHeard = () => heard?.playing === playing
+    const giveUp = () => isHeard() && end((one) => one === entry)
+    const cancelLimit = entry.rank === 'background' ? () => {} : clock.after(LONGEST_MS, giveUp)
+    let result: unknown
+    try {
+      result = await entry.play(playing.signal)
+    } catch (error) {
+      console.error('[sound] not played:', error)
+    }
+    cancelLimit()
+    if (isHeard()) end((one) => one === entry, result)
+  }
+
+  function end(isMeant: (entry: Entry) => boolean, result?: unknown): void {
+    const ended = line.filter(isMeant)
+    if (!ended.length) return
+    line = line.filter((entry) => !ended.includes(entry))
+    if (ended.some(({ rank }) => rank === 'pressed')) pressedAt = clock.steadyNow()
+    if (heard && ended.includes(heard.entry)) {
+      const { playing } = heard
+      heard = undefined
+      playing.abort()
+    }
+    for (const { leave } of ended) leave(result)
+    look()
+  }
+
+  return {
+    /**
+     * Has a sound heard when its turn comes. Resolves once it is over; with nothing when it was never heard to an end. While a
+     * reminder plays a sound, such as eye exercises, others come without their voice.
+     */
+    hear<Result>(sound: Sound<Result>): Promise<Result | undefined> {
+      const { rank, signal } = sound
+      const isTaken = rank === 'reminder' && line.some((other) => other.rank === 'reminder' && other.kind === 'sound')
+      if (signal.aborted || isTaken) return Promise.resolve(undefined)
+      return new Promise((resolve) => {
+        const leaveLine = () => end((one) => one === entry)
+        const entry: Entry = {
+          ...sound,
+          silentSince: clock.steadyNow(),
+          wasInterrupted: false,
+          leave(result) {
+            signal.removeEventListener('abort', leaveLine)
+            resolve(result as Result | undefined)
+          },
+        }
+        signal.addEventListener('abort', leaveLine)
+        line = [...line, entry]
+        if (rank === 'pressed' && line.some((other) => other !== entry && other.rank === rank)) {
+          end((other) => other !== entry && other.rank === rank)
+        } else look()
+      })
+    },
+    /** Ends what is heard of these, and what waits. */
+    end: (...ranks: readonly SoundRank[]) => end(({ rank }) => ranks.includes(rank)),
+    heard: (): Pick<Sound<unknown>, 'rank' | 'kind'> | undefined => heard?.entry,
+  }
+}
+
+export type SoundLine = ReturnType<typeof createSoundLine>
