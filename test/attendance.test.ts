@@ -61,6 +61,39 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   await page.getByText('共 2 条记录').waitFor()
 })
 
+test('what is marked and not sent is there again after a look at another tool, but never a code', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const chosen = (page: Frame) => page.locator('.pupil[aria-pressed=true]')
+  const look = async () => {
+    await openClassTool(room, '座位表')
+    const page = await openClassTool(room, '考勤记录')
+    await page.locator('.pupil').first().waitFor()
+    return { page, rollCall: page.frameLocator('#smart-frame') }
+  }
+
+  const { page, rollCall } = await look()
+  for (const name of ['丁诺', '苏睿']) await page.locator('.pupil', { hasText: name }).click()
+  await page.getByRole('button', { name: '7', exact: true }).click()
+  await page.getByRole('tab', { name: '智能考勤' }).click()
+  await rollCall.getByRole('button', { name: '全部出勤' }).click()
+  await rollCall.locator('.pupil', { hasText: '丁诺' }).click()
+  await rollCall.getByRole('button', { name: '缺勤', exact: true }).click()
+
+  const again = await look()
+  await chosen(again.page).nth(1).waitFor()
+  assert.deepEqual(await chosen(again.page).locator('b').allInnerTexts(), ['苏睿', '丁诺'])
+  assert.equal(await again.page.getByRole('textbox', { name: '操作码' }).inputValue(), '')
+
+  await openClassTool(room, '座位表')
+  await room.letPass(600_000)
+  const later = await look()
+  await later.page.getByRole('tab', { name: '智能考勤' }).click()
+  await later.rollCall.locator('.pupil', { hasText: '丁诺' }).getByText('缺勤').waitFor()
+  await later.rollCall.locator('.pupil', { hasText: '苏睿' }).getByText('出勤').waitFor()
+  assert.equal(await chosen(later.page).count(), 0)
+})
+
 test('a list is registered to its end though its page has gone and somebody quits, and the screen names whom the school refuses', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room

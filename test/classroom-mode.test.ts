@@ -204,6 +204,9 @@ test('a countdown goes on small and full, and through a change of server', async
   const timer = await room.page('classroom-timer')
   await timer.getByRole('button', { name: /^10\s*分钟/ }).click()
   await timer.waitForFunction(() => innerHeight === screen.height)
+  // A touch anywhere brings the buttons.
+  await timer.locator('html:not(.resting) time').click()
+  await timer.getByRole('button', { name: '增加时长' }).waitFor()
   await press(timer, '右上角小窗')
   await timer.getByRole('button', { name: '全屏' }).waitFor()
   const { bounds, alwaysOnTop } = (await windowOf(room, 'classroom-timer')) ?? {}

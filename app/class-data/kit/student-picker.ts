@@ -46,6 +46,8 @@ export interface StudentPickerOptions {
 }
 
 export interface StudentPicker {
+  /** Whose pupils these are. */
+  readonly classId: string
   /** In the order in which they were chosen, as the class list has them now. */
   readonly chosen: readonly Pupil[]
   /** The whole class. */
@@ -251,6 +253,9 @@ export function createStudentPicker({
   fillBox(list, draw)
 
   return {
+    get classId() {
+      return classId
+    },
     get chosen() {
       return [...chosen.values()]
     },

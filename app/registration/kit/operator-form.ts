@@ -5,6 +5,7 @@ import { listen } from '../../page-kit/channels'
 import { showMessage } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
 import type { PupilList, Registered } from '../../registration/shared/channels'
+import { keepChosen } from './unsent-marks'
 
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
@@ -22,6 +23,8 @@ export interface OperatorFormOptions {
   label: string
   /** Whether all is chosen, apart from the code. */
   isComplete: () => boolean
+  /** Whom it is about. They stay chosen for ten minutes when somebody looks at another tool. */
+  picker?: StudentPicker
   /**
    * Runs once for each press, however often it comes. What is to be sent is taken at its beginning: the page stays usable
    * meanwhile. `progress` is what the button says until it has ended; the code is emptied then.
@@ -33,10 +36,11 @@ export interface OperatorFormOptions {
  * The foot of a page on which a teacher registers something: the operator's code with its keypad, and the one button that
  * submits, always in view. Returns `check`, to be called whenever something on the page has changed.
  */
-export function createOperatorForm({ form, label, isComplete, submit }: OperatorFormOptions): { check: () => void } {
+export function createOperatorForm({ form, label, isComplete, picker, submit }: OperatorFormOptions): { check: () => void } {
   const foot = document.createElement('div')
   foot.className = 'operator'
   form.append(foot)
+  const keep = picker && keepChosen(picker)
   let code = ''
   /** What the button says while a submission runs; its own label when that is empty. */
   let running: string | undefined
@@ -64,6 +68,7 @@ export function createOperatorForm({ form, label, isComplete, submit }: Operator
   }
 
   function check() {
+    keep?.(running !== undefined)
     render(
       html`${codeEntry(code, type)}
         <div class="submit">

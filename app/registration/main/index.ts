@@ -6,6 +6,7 @@ import type { ListedPupil, PupilList, Registered } from '../shared/channels'
 import { type Register, registerEach } from './register-each'
 import { createUnfinishedLists } from './unfinished-lists'
 import { createUnregisteredWindow } from './unregistered-window'
+import { rememberUnsentMarks } from './unsent-marks'
 
 /**
  * Registers something for each pupil whom a teacher has chosen, to the end of the list: the page that it comes from may be
@@ -17,6 +18,7 @@ export function createRegistrations(
 ) {
   const notice = createUnregisteredWindow(core)
   const unfinished = createUnfinishedLists(core, { connection })
+  rememberUnsentMarks(core)
   const running = new Set<Promise<unknown>>()
   core.stage.report(() => (running.size || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
   // Whoever quits meanwhile would not hear of the rest.

@@ -35,8 +35,14 @@ export interface Unregistered {
 }
 
 declare module '../../desktop/shared/channels' {
+  interface Requests {
+    /** What was marked on this page for this class, and not sent yet; null when that is nothing, or too old. */
+    'read-unsent-marks': (of: { classId: string }) => { marks: unknown }
+  }
   interface Messages {
     'close-unregistered': () => void
+    /** Null when everything has been sent. */
+    'keep-unsent-marks': (kept: { classId: string; marks: unknown }) => void
   }
   interface Pushes {
     /** To the page that has handed a list over. */

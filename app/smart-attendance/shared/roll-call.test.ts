@@ -9,12 +9,14 @@ import {
   beginRollCall,
   changePupils,
   correct,
+  marksOf,
   noteLeaves,
   noteStored,
   progressOf,
   studentIdOf,
   submissionOf,
   summarize,
+  takeMarks,
   wholeOf,
 } from './roll-call'
 import { sessionOf } from './session'
@@ -141,4 +143,37 @@ test('where the program names nobody for a whole series, the picture that stands
   const whole = wholeOf(read({ representativeFrameIndex: 9, frames: [{}, {}, frame] }), 3)
   assert.deepEqual([whole.representative, whole.result.personCount, whole.matched, whole.result.results.length], [2, 2, 1, 1])
   assert.equal(wholeOf(read({ personCount: 0, detections: [{}] }), 1).result.personCount, 0)
+})
+
+test('a roll call goes on where it was left, as long as the school does not have all of it', () => {
+  const begin = (session = {}) => beginRollCall(sessionOf({ mode: 'manual', ...session }, own), pupils.slice(0, 2))
+  const call = begin()
+  assert.equal(marksOf(call, '2026-03-04'), null)
+  correct(call, 'present', () => true)
+  correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1')
+  noteStored(call, submissionOf(call, { review: false }), ['1'])
+  const marks = marksOf(call, '2026-03-04')
+  assert.ok(marks)
+
+  const again = begin()
+  takeMarks(again, JSON.parse(JSON.stringify(marks)), '2026-03-04')
+  assert.deepEqual(
+    submissionOf(again, { review: false }).results.map(({ studentId, status, metadata }) => [
+      studentId,
+      status,
+      fields(metadata).manuallyCorrected,
+    ]),
+    [['1', 'late', true]],
+  )
+  noteStored(again, submissionOf(again, { review: false }), [])
+  assert.equal(marksOf(again, '2026-03-04'), null)
+
+  // Neither another day's nor a session's of the school.
+  for (const [other, date] of [
+    [begin(), '2026-03-05'],
+    [begin({ sessionId: 's1' }), '2026-03-04'],
+  ] as const) {
+    takeMarks(other, marks, date)
+    assert.equal(summarize(other).late, 0)
+  }
 })

@@ -111,6 +111,37 @@ export function correct(call: RollCall, status: AttendanceStatus, isMeant: (atte
   call.attendees = call.attendees.map((attendee) => (isMeant(attendee) ? { ...attendee, status, manuallyCorrected: true } : attendee))
 }
 
+/** What has been said of the class and is not on record yet, to go on with on a page that begins anew. Pictures are not kept. */
+export interface RollCallMarks {
+  /** The day on which the roll is taken. */
+  date: string
+  attendees: readonly (Pick<Attendee, 'status' | 'confidence' | 'manuallyCorrected'> & { id: string })[]
+  stored: readonly (readonly [id: string, status: AttendanceStatus])[]
+}
+
+/** Null when the school has all of it. A session of the school's own, and a test, end with their window. */
+export function marksOf(call: RollCall, date: string): RollCallMarks | null {
+  const told = call.attendees.filter((attendee) => studentIdOf(attendee.pupil) && !isUntold(call, attendee))
+  if (call.session.sessionId || call.testMedia || told.every((attendee) => isOnRecord(call, attendee))) return null
+  const attendees = told.map(({ pupil, status, confidence, manuallyCorrected }) => ({
+    id: studentIdOf(pupil),
+    status,
+    confidence,
+    manuallyCorrected,
+  }))
+  return { date, attendees, stored: [...call.stored] }
+}
+
+/** Gives them back to a roll call of the same day, where nobody has said anything else meanwhile. */
+export function takeMarks(call: RollCall, marks: RollCallMarks, date: string): void {
+  if (marks.date !== date || call.session.sessionId || call.testMedia) return
+  for (const [id, status] of marks.stored) call.stored.set(id, status)
+  const known = new Map(marks.attendees.map(({ id, ...said }) => [id, said]))
+  call.attendees = call.attendees.map((attendee) =>
+    isUntold(call, attendee) ? { ...attendee, ...known.get(studentIdOf(attendee.pupil)) } : attendee,
+  )
+}
+
 /** Takes over what a picture says. Whom it does not speak of stays as before. */
 export function applyDetection(call: RollCall, results: readonly SeatedDetection[]): void {
   const fresh = new Map(results.map((result) => [result.studentId, result]))

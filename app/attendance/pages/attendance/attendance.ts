@@ -46,7 +46,7 @@ const picker = createStudentPicker({
   card: noteOf,
   changed: draw,
 })
-const form = createOperatorForm({ form: element('form'), label: '提交考勤', isComplete, submit })
+const form = createOperatorForm({ form: element('form'), label: '提交考勤', isComplete, picker, submit })
 const showCamera = createCameraTab(element('smart-frame') as HTMLIFrameElement)
 const panes = createPanes(element('panes'), (pane) => {
   records.show(pane === 'records')

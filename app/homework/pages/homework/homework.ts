@@ -22,7 +22,7 @@ let date = chinaDate(Date.now())
 
 const receipts = createReceipts(() => picker)
 const picker = createStudentPicker({ list: element('pupils'), bar: element('picker'), empty: '暂无学生', changed: draw })
-const form = createOperatorForm({ form: element('form'), label: '确认以上同学未交作业', isComplete, submit })
+const form = createOperatorForm({ form: element('form'), label: '确认以上同学未交作业', isComplete, picker, submit })
 const statistics = createStatistics(element('statistics'), {
   pupils: () => picker.pupils,
   /** Back to the form, with these pupils. */

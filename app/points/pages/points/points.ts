@@ -30,7 +30,7 @@ const template = createTemplate(() => {
   if (source === 'custom') choose({ category: '' })
 })
 const picker = createStudentPicker({ list: element('pupils'), bar: element('picker'), empty: '暂无学生', changed: draw })
-const form = createOperatorForm({ form: element('form'), label: '提交积分登记', isComplete, submit })
+const form = createOperatorForm({ form: element('form'), label: '提交积分登记', isComplete, picker, submit })
 const statistics = createStatistics(element('statistics'))
 const pets = createPets(element('pets'), { pupils: () => picker.pupils })
 createPanes(element('panes'), (pane) => {

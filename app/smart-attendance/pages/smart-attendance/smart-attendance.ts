@@ -16,6 +16,7 @@ import { icon } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { drawWindowHead } from '../../../page-kit/window-head'
+import { createUnsentMarks } from '../../../registration/kit/unsent-marks'
 import { tileGrid } from '../../shared/camera-profile'
 import {
   type AttendanceStatus,
@@ -25,10 +26,13 @@ import {
   correct,
   isSameRollCall,
   isUntold,
+  marksOf,
   noteLeaves,
+  type RollCallMarks,
   statusText,
   studentIdOf,
   summarize,
+  takeMarks,
 } from '../../shared/roll-call'
 import { type SmartAttendanceSession, sessionOf } from '../../shared/session'
 import { createCalibrationEditor } from './calibration-editor'
@@ -94,6 +98,10 @@ const picker = createStudentPicker({
   changed: drawPanel,
 })
 const panes = createPanes(element('panes'))
+const keepUnsent = createUnsentMarks((marks) => {
+  takeMarks(call, marks as RollCallMarks, date)
+  draw()
+})
 draw()
 if (!isEmbedded) takeNoPress()
 
@@ -266,7 +274,18 @@ async function confirmAndSubmitResults(): Promise<void> {
     ]
     if (!(await askConfirm(question.join('\n')))) return say('已取消上传；本地测试结果仍保留在当前窗口。')
   }
-  await submit(call, { review: false })
+  const mine = call
+  const submitting = submit(mine, { review: false })
+  // It goes on to the end without this page, and nobody is to send the same again.
+  keepMarks(null)
+  await submitting
+  if (mine === call) keepMarks()
+}
+
+/** Of a roll that belongs to this PC: a session of the school's own ends with its window. */
+function keepMarks(marks = marksOf(call, date)): void {
+  // Whom the class list does not have yet could get no mark.
+  if (!call.session.sessionId && call.attendees.length) keepUnsent(call.session.classId, marks)
 }
 
 /** While the seats light up, those whose turn has not come do not tell yet. */
@@ -282,6 +301,7 @@ function noteOf(pupil: Pupil): PupilNote {
 }
 
 function draw() {
+  if (working !== 'submit') keepMarks()
   picker.draw()
   drawEvidence()
   drawPanel()

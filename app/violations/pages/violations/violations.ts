@@ -31,7 +31,7 @@ const customTypes = createCustomTypes({
   },
 })
 const picker = createStudentPicker({ list: element('pupils'), bar: element('picker'), empty: '暂无学生', changed: draw })
-const form = createOperatorForm({ form: element('form'), label: '提交违纪记录', isComplete, submit })
+const form = createOperatorForm({ form: element('form'), label: '提交违纪记录', isComplete, picker, submit })
 customTypes.of('')
 
 followOwnClass((own) => {

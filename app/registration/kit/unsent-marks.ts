@@ -1,0 +1,53 @@
+import type { StudentPicker } from '../../class-data/kit/student-picker'
+import { list, text } from '../../desktop/shared/read'
+import { ask, tell } from '../../page-kit/channels'
+
+/**
+ * Keeps what is marked on this page and has not been sent, for when somebody comes back from another tool: only what may
+ * lie open, never a code. Returns what is called whenever the marks may have changed; null is for nothing to send. `take`
+ * gets back what was kept, once for each class.
+ */
+export function createUnsentMarks(take: (marks: unknown) => void): (classId: string, marks: unknown) => void {
+  let own = ''
+  let isBack = false
+  let latest: unknown = null
+  let told = 'null'
+
+  async function recall(classId: string): Promise<void> {
+    const kept = await ask('read-unsent-marks', { classId }).catch((error) => console.warn('[unsent-marks]', error))
+    if (classId !== own) return
+    isBack = true
+    told = JSON.stringify(kept?.marks ?? null)
+    if (kept?.marks) take(kept.marks)
+    else keep()
+  }
+
+  function keep(): void {
+    const said = JSON.stringify(latest)
+    if (!isBack || said === told) return
+    told = said
+    tell('keep-unsent-marks', { classId: own, marks: latest })
+  }
+
+  return (classId, marks) => {
+    latest = marks
+    if (classId === own) return keep()
+    own = classId
+    isBack = false
+    if (classId) void recall(classId)
+  }
+}
+
+/** Whoever was chosen is chosen again. Returns what is called at each change; whoever is being sent is not kept. */
+export function keepChosen(picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'choose'>): (isSending: boolean) => void {
+  const keep = createUnsentMarks((kept) => {
+    const ids = [...list(kept).map(text), ...picker.chosen.map(({ id }) => id)]
+    picker.choose(picker.pupils.filter(({ id }) => ids.includes(id)))
+  })
+  return (isSending) => {
+    // Whom the class list does not have yet could not be chosen.
+    if (!picker.pupils.length) return
+    const ids = isSending ? [] : picker.chosen.map(({ id }) => id)
+    keep(picker.classId, ids.length ? ids : null)
+  }
+}
