@@ -56,7 +56,8 @@ function makeSample(out: string) {
   }
 }
 
-async function buildApp(out: string) {
+/** The client alone, as a folder that Electron runs. */
+export async function buildApp(out: string) {
   const sources = listSources()
   // A page is called as its folder.
   const { displayName, websiteUrl } = JSON.parse(readFileSync('package.json', 'utf8')).desktopRuntime
@@ -134,7 +135,8 @@ async function buildApp(out: string) {
   for (const system of ['win32-ia32', 'win32-x64', 'linux-x64', 'linux-arm64']) {
     cpSync(`node_modules/@serialport/bindings-cpp/prebuilds/${system}`, join(out, 'prebuilds', system), { recursive: true })
   }
-  cpSync('package.json', join(out, 'package.json'))
+  const { name, version, description, author, desktopRuntime } = JSON.parse(readFileSync('package.json', 'utf8'))
+  writeFileSync(join(out, 'package.json'), JSON.stringify({ name, version, description, author, main: 'start.js', desktopRuntime }))
   finishProgram(join(out, 'main.js'))
 }
 

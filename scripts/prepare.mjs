@@ -6,13 +6,16 @@ import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
 import { prepareClassroomPc } from './classroom-pc.mjs'
 
-const commands = ['start', 'client', 'electron', 'test', 'check', 'bench', 'picture']
+const commands = ['start', 'client', 'electron', 'package', 'test', 'check', 'bench', 'picture']
 const [command = ''] = process.argv.splice(2, 1)
 if (!commands.includes(command)) stop(`Say what to run: ${commands.join(', ')}.`)
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
 
-if (!packagesAreCurrent()) {
-  mustInstall('npm packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'])
+if (!packagesAreCurrent('.')) mustInstall('npm packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'])
+if ((command === 'package' || isPackageTested()) && !packagesAreCurrent('packaging')) {
+  const args = ['ci', '--prefix=packaging', '--no-audit', '--no-fund', '--loglevel=error']
+  // All other tests can do without it.
+  if (!install('electron-builder', 'npm', args) && command === 'package') stop(`\`npm ${args.join(' ')}\` failed.`)
 }
 if (['start', 'test', 'bench', 'picture'].includes(command)) prepareBrowser()
 if (['test', 'bench'].includes(command)) await prepareClassroomPc().catch(({ message }) => stop(message))
@@ -39,12 +42,18 @@ function endWithNpm() {
   watch.unref()
 }
 
+/** Few who run some of the tests want this one. */
+function isPackageTested() {
+  const patterns = process.argv.slice(2).filter((arg) => !arg.startsWith('--'))
+  return command === 'test' && (!patterns.length || patterns.some((pattern) => 'test/package.test.ts'.includes(pattern)))
+}
+
 /** Compares what npm last installed with what the lock file wants; packages for other platforms are left out there. */
-function packagesAreCurrent() {
-  const installed = 'node_modules/.package-lock.json'
+function packagesAreCurrent(/** @type {string} */ folder) {
+  const installed = `${folder}/node_modules/.package-lock.json`
   if (!existsSync(installed)) return false
   const there = packagesIn(installed)
-  return Object.entries(packagesIn('package-lock.json')).every(
+  return Object.entries(packagesIn(`${folder}/package-lock.json`)).every(
     ([path, wanted]) => path === '' || wanted.optional || there[path]?.version === wanted.version,
   )
 }
