@@ -258,9 +258,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         if (!shown || isLocked() || isHeld(shown) || (manualLock && shown.isVisible())) return
         if (!show) return void hideMainWindowAndRestoreFloating()
         if (isPutAway) return
+        raise(shown)
         // What teachers want done may have come a moment before, and nobody has read it.
         events.tell('unasked')
-        raise(shown)
       })
     },
     pushToDashboard,

@@ -17,6 +17,8 @@ export interface Appearance {
     | 'registration'
     | 'papers'
     | 'shutdown'
+    /** Reported only while it stands beside a question: it may be there all day. */
+    | 'todo'
     /** A teacher has locked the PC: what people send is seen above it, and nothing else is. */
     | 'lock'
   /** People sent it, or this PC plays it by itself. */

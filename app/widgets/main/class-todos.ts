@@ -14,7 +14,7 @@ import {
   speechText,
 } from '../shared/class-todo'
 import { positionSetting, sizeSetting } from '../shared/settings'
-import type { FloatingWindows } from './floating-windows'
+import type { FloatingWindows, Place } from './floating-windows'
 
 const LONGEST_WAIT_MS = 24 * 3_600_000
 const MOST_REMEMBERED = 500
@@ -25,10 +25,11 @@ export interface ClassTodosNeeds {
   connection: Pick<Connection, 'onFrame' | 'request' | 'readAuthData' | 'classId'>
   classData: Pick<ClassData, 'accepts' | 'delta'>
   speech: Pick<Speech, 'speak'>
+  place: () => Place
 }
 
 /** What teachers want the class to do: shown on the desktop until it is out of date, read aloud, and acknowledged. */
-export function createClassTodos({ core, floatingWindows, connection, classData, speech }: ClassTodosNeeds): void {
+export function createClassTodos({ core, floatingWindows, connection, classData, speech, place }: ClassTodosNeeds): void {
   const { clock, channels, senders, announcer, teachingMode } = core
   let items: readonly ClassTodoItem[] = []
   let cancelExpiry = () => {}
@@ -37,7 +38,8 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     page: 'class-todo-floating',
     size: { width: 560, height: 420 },
     resizable: { least: { width: 420, height: 320 }, most: { width: 1000, height: 760 }, size: sizeSetting('classTodoSize') },
-    place: { left: 184, top: 24 },
+    place,
+    placeBesideQuestion: { right: 16, top: 24 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
     // It would not come back, and perhaps nobody has read it.

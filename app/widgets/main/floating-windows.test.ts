@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { EventEmitter } from 'node:events'
 import { test } from 'node:test'
 import type { BrowserWindow, Display, Rectangle } from 'electron'
+import { createStage } from '../../desktop/main/stage'
 import { createWindowPlacement } from '../../desktop/main/window-bounds'
 import type { Setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from '../shared/floating-display'
@@ -113,6 +114,27 @@ test('what is to be seen follows the mode, the lesson, the slides and the main w
   )
 })
 
+test('what people send stands beside a question, which makes room for it, and moves with what else is on the screen', () => {
+  const desktop = openDesktop({ boardPosition: { x: 800, y: 300 } })
+  const board = desktop.add({ placeBesideQuestion: { right: 10, top: 20 } })
+  board.open()
+  desktop.windows.suppress('confirmation', true)
+  const corner = { x: 1750, y: 20, width: 160, height: 110 }
+  assert.deepEqual([board.current()?.isVisible(), desktop.bounds()], [true, corner])
+  assert.deepEqual(
+    desktop.stage.now().map((shown) => shown.corner),
+    [corner],
+  )
+  desktop.windows.suppress('confirmation', false)
+  assert.deepEqual([desktop.bounds().x, desktop.stage.now()], [800, []])
+
+  let left = 100
+  desktop.add({ position: positionSetting('other'), place: () => ({ left, top: 20 }) }).open()
+  left = 500
+  desktop.windows.settle()
+  assert.equal(desktop.bounds().x, 500)
+})
+
 test('a widget that slides put off before it has drawn anything is there after them', () => {
   const desktop = openDesktop()
   desktop.paintsLate = true
@@ -133,6 +155,7 @@ function openDesktop(stored: Record<string, unknown> = {}) {
   const display = () => ({ bounds: area(1080), workArea: area(1040) }) as Display
   const screen = { getPrimaryDisplay: display, getDisplayMatching: display, getDisplayNearestPoint: display }
 
+  const stage = createStage()
   const windows = createFloatingWindows({
     core: {
       settings: {
@@ -141,6 +164,7 @@ function openDesktop(stored: Record<string, unknown> = {}) {
       },
       channels: { hear: (name: string, _from: unknown, hear: never) => void heard.set(name, hear) },
       senders: {},
+      stage,
       placement: createWindowPlacement({ ...screen, getCursorScreenPoint: () => assert.fail() }),
       openPage({ options }: { options: Rectangle }) {
         last = createWindow(options, now)
@@ -154,6 +178,7 @@ function openDesktop(stored: Record<string, unknown> = {}) {
   return Object.assign(now, {
     stored,
     windows,
+    stage,
     add: (widget: Partial<FloatingWidget> = {}) => windows.add({ ...BOARD, mode: () => 'always', ...widget }),
     say: (name: string, said?: object) => heard.get(name)?.(said, { window: last }),
     bounds: () => last.getBounds(),

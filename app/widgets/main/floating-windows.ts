@@ -8,17 +8,22 @@ import type { Setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from '../shared/floating-display'
 import type { Point, Size } from '../shared/settings'
 
+/** How far from the edges of the screen. */
+export type Place = ({ left: number } | { right: number }) & ({ top: number } | { bottom: number })
+
 /** A small window on the desktop. Its lengths are those on a screen of 1920 × 1080. */
 export interface FloatingWidget {
   page: string
   size: Size
   /** For one that people make larger. Any other is as large as its page says, and keeps its right edge where it was put. */
   resizable?: { least: Size; most: Size; size: Setting<Size | undefined> }
+  /** Where it stands until somebody drags it. On the left the wallpaper has nothing that a widget could cover. */
+  place: Place | (() => Place)
   /**
-   * Where it stands until somebody drags it: how far from the screen's left edge, and from its upper or its lower one. On
-   * the left the wallpaper has nothing that a widget could cover.
+   * What people send does not step aside for a question of the client's own, which may stand until midnight: it stands here
+   * then, and the question beside it.
    */
-  place: { left: number; top: number } | { left: number; bottom: number }
+  placeBesideQuestion?: Place
   /** Where it was dragged to. */
   position: Setting<Point | undefined>
   /** When it is on the desktop. A forced opening does not ask. */
@@ -46,7 +51,7 @@ export interface FloatingWindow {
 }
 
 export interface FloatingWindowsNeeds {
-  core: Pick<Core, 'settings' | 'channels' | 'senders' | 'openPage' | 'placement' | 'isQuiting'>
+  core: Pick<Core, 'settings' | 'channels' | 'senders' | 'openPage' | 'placement' | 'stage' | 'isQuiting'>
   screen: Pick<Screen, 'getPrimaryDisplay' | 'getDisplayMatching' | 'getDisplayNearestPoint'>
   /** Widgets for the breaks are hidden then. */
   isLesson: () => boolean
@@ -71,7 +76,10 @@ interface Widget extends FloatingWidget {
 export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
   const { settings, channels, senders, placement } = core
   const widgets: Widget[] = []
-  const reasons = new Set<string>()
+  const reasons = new Set<Reason>()
+
+  const isBesideQuestion = ({ placeBesideQuestion }: Widget) => placeBesideQuestion !== undefined && reasons.has('confirmation')
+  const isSuppressed = (widget: Widget) => [...reasons].some((reason) => reason !== 'confirmation' || !widget.placeBesideQuestion)
 
   function refresh(widget: Widget): void {
     const { window, up } = widget
@@ -80,7 +88,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const isWanted = mode === 'always' || (mode === 'break' && !isLesson())
     if (isWanted) widget.forced = false
     if (mode === 'never' && !widget.forced) close(widget)
-    else if (reasons.size || widget.givesWay?.() || !(isWanted || widget.forced)) {
+    else if (isSuppressed(widget) || widget.givesWay?.() || !(isWanted || widget.forced)) {
       // Hidden before it has drawn anything, it would never be ready.
       if (widget.ready) window?.hide()
     } else if (!window) create(widget)
@@ -119,15 +127,18 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     if (up) widget.onClosed?.()
   }
 
-  function firstBounds({ size, resizable, place, position }: Widget): Rectangle {
-    const stored = settings.get(position)
+  function firstBounds(widget: Widget): Rectangle {
+    const { size, resizable, position, placeBesideQuestion } = widget
+    const place = (isBesideQuestion(widget) && placeBesideQuestion) || (typeof widget.place === 'function' ? widget.place() : widget.place)
+    const stored = isBesideQuestion(widget) ? undefined : settings.get(position)
     const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
     const { workArea } = display
     const scale = scaleOf(display)
     const storedSize = resizable && settings.get(resizable.size)
     // It may have been made that large on a larger screen.
     const { width, height } = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
-    const x = workArea.x + Math.round(place.left * scale)
+    const right = workArea.x + workArea.width
+    const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
     const bottom = workArea.y + workArea.height
     const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
     return inside({ x, y, ...stored, width, height })
@@ -137,6 +148,21 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     ...bounds,
     ...placement.validateWindowBounds(bounds.x, bounds.y, bounds.width, bounds.height),
   })
+
+  function returnHome(widget: Widget, home: Rectangle): void {
+    if (!widget.window) return
+    Object.assign(widget, { home, dragged: undefined })
+    setFixedBounds(widget.window, home)
+  }
+
+  /** Moves those whose place depends on what else is on the screen. */
+  function settle(): void {
+    for (const widget of widgets) {
+      if (!widget.window || widget.dragged || !(widget.placeBesideQuestion || typeof widget.place === 'function')) continue
+      const home = firstBounds(widget)
+      if (home.x !== widget.home.x || home.y !== widget.home.y) returnHome(widget, home)
+    }
+  }
 
   /** Where a window of this size stands, by the place where somebody put it. */
   function atHome({ home, resizable }: Widget, { width, height }: Size): Rectangle {
@@ -180,6 +206,15 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     setFixedBounds(window, atHome(widget, resizable ? withinLimits(resizable, size, scale) : size))
   })
 
+  core.stage.report(() =>
+    widgets.flatMap((widget) => {
+      const { window } = widget
+      return window?.isVisible() && isBesideQuestion(widget)
+        ? [{ kind: 'todo', origin: 'live', state: 'shown', corner: window.getBounds() } as const]
+        : []
+    }),
+  )
+
   return {
     add(added: FloatingWidget): FloatingWindow {
       const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home: { x: 0, y: 0, width: 0, height: 0 } }
@@ -204,24 +239,24 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       for (const widget of widgets) if (!stays(widget)) close(widget)
     },
     /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
-    suppress(reason: 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation', on: boolean) {
+    suppress(reason: Reason, on: boolean) {
       if (reasons.has(reason) === on) return
       if (on) reasons.add(reason)
       else reasons.delete(reason)
+      settle()
       widgets.forEach(refresh)
     },
     /** Screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
-      for (const widget of widgets) {
-        if (!widget.window) continue
-        Object.assign(widget, { home: firstBounds(widget), dragged: undefined })
-        setFixedBounds(widget.window, widget.home)
-      }
+      for (const widget of widgets) returnHome(widget, firstBounds(widget))
     },
+    settle,
   }
 }
 
 export type FloatingWindows = ReturnType<typeof createFloatingWindows>
+
+type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation'
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 

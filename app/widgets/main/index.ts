@@ -20,6 +20,11 @@ import { widgetSwitches } from './widget-switches'
 /** How soon they make room for a question that the class has to answer. */
 const LOOK_EVERY_MS = 1000
 
+/** Neither on the main window's navigation, nor on the bar below its tools. */
+const BESIDE_NAVIGATION = { left: 424, top: 476 }
+/** The course card is that high in the breaks. */
+const BELOW_COURSES = { left: 184, bottom: 4 }
+
 export interface WidgetsNeeds {
   broadcast: Pick<Broadcast, 'closeDailySafetyDisplay'>
   connection: Connection
@@ -41,6 +46,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
         'confirmation',
         stage.now().some(({ kind }) => kind === 'confirmation'),
       )
+      floatingWindows.settle()
     }),
   )
 
@@ -73,12 +79,23 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
   })
 
   const examCountdown = createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })
-  createClassTodos({ core, floatingWindows, connection, classData, speech })
+  createClassTodos({
+    core,
+    floatingWindows,
+    connection,
+    classData,
+    speech,
+    place() {
+      if (mainWindow.visibility().visible) return BESIDE_NAVIGATION
+      return courseCard.current() ? BELOW_COURSES : { left: 184, top: 24 }
+    },
+  })
 
   mainWindow.on('away', () => {
     courseCard.open()
     leaveBoard.openSoon()
     aiIcon.open()
+    floatingWindows.settle()
     void teachingMode.look()
     if (settings.get(floatingIconEnabled)) settings.set(floatingIconEnabled, false)
   })
@@ -88,7 +105,10 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     floatingWindows.makeRoom()
     broadcast.closeDailySafetyDisplay()
   })
-  mainWindow.on('unasked', () => floatingWindows.makeRoom({ unasked: true }))
+  mainWindow.on('unasked', () => {
+    floatingWindows.makeRoom({ unasked: true })
+    floatingWindows.settle()
+  })
   connection.onLogin('left', floatingWindows.closeAll)
   classData.on('changed', (modules) => modules.includes('periods') && floatingWindows.refreshAll())
   core.quit.stopAtQuit(every(clock, 30_000, floatingWindows.refreshAll))
