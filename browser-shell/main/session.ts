@@ -19,6 +19,11 @@ const offered = {
   setPermissionCheckHandler(_handler: unknown) {},
   /** The browser outlives the program, and writes in its own time. */
   flushStorageData() {},
+  /** The browser saves what pages offer without asking the program. */
+  on(event: 'will-download', _hear: (event: Electron.Event) => void) {
+    if (event !== 'will-download') throw new Error(`browser-shell has no event ${event} of Session`)
+    return session.defaultSession
+  },
 }
 export const session = refuseUnknown(
   'session',

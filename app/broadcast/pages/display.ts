@@ -63,8 +63,10 @@ export function voicePlayer({ content }: BroadcastMessage) {
   return place
 }
 
+/** The browser's own menu would lead past the lock, to the files of the PC. */
 export const videoPlayer = (message: BroadcastMessage) =>
-  html`<video controls autoplay src=${mediaAddress(message.content)} ${ref(shareSound)} @error=${() => showProblem('视频无法播放', LONG_MS)}></video>`
+  html`<video controls controlslist="nodownload noplaybackrate noremoteplayback" disablepictureinpicture autoplay
+    src=${mediaAddress(message.content)} ${ref(shareSound)} @error=${() => showProblem('视频无法播放', LONG_MS)}></video>`
 
 export const failureOf = ({ contentError }: BroadcastMessage) => contentError && html`<small>获取文件失败: ${contentError}</small>`
 

@@ -9,7 +9,7 @@ import { createLayers } from './layers'
 import { createLoadOrder } from './load-order'
 import { createMainWindowControl } from './main-window'
 import { createMouseThrough } from './mouse-through'
-import { guardNavigation } from './navigation-guard'
+import { guardDownloads, guardNavigation } from './navigation-guard'
 import { createPictures } from './pictures'
 import type { ClientStart } from './process'
 import { createProtectedText } from './protected-text'
@@ -54,9 +54,10 @@ export function createCore({ identity, userData, appFolder, environment, platfor
   }
   const rendererPackFile = rendererPacks.resolveFile
   const senders = createSenders(rendererPacks)
-  guardNavigation({ app, shell, ...senders })
-  const debug = isDebugMode(environment)
   const quit = createQuitSequence({ quit: () => app.quit() })
+  const supervision = createSupervision(quit)
+  guardNavigation({ app, shell, ...senders, isLocked: supervision.isLocked })
+  const debug = isDebugMode(environment)
   const teachingMode = createTeachingMode({ clock: systemClock, platform, quit })
   const layers = createLayers()
   const { firstPages, inOrder } = createLoadOrder(systemClock)
@@ -102,7 +103,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
     stage: createStage(),
     layers,
     teachingMode,
-    supervision: createSupervision(quit),
+    supervision,
   }
 }
 
@@ -149,6 +150,7 @@ export function createDesktop(core: Core, { start, displaySettings }: { start: C
     screen.on('display-added', mainWindow.fitScreen)
     screen.on('display-removed', mainWindow.fitScreen)
     screen.on('display-metrics-changed', mainWindow.fitScreen)
+    guardDownloads(session.defaultSession, supervision.isLocked)
     // By itself the browser may take minutes to write it down.
     core.quit.stopAtQuit(every(clock, PAGES_KEPT_EVERY_MS, () => session.defaultSession.flushStorageData()))
   })

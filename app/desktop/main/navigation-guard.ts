@@ -1,4 +1,4 @@
-import type { App, Shell } from 'electron'
+import type { App, Session, Shell } from 'electron'
 
 /**
  * Keeps every window on the client's own pages, since they are given its channels and the class's login.
@@ -8,12 +8,16 @@ export function guardNavigation({
   app,
   shell,
   isOwnPage,
+  isLocked,
 }: {
   app: Pick<App, 'on'>
   shell: Pick<Shell, 'openExternal'>
   isOwnPage: (url: string) => boolean
+  /** Messages are read above the lock, and lead nowhere. */
+  isLocked: () => boolean
 }): void {
   function openOutside(url: string) {
+    if (isLocked()) return
     if (/^https?:/i.test(url)) shell.openExternal(url).catch((error) => console.error(`[windows] ${url} did not open:`, error))
   }
 
@@ -29,3 +33,9 @@ export function guardNavigation({
     })
   })
 }
+
+/** What a page saves by itself, the browser asks for in a dialog that shows all folders of the PC. */
+export const guardDownloads = (session: Pick<Session, 'on'>, isLocked: () => boolean): void =>
+  void session.on('will-download', (event) => {
+    if (isLocked()) event.preventDefault()
+  })
