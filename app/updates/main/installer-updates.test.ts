@@ -98,9 +98,10 @@ test('nothing is installed while the PC shuts down', async (context) => {
   const { updates, done, until } = open(context, { isShuttingDown: () => true })
   await updates.handleDesktopUpdatePush({ autoInstall: false })
   await until('ready')
+  await updates.install('manual-click')
   await updates.prepareQuit()
   updates.finish()
-  assert.deepEqual(done, ['found', 'ready'])
+  assert.deepEqual(done, ['found', 'ready', 'failed: 教室电脑即将关机，请开机后再安装'])
 })
 
 test('whoever quits while the signature is still looked at installs nothing', async (context) => {

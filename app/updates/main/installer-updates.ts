@@ -13,6 +13,7 @@ const LONGEST_REPORTED_ERROR = 500
 const NO_SERVICE = '更新服务暂时不可用，请稍后重试'
 const NOT_DOWNLOADED = '下载更新失败，请稍后重试'
 const MISSING = '找不到已下载的更新文件'
+const SHUTTING_DOWN = '教室电脑即将关机，请开机后再安装'
 const NOT_BY_ITSELF = '此系统的客户端需要由管理员更新'
 
 /** An update that the school's server has started, and how it wants to hear of it. */
@@ -194,6 +195,8 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   }
 
   async function install(reason: string): Promise<void> {
+    // It would end the client, and the shutdown with it, and nothing would be installed.
+    if (needs.isShuttingDown()) return card.failed(SHUTTING_DOWN)
     // Without it the class would be left with no client at all.
     if (!(await isStillProved())) return fail(MISSING)
     console.log('[update] installing downloaded update; reason=', reason)
