@@ -79,6 +79,7 @@ function openClass(context: TestContext) {
       channels: { answer() {} },
       senders: { page: () => () => true },
       stage: createStage(),
+      layers: { seenAbove: () => over },
       isQuiting: () => false,
       openPage() {
         const opened = createWindow()
@@ -96,7 +97,7 @@ function openClass(context: TestContext) {
     const words = { busy: '忙', notShown: '看不见', foreign: '外人', full: '满了', unreleased: '没有接口', unread: '读不到' }
     const confirmation = createConfirmation<'morning' | 'noon', { plans: typeof plans }, Task, { id: string }, object, object>(
       core,
-      { connection, layout, allWindows: () => over },
+      { connection, layout },
       {
         kind: 'hygiene',
         page: 'hygiene-confirmation',

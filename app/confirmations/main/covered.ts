@@ -3,15 +3,12 @@ import type { BrowserWindow, Rectangle } from 'electron'
 /** From then on people no longer see what they are asked. */
 const COVERED_PART = 1 / 3
 
-type Seen = Pick<BrowserWindow, 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop' | 'getBounds'>
+type Placed = Pick<BrowserWindow, 'getBounds'>
 
-/** Whether another of the client's windows that float above all others lies over a good part of this one. */
-export function isCovered<Window extends Seen>(window: Window, all: readonly Window[]): boolean {
+/** Whether one of those above lies over a good part of this window. */
+export function isCovered(window: Placed, above: readonly Placed[]): boolean {
   const own = window.getBounds()
-  return all.some((other) => {
-    if (other === window || other.isDestroyed() || !other.isVisible() || other.isMinimized() || !other.isAlwaysOnTop()) return false
-    return sharedArea(own, other.getBounds()) >= own.width * own.height * COVERED_PART
-  })
+  return above.some((other) => sharedArea(own, other.getBounds()) >= own.width * own.height * COVERED_PART)
 }
 
 function sharedArea(one: Rectangle, other: Rectangle): number {

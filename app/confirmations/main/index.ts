@@ -1,4 +1,4 @@
-import { app, BrowserWindow, powerMonitor, screen } from 'electron'
+import { app, powerMonitor, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
@@ -28,7 +28,7 @@ export interface ConfirmationsNeeds {
 /** What the class is asked at set times: whether all are there, whether the room is clean. */
 export function createConfirmations(core: Core, { connection, classData }: ConfirmationsNeeds) {
   const { clock, quit, supervision, stage, teachingMode } = core
-  const place = { layout: createConfirmationWindowLayout(screen), allWindows: () => BrowserWindow.getAllWindows() }
+  const place = { layout: createConfirmationWindowLayout(screen) }
   const members: Member[] = []
   /** Nobody is at the PC, and nothing may count as answered. */
   const absences = new Set<Absence>()

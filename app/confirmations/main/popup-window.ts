@@ -10,13 +10,12 @@ const LONGEST_START_MS = 30_000
 
 export interface PopupPlace {
   layout: Omit<ConfirmationWindowLayout, 'makeRoom'>
-  allWindows: () => BrowserWindow[]
 }
 
 /** The window in which a class is asked, one at a time for each kind of question. */
 export function createPopupWindow<Task extends ConfirmationTask, Kept>(
-  { clock, openPage, stage, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'stage' | 'isQuiting'>,
-  { layout, allWindows }: PopupPlace,
+  { clock, openPage, stage, layers, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'stage' | 'layers' | 'isQuiting'>,
+  { layout }: PopupPlace,
   { rules, closed }: { rules: PopupRules<Task, Kept>; closed: (popup: Popup<Task, Kept>) => void },
 ) {
   type OwnPopup = Popup<Task, Kept>
@@ -79,7 +78,7 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
     /** Notes whether it can be seen. It comes to the front once it can again. */
     look(shown: OwnPopup): void {
       const was = shown.isCovered
-      shown.isCovered = !isUp(shown) || isCovered(shown.window, allWindows())
+      shown.isCovered = !isUp(shown) || isCovered(shown.window, layers.seenAbove(shown.window))
       if (was && !shown.isCovered) shown.window.moveTop()
       if (was !== shown.isCovered) rules.coveredChanged?.(shown)
     },

@@ -7,6 +7,7 @@ const UNSCALED = new Set([
   ...['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'],
   // What has to be pressed in them would lie outside.
   ...['app-lock.html', 'exit-code.html', 'exit-progress.html', 'remote-shutdown.html'],
+  ...['voice-call.html', 'scheduled-attendance.html'],
 ])
 
 /** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */

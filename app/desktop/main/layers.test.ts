@@ -13,6 +13,7 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
       isVisible: () => true,
       isMinimized: () => false,
       isAlwaysOnTop: () => true,
+      getBounds: () => ({ x: 0, y: 0, width: 400, height: 300 }),
       moveTop: raise,
       // Both say nothing where the window has the keyboard or its level already.
       focus: raise,
@@ -30,6 +31,7 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   layers.put(banner, 'message')
   message.moveTop()
   assert.deepEqual(order, ['tool', 'banner', 'message', 'phone'])
+  assert.deepEqual(layers.seenAbove(banner), [message, phone])
   // Somebody touches a window to look at it.
   tool.moveTop()
   tool.emit('focus')

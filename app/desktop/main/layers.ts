@@ -8,7 +8,10 @@ export type Layer = (typeof LAYERS)[number]
 /** What raises a window, and tells nobody of it where that has the keyboard or its level already. */
 const RAISING = ['moveTop', 'focus', 'setAlwaysOnTop'] as const
 
-type Layered = Pick<BrowserWindow, (typeof RAISING)[number] | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop'> & {
+type Layered = Pick<
+  BrowserWindow,
+  (typeof RAISING)[number] | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop' | 'getBounds'
+> & {
   on(event: 'show' | 'focus' | 'restore', happened: () => void): unknown
   once(event: 'closed', happened: () => void): unknown
 }
@@ -67,6 +70,13 @@ export function createLayers() {
       for (const [one, { raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isUp(one) && one.isAlwaysOnTop()) raise()
     },
     isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
+    /** What may cover a window. */
+    seenAbove(window: Layered): readonly Layered[] {
+      const all = [...windows.keys()]
+      const higher = all.slice(all.indexOf(window) + 1)
+      const isOnTop = window.isAlwaysOnTop()
+      return all.filter((other) => isUp(other) && (other.isAlwaysOnTop() === isOnTop ? higher.includes(other) : !isOnTop))
+    },
     /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
     put(window: Layered, layer: Layer | undefined): void {
       const own = windows.get(window)
