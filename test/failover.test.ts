@@ -47,11 +47,7 @@ test('a teacher sees which servers answer, and brings back a class that the scho
   const press = (name: string) => settings.getByRole('button', { name }).click()
   await press('连接测试')
   await settings.getByText('测试完成。').waitFor()
-  assert.deepEqual(await settings.locator('.routes h3').allInnerTexts(), [
-    '8号服务器\n可用',
-    '9号备用服务器\n备用',
-    '腾讯备用服务器\n不可用',
-  ])
+  assert.deepEqual(await settings.locator('.routes h3').allInnerTexts(), ['8号服务器\n可用', '9号备用服务器\n备用', '备用服务器\n不可用'])
   await press('复制诊断结果')
   await settings.getByRole('button', { name: '已复制诊断结果' }).waitFor()
 

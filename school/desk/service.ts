@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { addTab, school } from './kit'
 
-const NAMES = { primary8: '8号服务器', standby9: '9号备用服务器', standbyTencent: '腾讯备用服务器' }
+const NAMES = { primary8: '8号服务器', standby9: '9号备用服务器', standbyTencent: '备用服务器' }
 
 addTab({
   group: '教室电脑',

@@ -97,8 +97,8 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     const began = clock.steadyNow()
     const { id, node, apiOrigin, webSocketUrl } = endpoint
     const { host } = new URL(apiOrigin)
-    const about = { id, label: LABELS[node] ?? '腾讯备用服务器', host }
-    const names = new Set([apiOrigin, webSocketUrl].map((url) => new URL(url).hostname))
+    const about = { id, label: LABELS[node] ?? '备用服务器', host }
+    const names = new Set([apiOrigin, webSocketUrl].map(hostOf))
     try {
       await within(LOOKUP_TIMEOUT_MS, Promise.all([...names].map((name) => lookup(name))))
     } catch (error) {
@@ -128,18 +128,24 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
 
 export type ConnectionDiagnostics = ReturnType<typeof createConnectionDiagnostics>
 
+/** An address of numbers alone stands in brackets in a URL, and nowhere else. */
+const hostOf = (url: string) => new URL(url).hostname.replace(/^\[|\]$/g, '')
+
 const coded = (code: string) => Object.assign(new Error(code), { code })
 
 function failed(error: unknown, unnamed?: string): DiagnosticCheck {
-  return { ok: false, code: codeOf(error) || unnamed, message: failureText(error) }
+  return { ok: false, code: codeOf(error) || unnamed, message: networkFailureText(error) }
 }
 
 const codeOf = (error: unknown) => text((error as NodeJS.ErrnoException | undefined)?.code)
 
+/** A certificate that is not taken: the PC's date is wrong more often than the certificate. */
+export const isCertificateFailure = (error: unknown): boolean => /CERT|TLS|SSL|UNABLE_TO_VERIFY/.test(codeOf(error))
+
 /** What a teacher can do about it. */
-export function failureText(error: unknown): string {
+export function networkFailureText(error: unknown): string {
   const code = codeOf(error) || 'NETWORK_ERROR'
-  if (/CERT|TLS|SSL|UNABLE_TO_VERIFY/.test(code)) return '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'
+  if (isCertificateFailure(error)) return '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'
   if (/ENOTFOUND|EAI_AGAIN/.test(code)) return '域名解析失败，请检查网络或 DNS。'
   if (/TIMEOUT|TIMEDOUT/.test(code)) return '连接超时，请检查网络或稍后重试。'
   if (code === 'ECONNREFUSED') return '服务器拒绝连接。'

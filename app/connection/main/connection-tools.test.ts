@@ -59,7 +59,7 @@ test('each server is told of in words that help, however it fails', async () => 
     [
       ['8号服务器', true, 'CERT_HAS_EXPIRED', 'WS_HANDSHAKE_FAILED'],
       ['9号备用服务器', true, false, 'WS_HANDSHAKE_FAILED'],
-      ['腾讯备用服务器', false, undefined, undefined],
+      ['备用服务器', false, undefined, undefined],
     ],
   )
   const lines = diagnosisText(report).split('\n')

@@ -40,6 +40,8 @@ interface DeviceRegistrationFailure {
   message: string
   nextAttemptAt: number
   updatedAt: number
+  /** Until then the school itself wants to hear nothing; 0 when it did not say. */
+  heldUntil: number
 }
 
 export interface DeviceRegistrationNeeds {
@@ -209,14 +211,22 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const statusCode = reply?.status ?? 0
     const message = failureText(answer, `HTTP ${statusCode}`)
     const counted = Math.min(10, Math.max(0, numbersOf(settings.getSync(failureKey)).failureCount))
+    const held = Math.min((Number(reply?.headers['retry-after']) || 0) * 1000, longestWait(statusCode))
     const wait = Math.max(
-      (Number(reply?.headers['retry-after']) || 0) * 1000,
+      held,
       Math.min(DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),
       isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : 0,
     )
     const jitter = Math.floor(needs.random() * 5000)
     const now = clock.now()
-    const failure = { failureCount: counted + 1, statusCode, message, nextAttemptAt: now + wait + jitter, updatedAt: now }
+    const failure = {
+      failureCount: counted + 1,
+      statusCode,
+      message,
+      nextAttemptAt: now + wait + jitter,
+      updatedAt: now,
+      heldUntil: held && now + held,
+    }
     try {
       settings.setSync(failureKey, failure satisfies DeviceRegistrationFailure)
     } catch (error) {
@@ -243,6 +253,20 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       } catch (error) {
         console.warn('[device] unable to invalidate rejected registration:', error)
         return false
+      }
+    },
+
+    /** Lets the next connection try at once, since somebody wants it now, unless the school itself has asked for a pause. */
+    endOwnWait(authData: AuthData | null = readAuthData()): void {
+      const keys = keysOf(authData)
+      const failure = keys && settings.getSync(keys.failureKey)
+      if (!failure) return
+      const { heldUntil } = numbersOf(failure)
+      try {
+        if (heldUntil > clock.now()) settings.setSync(keys.failureKey, { ...fields(failure), nextAttemptAt: heldUntil })
+        else settings.unsetSync(keys.failureKey)
+      } catch (error) {
+        console.warn('[device] the wait after a failed registration goes on:', error)
       }
     },
 
@@ -281,11 +305,12 @@ function placeOf(auth: AuthData | null) {
 }
 
 function numbersOf(stored: unknown) {
-  const { failureCount, statusCode, nextAttemptAt, updatedAt } = fields(stored)
+  const { failureCount, statusCode, nextAttemptAt, updatedAt, heldUntil } = fields(stored)
   return {
     failureCount: number(failureCount) || 0,
     statusCode: number(statusCode) || 0,
     nextAttemptAt: number(nextAttemptAt) || 0,
     updatedAt: number(updatedAt) || 0,
+    heldUntil: number(heldUntil) || 0,
   }
 }

@@ -125,6 +125,14 @@ test('a refused registration waits: longer each time, as long as the server says
     assert.equal(device.requests.length, index + 1)
     await device.clock.advance(1)
   }
+  // Whoever logs in anew, or presses "重新连接", waits for nobody but the school itself.
+  answer = { status: 503, headers: { 'retry-after': '30' } }
+  await device.ensureDesktopDeviceRegistration()
+  device.endOwnWait()
+  const asked = device.requests.length
+  const held = await device.ensureDesktopDeviceRegistration()
+  assert.deepEqual(['retryAfterMs' in held && held.retryAfterMs, device.requests.length], [30_000, asked])
+  await device.clock.advance(30_000)
   answer = REGISTERED
   assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
   assert.deepEqual(device.getDesktopRegistrationConnectionState(), { message: '', retryAfterMs: 0 })
@@ -204,6 +212,7 @@ test('the saved login takes its school from the class, and keeps it when the sch
   const cases: [AuthData, FakeAnswer, Partial<AuthData> | RegExp, RegExp?][] = [
     [LOGIN, classList({ ...entry, schoolId: 13, schoolName: '城东小学' }), { schoolId: 13, schoolName: '城东小学' }, /学校不一致/],
     [qr, classList(entry), { schoolId: 12, classToken: 'code' }],
+    [LOGIN, classList({ ...entry, name: '四年二班', grade: '四年级' }), { className: '四年二班', grade: '四年级' }],
     [qr, classList({ ...entry, schoolId: 13 }), { schoolId: 13, classToken: '' }, /学校不一致/],
     [qr, classList({ ...entry, role: 'teacher' }), { classToken: '' }, /没有教室设备登记权限/],
     [qr, classList({ ...entry, id: 303 }), qr, /未查到这个班级/],

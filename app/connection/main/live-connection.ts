@@ -46,6 +46,7 @@ export function createLiveConnection(
     osArch: process.arch,
   })
   routes.join(gateway)
+  login.on('entered', (auth) => registration.endOwnWait(auth))
   login.on('connect', gateway.startRealtimeGatewayConnection)
   login.on('disconnect', gateway.stopRealtimeGatewayConnection)
   login.on('left', heartbeat.resetDesktopHeartbeat)
@@ -74,6 +75,7 @@ export function createLiveConnection(
     clock,
     start() {
       routes.endRests()
+      registration.endOwnWait()
       return gateway.restart()
     },
     publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),

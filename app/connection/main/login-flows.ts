@@ -6,6 +6,7 @@ import type { AuthData } from '../shared/auth'
 import { failureText, succeeded } from '../shared/envelope'
 import type { LoginClass, QrCode, QrMode } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
+import { isCertificateFailure, networkFailureText } from './connection-diagnostics'
 import { getQrEnrollmentCredential } from './device-registration-policy'
 import type { Http } from './http'
 import { appLoginQr } from './pc-login-qr'
@@ -53,7 +54,8 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   const http: Http = async (request) => {
     const reply = await needs.http(request).catch((error) => {
       console.warn('[login] no answer from the school:', error)
-      throw new Error(firstText(fields(fields(error).reply).body, 'message') || SCHOOL_UNREACHABLE)
+      const unreachable = isCertificateFailure(error) ? networkFailureText(error) : SCHOOL_UNREACHABLE
+      throw new Error(firstText(fields(fields(error).reply).body, 'message') || unreachable)
     })
     if (isFields(reply.body) && (reply.status < 500 || firstText(reply.body, 'message'))) return reply
     console.warn('[login] the answer is not the school’s own:', reply.status)

@@ -105,6 +105,7 @@ test('every failure tells the class what happened', async (context) => {
       new HttpError('服务线路暂不可用', 'ERR_BAD_RESPONSE', { status: 503, headers: {}, body: { message: '服务器维护中' } }),
       '服务器维护中',
     ],
+    [new HttpError('expired', 'CERT_HAS_EXPIRED'), '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'],
     [{ status: 502, body: '<html><h1>502 Bad Gateway</h1>' }, offline],
     [{ status: 503, body: { error: 'upstream connect error' } }, offline],
     [{ status: 500, body: { message: '服务器开小差了' } }, '服务器开小差了'],

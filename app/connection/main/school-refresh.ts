@@ -16,8 +16,8 @@ export interface SchoolRefreshNeeds {
 }
 
 /**
- * Takes the school of the saved login from the class itself: a teacher's login names the teacher's own school,
- * which need not be that of the class.
+ * Takes the names of school and class from the class itself: a teacher's login names the teacher's own school, which need
+ * not be that of the class.
  */
 export function createSchoolRefresh({ http, server, authSession, readAuthData }: SchoolRefreshNeeds) {
   async function refresh(auth: AuthData, scope: AuthScope, repair: boolean): Promise<AuthData | null> {
@@ -45,10 +45,15 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
       refuse('当前教师没有教室设备登记权限，请由班主任扫码，或使用本班专属班级码登录。')
     }
 
-    const knownName = text(auth.schoolName)
-    const schoolName = firstText(entry, 'schoolName', 'school_name') || knownName
-    if (sameSchool && schoolName === knownName && (!byQr || classToken === text(auth.classToken))) return auth
-    const patched = authSession.patch(scope, { schoolId, schoolName, ...(byQr && { classToken }) })
+    // Classes get a new name each September.
+    const names = {
+      schoolName: firstText(entry, 'schoolName', 'school_name'),
+      className: firstText(entry, 'name', 'className', 'class_name'),
+      grade: firstText(entry, 'grade', 'gradeName'),
+    }
+    const said = { ...Object.fromEntries(Object.entries(names).filter(([, name]) => name)), ...(byQr && { classToken }) }
+    if (sameSchool && Object.entries(said).every(([field, value]) => value === text(auth[field]))) return auth
+    const patched = authSession.patch(scope, { schoolId, ...said })
     if (patched) console.info('[auth] refreshed cached school from selected class')
     return patched ?? readAuthData()
   }

@@ -79,7 +79,7 @@ export function createSchoolRequest({ http, ...school }: School & { http: Http }
       signal,
     } = request
     const fail = (cause: SchoolFailure, message: string, { status = 0, body }: Partial<HttpReply> = {}): SchoolAnswer => {
-      return { success: false, message, data: fields(body).data, status, cause }
+      return { success: false, message, data: fields(body).data, status, cause, ...(isFields(body) && { bySchool: true }) }
     }
     const asked = prepare(school, request)
     if (typeof asked === 'string') return fail('left', asked)

@@ -21,6 +21,8 @@ export type SchoolAnswer =
       /** 0 without an answer. */
       status: number
       cause: SchoolFailure
+      /** The school has said so itself, and neither a gateway nor the log-in page of a network in its place. */
+      bySchool?: boolean
     }
 
 /**

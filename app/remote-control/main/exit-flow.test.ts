@@ -14,7 +14,7 @@ function open(needs: Partial<ExitFlowNeeds> = {}) {
   let left = 0
   let closed = 0
   const flow = createExitFlow({
-    readAuth: () => ({ classId: 7 }),
+    readAuth: () => ({ classId: 7, token: 'secret' }),
     fetchPolicy: async () => ASKS,
     createRequest: async () => ({ id: '1', exitCode: '', expiresAt: '' }),
     createPrompt: () => ({ outcome: never, close: () => void closed++ }),
@@ -63,4 +63,21 @@ test('one way out at a time, and none is asked about where the school does not w
   assert.deepEqual(free.phases, ['checking', 'executing', 'idle'])
   assert.deepEqual([free.left(), left()], [1, 0])
   assert.deepEqual(phases, ['checking', 'creating', 'waiting'])
+})
+
+test('a class whose login the school no longer takes can log out, and a PC without a class needs nobody’s word', async () => {
+  const refusals: Partial<ExitFlowNeeds>[] = [
+    { fetchPolicy: async () => ({ ...ASKS, requireForLogout: true, isLoginRefused: true }) },
+    { fetchPolicy: async () => ({ ...ASKS, requireForLogout: true }), createRequest: async () => 'login-refused' },
+  ]
+  for (const needs of refusals) {
+    const opened = open(needs)
+    await opened.leave()
+    assert.deepEqual([opened.left(), opened.said], [0, ['学校已不再接受本班的登录。请先退出账号，再退出程序。']])
+    await opened.leave('logout_account')
+    assert.equal(opened.left(), 1)
+  }
+  const without = open({ readAuth: () => null })
+  await without.leave()
+  assert.deepEqual([without.left(), without.said], [1, []])
 })

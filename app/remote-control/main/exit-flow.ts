@@ -1,5 +1,6 @@
 import type { AuthData } from '../../connection/shared/auth'
 import type { ExitRequestType } from '../../desktop/main/supervision'
+import { firstText } from '../../desktop/shared/read'
 import type { DeviceExitApprovalSettings, ExitFlowState } from '../shared/channels'
 
 /** What a class has asked its teacher. */
@@ -8,6 +9,12 @@ export interface ExitApprovalRequest {
   /** Opens the way at once when the teacher says it aloud; empty without one. */
   exitCode: string
   expiresAt: string
+}
+
+/** Whether the class has to ask. */
+export interface ExitRules extends DeviceExitApprovalSettings {
+  /** The school no longer takes the login of this class, so that none of its teachers can be asked. */
+  isLoginRefused?: boolean
 }
 
 export interface ExitDecision {
@@ -24,8 +31,8 @@ type Notice = 'info' | 'warning' | 'error'
 
 export interface ExitFlowNeeds {
   readAuth: () => AuthData | null
-  fetchPolicy: (login: AuthData | null) => Promise<DeviceExitApprovalSettings>
-  createRequest: (type: ExitRequestType) => Promise<ExitApprovalRequest>
+  fetchPolicy: (login: AuthData | null) => Promise<ExitRules>
+  createRequest: (type: ExitRequestType) => Promise<ExitApprovalRequest | 'login-refused'>
   /** Undefined when there is nothing to type. */
   createPrompt: (type: ExitRequestType, request: ExitApprovalRequest) => ExitPrompt | undefined
   poll: (requestId: string, signal: AbortSignal) => Promise<ExitDecision>
@@ -51,12 +58,24 @@ export function createExitFlow(needs: ExitFlowNeeds) {
     }
   }
 
+  /** Such a class can log out, and quit after that: else nobody could ever use the PC again. */
+  function mayLeaveRefusedLogin(type: ExitRequestType): boolean {
+    if (type === 'logout_account') return true
+    notify('学校已不再接受本班的登录。请先退出账号，再退出程序。', 'warning')
+    return false
+  }
+
   async function isApproved(type: ExitRequestType): Promise<boolean> {
-    const policy = await needs.fetchPolicy(needs.readAuth())
+    const login = needs.readAuth()
+    // Without a class there is no teacher to ask.
+    if (!firstText(login, 'classId') || !firstText(login, 'sessionToken', 'token')) return true
+    const policy = await needs.fetchPolicy(login)
     if (!(type === 'quit_app' ? policy.requireForQuit : policy.requireForLogout)) return true
+    if (policy.isLoginRefused) return mayLeaveRefusedLogin(type)
 
     enter({ phase: 'creating', message: '正在提交教师退出审批…' })
     const request = await needs.createRequest(type)
+    if (request === 'login-refused') return mayLeaveRefusedLogin(type)
     const prompt = needs.createPrompt(type, request)
     const polling = new AbortController()
     try {

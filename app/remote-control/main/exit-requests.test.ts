@@ -20,6 +20,26 @@ test('the rules that were known last count while the school is away', async (con
   }
 })
 
+test('only the school’s own word says that it no longer takes the login', async (context) => {
+  const own = { success: false, message: '登录已失效' }
+  const page = '<html>Log in to the network</html>'
+  const answers: [answer: FakeAnswer, refusedByRules: boolean, refusedByRequest: boolean][] = [
+    [{ status: 401, body: own }, true, true],
+    [{ status: 404, body: own }, true, false],
+    [{ status: 401, body: page }, false, false],
+    [{ status: 404, body: page }, false, false],
+    [{ status: 403, body: own }, false, false],
+    [{ status: 503, body: own }, false, false],
+  ]
+  for (const [answer, byRules, byRequest] of answers) {
+    const school = createFakeConnection(context, { auth: { classId: 7, token: 'secret' }, answer: () => answer })
+    const requests = createExitRequests({ ...school, connection: school, hostname: 'pc' })
+    const asked = await requests.createDeviceExitApprovalRequest('logout_account').catch(() => 'failed')
+    const { isLoginRefused = false } = await requests.fetchDeviceExitApprovalSettings()
+    assert.deepEqual([isLoginRefused, asked === 'login-refused'], [byRules, byRequest], JSON.stringify(answer))
+  }
+})
+
 test('a teacher is asked until there is an answer, for five minutes', async (context) => {
   const answers: FakeAnswer[] = [data({ status: 'pending' }), { body: { success: true } }, data({ status: 'approved' })]
   const school = createFakeConnection(context, {

@@ -7,7 +7,7 @@ import type { ExitRequestType } from '../../desktop/main/supervision'
 import { fields, first, firstText, isFields } from '../../desktop/shared/read'
 import { switchSetting } from '../../desktop/shared/setting'
 import type { DeviceExitApprovalSettings } from '../shared/channels'
-import type { ExitApprovalRequest, ExitDecision } from './exit-flow'
+import type { ExitApprovalRequest, ExitDecision, ExitRules } from './exit-flow'
 import { normalizeAppLockCode } from './unlock-code'
 
 const requireForQuit = switchSetting('deviceExitApproval.requireForQuit', false)
@@ -36,14 +36,15 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 
   return {
     /** The school's rules for this class; those that were known last when it cannot be asked. */
-    async fetchDeviceExitApprovalSettings(login: AuthData | null = readAuthData()): Promise<DeviceExitApprovalSettings> {
+    async fetchDeviceExitApprovalSettings(login: AuthData | null = readAuthData()): Promise<ExitRules> {
       const classId = firstText(login, 'classId')
       if (!classId) return getDeviceExitApprovalSettings()
       const path = `/devices/exit-approval-settings/${encodeURIComponent(classId)}`
       const answer = await request({ path, timeoutMs: 8000 })
       if (!answer.success) {
         console.warn('[exit] the last known rules count:', answer.message)
-        return getDeviceExitApprovalSettings()
+        // The path names the class alone: what is not found is the class.
+        return { ...getDeviceExitApprovalSettings(), ...(isSaidBySchool(answer, 401, 404) && { isLoginRefused: true }) }
       }
       const isWanted = (...names: string[]) => first(answer.data, ...names) === true
       const policy = {
@@ -71,10 +72,8 @@ export function createExitRequests({ clock, settings, connection: { request, rea
       return getDeviceExitApprovalSettings()
     },
 
-    async createDeviceExitApprovalRequest(type: ExitRequestType): Promise<ExitApprovalRequest> {
+    async createDeviceExitApprovalRequest(type: ExitRequestType): Promise<ExitApprovalRequest | 'login-refused'> {
       const login = readAuthData()
-      const classId = firstText(login, 'classId')
-      if (!classId || !firstText(login, 'sessionToken', 'token')) throw new Error('No valid login session for exit approval request')
       const answer = await request({
         method: 'POST',
         path: '/devices/exit-requests',
@@ -89,6 +88,7 @@ export function createExitRequests({ clock, settings, connection: { request, rea
         explicit: true,
         failed: '提交退出审批申请失败',
       })
+      if (!answer.success && isSaidBySchool(answer, 401)) return 'login-refused'
       if (!answer.success) throw new Error(failureOf(answer))
       return {
         id: firstText(answer.data, 'request_id', 'requestId'),
@@ -122,6 +122,9 @@ export function createExitRequests({ clock, settings, connection: { request, rea
     },
   }
 }
+
+const isSaidBySchool = ({ bySchool, status }: SchoolAnswer & { success: false }, ...statuses: number[]): boolean =>
+  bySchool === true && statuses.includes(status)
 
 /** The school's own word counts when it has answered; else the network is to be looked at. */
 const failureOf = (answer: SchoolAnswer & { success: false }): string =>
