@@ -143,7 +143,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   const empty = () => page.getByText('请放上当前学生的作业').waitFor()
   const goOn = async () => {
     await press(page, '继续收取')
-    await page.getByText('请取走后重新放好，或核对学生后手动补拍').waitFor()
+    await page.getByText('请取走重放，或手动补拍').waitFor()
     await lay(page, 0)
     await empty()
   }
@@ -151,7 +151,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   await empty()
   school.fail('student-homework-codes', { status: 503 })
   await lay(page, 1, school.homework.codeOf('王一诺'))
-  await page.getByText('已暂停，以免记到别人名下').waitFor()
+  await page.getByText('无法确定是谁的作业：服务器开小差了').waitFor()
   school.recover()
   await goOn()
   await lay(page, 1, school.homework.codeOf('王一诺'))
@@ -159,7 +159,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   await lay(page, 0)
   await empty()
   await lay(page, 9, school.homework.codeOf('方子昂', school.classes[1]?.id))
-  await page.getByText('二维码未匹配本班有效学生码。已暂停').waitFor()
+  await page.getByText('无法确定是谁的作业：二维码未匹配本班有效学生码').waitFor()
   await goOn()
 
   // A lamp is no paper, and a publisher's code no pupil's.
@@ -184,7 +184,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   renameSync(papers, `${papers}-away`)
   writeFileSync(papers, '')
   await lay(page, 4)
-  await page.getByText('这份还没有收取，点“继续收取”后重新拍照').waitFor()
+  await page.getByText('没有保存到本机，请检查磁盘后重试').waitFor()
   rmSync(papers)
   renameSync(`${papers}-away`, papers)
   await press(page, '继续收取')

@@ -119,14 +119,18 @@ function uploadLine(): string {
 function scanWords(): typeof page.scan {
   const status = session()?.status
   if (status === 'closing') return { title: '正在完成剩余批改', hint: '批改完后自动保存到批改记录' }
-  return status === 'paused' ? { ...page.scan, hint: page.pauseHint || '已暂停，继续收取后再放作业' } : page.scan
+  return status === 'paused' ? { ...page.scan, hint: '已暂停，继续收取后再放作业' } : page.scan
 }
 
 const scanLine = (isQuestionAwaited: boolean) => html`<section class="scan" role="status">
   <div class="grow">
-    <b class="one-line">${scanWords().title}</b>
-    <p class="one-line">${scanWords().hint}</p>
-    <small class="one-line faint">${methodLine()}${uploadLine()}</small>
+    ${
+      page.trouble && session()?.status === 'paused'
+        ? html`<b class="one-line">${page.trouble.title}</b><p class="why">${page.trouble.hint}</p>`
+        : html`<b class="one-line">${scanWords().title}</b>
+            <p class="one-line">${scanWords().hint}</p>
+            <small class="one-line faint">${methodLine()}${uploadLine()}</small>`
+    }
   </div>
   ${
     methodNow() === 'seat' && isOpen()

@@ -119,7 +119,11 @@ export const begin = (withCamera = true) =>
     if (currentScope() !== scope) return
     if (!isStillWanted() || (withCamera && page.camera?.stream !== stream)) return takeProgress(await call('pause'))
     const isNew = progress.session?.id !== before
-    if (isNew) forgetResult()
+    if (isNew) {
+      forgetResult()
+      // The next one begins with the first pupil again, unless somebody says otherwise.
+      page.startStudentId = ''
+    }
     beginCollection(isNew)
     if (!page.context?.task) await readContext()
     takeProgress(progress)
@@ -155,6 +159,7 @@ export const finish = () =>
     await whenSent()
     takeProgress(await call('finish', { save: true, sessionId: session()?.id ?? '' }))
     page.scan = AT_REST
+    page.word = noWord()
   })
 
 export const moveSeat = (action: 'skip' | 'retake') =>

@@ -139,7 +139,7 @@ export function askForEmptyStand(): void {
  */
 export function beginCollection(isNew: boolean): void {
   codeGate.reset()
-  page.pauseHint = ''
+  page.trouble = undefined
   for (const gate of standGates) if (isNew || !gate.knowsStand()) gate.learn()
   if (!isNew) return
   prints.clear()
@@ -270,7 +270,7 @@ const SEAT_HINTS: Readonly<Record<string, string>> = {
   ...PAPER_HINTS,
   empty: '请放上当前学生的作业',
   remove: '本份已拍，请取走后再放下一份',
-  unclear: '请取走后重新放好，或核对学生后手动补拍',
+  unclear: '请取走重放，或手动补拍',
   moving: '请放稳，正在准备拍照',
 }
 
@@ -291,7 +291,7 @@ async function lookForSeat(shown: HTMLVideoElement): Promise<void> {
   await take(seatGate, async (sessionId) => {
     const print = fingerprint(greys(photo, SMALL))
     const owned = await ownerOn(photo).catch((error) => {
-      throw new Doubt(`${textForPeople(error) || '二维码无法核对'}。已暂停，以免记到别人名下。`)
+      throw new Doubt(`无法确定是谁的作业：${textForPeople(error) || '二维码无法核对'}`)
     })
     if (owned && owned.student.id !== next.id) throw new Doubt(OTHER_SEAT)
     if (!owned && !isRetake && similarFingerprint(print, lastSeatPrint))
@@ -305,8 +305,8 @@ const turnOf = ({ id }: PaperGradingStudent): Photo['owner'] => ({ qrData: '', s
 
 /** After the client has ended, nobody knows the empty stand. */
 function askForStand(gate: typeof seatGate): void {
-  if (gate.knowsStand() || page.pauseHint) return
-  page.pauseHint = '已暂停，请先清空展台，再继续收取'
+  if (gate.knowsStand() || page.trouble) return
+  page.trouble = { title: '已暂停', hint: '请先清空展台，再继续收取' }
   draw()
 }
 
@@ -417,10 +417,10 @@ async function take(gate: { again(): void; distrust?(): void }, photo: (sessionI
     const isCertain = !(error instanceof Doubt) && nextStudent()?.id === turn
     if (isCertain || !gate.distrust) gate.again()
     else gate.distrust()
-    if (session()?.status === 'paused')
-      page.pauseHint = isCertain ? '这份还没有收取，点“继续收取”后重新拍照' : '这份还没有收取，核对学生后继续'
+    const hint = textForPeople(error)
+    if (!hint || session()?.status !== 'paused') throw error
+    page.trouble = { title: '这份还没有收取', hint }
     draw()
-    throw error
   }
 }
 

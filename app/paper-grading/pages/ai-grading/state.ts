@@ -45,8 +45,8 @@ export const page = {
   /** A photo is on its way to the disk. */
   isSending: false,
   scan: AT_REST,
-  /** What is to be done before a paused collection goes on, where that is something special. */
-  pauseHint: '',
+  /** Why the collection has paused by itself. */
+  trouble: undefined as { title: string; hint: string } | undefined,
   notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
   filter: 'all' as RosterFilter,
   result: null as PaperRecord | null,
