@@ -68,6 +68,13 @@ test('formulas in a text are typeset by a script that comes with the first of th
   })
   assert.equal(foreign, 0)
 
+  // As textbooks write them. What fails stays as it was written.
+  const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array}`
+  const unknown = await page.evaluate((tex) => typesetFormula(tex, false).querySelectorAll('[data-mjx-error]').length, textbook)
+  assert.equal(unknown, 0)
+  const percents = await page.evaluate(() => typesetFormula('20% + 5\\%', false).querySelectorAll('[data-latex="\\\\%"]').length)
+  assert.equal(percents, 2)
+
   const sides = await page.evaluate(() => {
     const element = document.createElement('p')
     element.style.cssText = 'position: fixed; width: 300px'

@@ -17,6 +17,7 @@ import '@mathjax/src/js/input/tex/gensymb/GensymbConfiguration.js'
 import '@mathjax/src/js/input/tex/mhchem/MhchemConfiguration.js'
 import '@mathjax/src/js/input/tex/textmacros/TextMacrosConfiguration.js'
 import '@mathjax/src/js/input/tex/upgreek/UpgreekConfiguration.js'
+import './textbook-macros'
 
 // A script of its own, several times as large as a page: `question-text.ts` loads it where there is a formula.
 
@@ -26,7 +27,20 @@ export type Typeset = (tex: string, display: boolean) => HTMLElement
 export type TypesetMarkup = (markup: string) => HTMLElement
 
 // Without `newcommand`, by which one formula would change what the next ones mean.
-const packages = ['base', 'ams', 'boldsymbol', 'cancel', 'color', 'enclose', 'extpfeil', 'gensymb', 'mhchem', 'textmacros', 'upgreek']
+const packages = [
+  'base',
+  'ams',
+  'boldsymbol',
+  'cancel',
+  'color',
+  'enclose',
+  'extpfeil',
+  'gensymb',
+  'mhchem',
+  'textmacros',
+  'upgreek',
+  'textbook',
+]
 const nothing = { URLs: 'none', classes: 'none', cssIDs: 'none', styles: 'none' }
 
 SafeHandler<HTMLElement, Text, Document>(RegisterHTMLHandler(browserAdaptor()))
@@ -64,12 +78,15 @@ document.head.append(style)
 const enlarge = ({ data }: { data: ParseOptions }) => data.root.attributes.set('displaystyle', true)
 input.postFilters.add(enlarge as (given: unknown) => void, -10)
 
+/** In TeX the rest of a line after a bare one is a remark. Teachers mean the sign. */
+const withPercents = (tex: string) => tex.replace(/\\[\s\S]|%/g, (sign) => (sign === '%' ? '\\%' : sign))
+
 /**
  * Only a formula in a line goes on in the next one when it is long. So a display is one that has its line for itself,
  * unless a number has to stand at the line's end.
  */
 const typesetFormula: Typeset = (tex, display) => {
-  const drawn = page.convert(tex, { display: display && tex.includes('\\tag') })
+  const drawn = page.convert(withPercents(tex), { display: display && tex.includes('\\tag') })
   drawn.toggleAttribute('display', display)
   return drawn
 }

@@ -1,0 +1,52 @@
+import { AmsMethods } from '@mathjax/src/js/input/tex/ams/AmsMethods.js'
+import BaseMethods from '@mathjax/src/js/input/tex/base/BaseMethods.js'
+import { Configuration } from '@mathjax/src/js/input/tex/Configuration.js'
+import ParseMethods from '@mathjax/src/js/input/tex/ParseMethods.js'
+import { CommandMap, EnvironmentMap } from '@mathjax/src/js/input/tex/TokenMap.js'
+import type { ParseMethod } from '@mathjax/src/js/input/tex/Types.js'
+
+// What the formulas of Chinese textbooks and question banks use, and TeX has only with packages of its own.
+
+const { Macro, Array: array, xArrow } = { ...BaseMethods, ...AmsMethods } as Record<'Macro' | 'Array' | 'xArrow', ParseMethod>
+const macro = (text: string, parameters = 0): [ParseMethod, string, number] => [Macro, text, parameters]
+
+/** Signs from one on, as ① and Ⓐ. */
+const CIRCLED: readonly [RegExp, number, (sign: string) => number][] = [
+  [/^(?:1?\d|20)$/, 0x245f, Number],
+  [/^[A-Z]$/, 0x24b6, (letter) => letter.charCodeAt(0) - 65],
+  [/^[a-z]$/, 0x24d0, (letter) => letter.charCodeAt(0) - 97],
+]
+const circled: ParseMethod = (parser, command) => {
+  const name = String(command)
+  const given = parser.GetArgument(name)
+  const sign = given.replace(/\\[a-z]+|[{}\s]/gi, '')
+  const [, from = 0, place] = CIRCLED.find(([signs]) => signs.test(sign) && sign !== '0') ?? []
+  const drawn = place ? `\\text{${String.fromCharCode(from + place(sign))}}` : `\\enclose{circle}{${given}}`
+  Macro(parser, name, drawn, 0)
+}
+
+new CommandMap('textbook', {
+  bm: macro('\\boldsymbol{#1}', 1),
+  textcircled: circled,
+  wideparen: macro('\\overparen{#1}', 1),
+  overarc: macro('\\overparen{#1}', 1),
+  // Sums in columns are written with it: there it is the whole line.
+  cline: macro('\\hline', 1),
+  parallelogram: macro('\\mathord{\\text{▱}}'),
+  sslash: macro('\\mathrel{/\\!/}'),
+  permil: macro('\\text{‰}'),
+  Rt: macro('\\mathrm{Rt}'),
+  ...Object.fromEntries(['tg', 'ctg', 'arctg', 'arcctg', 'arccot'].map((name) => [name, macro(`\\operatorname{${name}}`)])),
+  xrightleftharpoons: [xArrow, 0x21cc, 10, 10],
+})
+const cases = (left: string, right: string) => [array, null, left, right, 'll', null, '.2em', 'D']
+new EnvironmentMap(
+  'textbook-environments',
+  ParseMethods.environment as ParseMethod,
+  {
+    dcases: cases('\\{', ''),
+    rcases: cases('', '\\}'),
+  } as never,
+)
+
+Configuration.create('textbook', { handler: { macro: ['textbook'], environment: ['textbook-environments'] } })
