@@ -22,7 +22,7 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
 
   const copies = await page.evaluate(() => {
     const rules = {
-      elements: [...kit.QUESTION_ELEMENTS, 'a'],
+      withLinks: true,
       picture: (source: string, description: string) =>
         source.startsWith('/ours/') ? Object.assign(new Image(), { alt: `${description} ${source}` }) : '[图]',
     }
@@ -34,7 +34,7 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
     return [
       copy('<p class="x" onclick="alert(1)" style="color:red">甲 &lt;b&gt; <strong id="y">乙</strong><!-- 丙 --></p>'),
       copy('甲<em>乙<b>丙</b></em><script>丁</script><iframe src="http://x.example"></iframe><svg><text>戊</text></svg>己'),
-      copy('<table><tr><td colspan="50">一</td><td colspan="abc">二</td><th colspan="3">三</th></tr></table>'),
+      copy('<table><tr><td colspan="50" rowspan="2">一</td><td colspan="abc">二</td><th colspan="3">三</th></tr></table>'),
       copy('<img src="/ours/1.png" alt="原卷公式" onerror="alert(1)"><img src="http://x.example/2.png">'),
       copy('<p>甲<img src="/ours/1.png"></p>', rules, false),
       copy('<a href="https://x.example/?a=1&b=2" target="_blank">甲</a><a href="javascript:alert(1)">乙</a><a href="//x.example">丙</a>'),
@@ -42,15 +42,15 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
   })
   assert.deepEqual(copies, [
     '<p>甲 &lt;b&gt; <strong>乙</strong></p>',
-    '甲己',
-    '<table><tbody><tr><td colspan="20">一</td><td colspan="1">二</td><th colspan="3">三</th></tr></tbody></table>',
+    '甲<em>乙<b>丙</b></em>己',
+    '<table><tbody><tr><td colspan="20" rowspan="2">一</td><td colspan="1">二</td><th colspan="3">三</th></tr></tbody></table>',
     '<img alt="原卷公式 /ours/1.png">[图]',
     '<p>甲</p>',
     '<a href="https://x.example/?a=1&amp;b=2">甲</a><a>乙</a><a>丙</a>',
   ])
 
   const formulas = await page.evaluate(() => {
-    const rules = { elements: [...kit.QUESTION_ELEMENTS, ...kit.FORMULA_ELEMENTS], unwrap: true, widestCell: 12 }
+    const rules = { widestCell: 12 }
     const place = document.createElement('div')
     place.append(
       kit.safeHtml(

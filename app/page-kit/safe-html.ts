@@ -1,57 +1,47 @@
 import DOMPurify from 'dompurify'
+import { NO_TEXT, tidyMarkup } from '../desktop/shared/markup'
 import { between } from '../desktop/shared/read'
 
-/** What questions and papers are written with. Each place names what it takes of it. */
-export const QUESTION_ELEMENTS = [
-  'p',
-  'div',
-  'span',
-  'br',
-  'table',
-  'tbody',
-  'thead',
-  'tr',
-  'td',
-  'th',
-  'b',
-  'strong',
-  'sup',
-  'sub',
-] as const
-export const EMPHASIS_AND_LISTS = ['em', 'i', 'ul', 'ol', 'li'] as const
-
 /** MathML, which Chromium 108 can't draw: `typesetFormulas` does. */
-export const FORMULA_ELEMENTS =
-  'math mrow mi mn mo mtext mfrac msqrt mroot msub msup msubsup mover munder munderover mfenced mtable mtr mtd mspace mstyle mpadded mphantom menclose semantics'.split(
-    ' ',
-  )
+const FORMULA_ELEMENTS =
+  'math mrow mi mn mo mtext mfrac msqrt mroot msub msup msubsup mover munder munderover mfenced mtable mtr mtd mspace mstyle mpadded mphantom menclose semantics'
+/** What questions, papers and their answers are written with: all that only gives a text its form. */
+export const TEXT_ELEMENTS: readonly string[] = (
+  'p div span br hr h1 h2 h3 h4 h5 h6 pre blockquote section article center figure figcaption dl dt dd ul ol li ' +
+  'table caption thead tbody tfoot tr td th b strong em i u s del ins mark sup sub small big code kbd ruby rb rt rp wbr ' +
+  FORMULA_ELEMENTS
+).split(' ')
 const FORMULA_ATTRIBUTES =
   'display mathvariant mathsize open close separators fence stretchy accent accentunder movablelimits linethickness rowalign columnalign rowspan columnspan notation width height depth lspace rspace'.split(
     ' ',
   )
-/** What is no text of the question, wherever it stands. */
-const NO_TEXT = ['script', 'style', 'iframe', 'object', 'img', 'svg', 'title', 'template', 'annotation', 'annotation-xml']
+
+/** What stands in a picture's place. Nothing is fetched before that. */
+export type PictureFor = (source: string, description: string) => Node | string
 
 export interface SafeHtml {
-  /** In lower case. Every other element goes, with all that is in it. `a` keeps the address of a web page. */
-  elements: readonly string[]
-  /** Other elements go alone, and the text in them stays. */
-  unwrap?: boolean
+  /** Links to web pages stay links. Else only their text stays. */
+  withLinks?: boolean
   /** How many columns a cell may span. */
   widestCell?: number
-  /** What stands in a picture's place. Nothing is fetched before that. Without it, pictures go too. */
-  picture?: (source: string, description: string) => Node | string
+  /** Without it, pictures go. */
+  picture?: PictureFor | undefined
 }
+const MOST_ROWS = 200
 
-/** A copy of HTML that others wrote, fit for a page: only the named elements, without any attributes but the width of cells and the number that a list begins with. */
-export function safeHtml(markup: string, { elements, picture, unwrap = false, widestCell = 20 }: SafeHtml): DocumentFragment {
-  const copy = DOMPurify.sanitize(markup, {
-    ALLOWED_TAGS: [...elements, '#text', ...(picture ? ['img'] : [])],
+/**
+ * A copy of HTML that others wrote, fit for a page. Of its elements those stay that only give a text its form, without any
+ * attributes but the size of cells and the number that a list begins with. Others go alone, and the text in them stays, but
+ * for what can act or is no text.
+ */
+export function safeHtml(markup: string, { withLinks = false, picture, widestCell = 20 }: SafeHtml = {}): DocumentFragment {
+  const copy = DOMPurify.sanitize(tidyMarkup(markup), {
+    ALLOWED_TAGS: [...TEXT_ELEMENTS, '#text', ...(withLinks ? ['a'] : []), ...(picture ? ['img'] : [])],
     ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href', ...FORMULA_ATTRIBUTES],
     ALLOW_DATA_ATTR: false,
     ALLOW_ARIA_ATTR: false,
-    KEEP_CONTENT: unwrap,
-    FORBID_CONTENTS: NO_TEXT,
+    KEEP_CONTENT: true,
+    FORBID_CONTENTS: [...NO_TEXT, 'img'],
     RETURN_DOM_FRAGMENT: true,
   }) as DocumentFragment
   const pictures = [...copy.querySelectorAll('img')].map((image) => {
@@ -61,9 +51,12 @@ export function safeHtml(markup: string, { elements, picture, unwrap = false, wi
   })
   for (const element of copy.querySelectorAll('*')) {
     if (!(element instanceof HTMLElement)) continue
-    const [columns, start, address] = ['colspan', 'start', 'href'].map((name) => element.getAttribute(name) ?? '')
+    const [columns, rows, start, address] = ['colspan', 'rowspan', 'start', 'href'].map((name) => element.getAttribute(name) ?? '')
     for (const { name } of [...element.attributes]) element.removeAttribute(name)
-    if (element instanceof HTMLTableCellElement && columns) element.colSpan = between(Math.trunc(Number(columns)) || 1, 1, widestCell)
+    if (element instanceof HTMLTableCellElement) {
+      if (columns) element.colSpan = between(Math.trunc(Number(columns)) || 1, 1, widestCell)
+      if (rows) element.rowSpan = between(Math.trunc(Number(rows)) || 1, 1, MOST_ROWS)
+    }
     if (element instanceof HTMLOListElement && Number.isInteger(Number(start || Number.NaN))) element.start = Number(start)
     if (element instanceof HTMLAnchorElement && /^https?:/i.test(address ?? '')) element.setAttribute('href', address ?? '')
   }
@@ -71,4 +64,10 @@ export function safeHtml(markup: string, { elements, picture, unwrap = false, wi
   document.adoptNode(copy)
   for (const { place, source, description } of pictures) place.replaceWith(picture?.(source, description) ?? '')
   return copy
+}
+
+/** What somebody has written, as a page shows it: with its layout, where it has any. */
+export function written({ text, html }: { text: string; html?: string }, options?: SafeHtml): Node | string {
+  const copy = html ? safeHtml(html, options) : undefined
+  return copy?.hasChildNodes() ? copy : text
 }

@@ -6,6 +6,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { pictureSources } from '../../desktop/shared/markup'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, number, text } from '../../desktop/shared/read'
 import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
@@ -32,6 +33,8 @@ import { createQuestionPictures } from './question-pictures'
 import type { FetchPicture } from './school-pictures'
 
 const MOST_FOR_MODEL = 4
+/** What stands for a choice that is only drawn, where no picture can be. */
+const IN_PICTURE = '〔见配图〕'
 const HAS_CHANGED = '题目或班级已变化，请重新打开'
 
 export interface DesktopQuestionNeeds {
@@ -291,7 +294,19 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const [question] = display && place && displayMode !== 'question_window' ? shownAt(display, place) : []
     if (!question) return null
     const { assets, html: _html, answerHtml: _answerHtml, ...seen } = question
-    return { ...seen, images: pictures.now(assets.slice(0, 2)), assetCount: Math.min(2, assets.length) }
+    const options = question.options.map(({ key, text, html = '' }) => ({ key, text, places: pictureSources(html).slice(0, 1) }))
+    const inOptions = options.flatMap(({ places }) => places)
+    const beside = assets.filter((place) => !inOptions.includes(place)).slice(0, 2)
+    return {
+      ...seen,
+      options: options.map(({ places, key, text }) => ({
+        key,
+        text: text || (places.length ? IN_PICTURE : ''),
+        image: pictures.now(places)[0],
+      })),
+      images: pictures.now(beside),
+      assetCount: beside.length,
+    }
   }
 
   /** Only what is on view, or next, is fetched, whatever a page asks for. */
@@ -397,7 +412,7 @@ export const taskOf = (question: DesktopQuestion) => ({
   questionType: question.type,
   questionText: question.text,
   questionHtml: question.html,
-  options: question.options,
+  options: question.options.map(({ key, text, html }) => ({ key, text: text || (html ? IN_PICTURE : '') })),
   correctAnswer: question.answer,
   solution: question.explanation,
 })

@@ -14,7 +14,7 @@ export interface FetchedPicture {
 export type FetchPicture = (place: string) => Promise<FetchedPicture | undefined>
 
 /**
- * Fetches a picture of a question from wherever it lies. Only the school's own servers see the login, whichever of them
+ * Fetches a picture of a question from wherever it lies, which may be its own text. Only the school's own servers see the login, whichever of them
  * serves now. Undefined for what cannot be had and for what is no picture.
  */
 export function createPictureFetcher({
@@ -24,6 +24,8 @@ export function createPictureFetcher({
   readAuthData,
 }: Pick<Connection, 'http' | 'server' | 'currentAddress' | 'readAuthData'>): FetchPicture {
   return async (place) => {
+    const own = /^data:image\/(?:png|jpeg|webp);base64,([A-Za-z\d+/=]+)$/.exec(place)
+    if (own) return { bytes: Buffer.from(own[1] ?? '', 'base64'), url: place }
     const address = addressOf(place, server.getDesktopServerBaseUrl())
     if (!address) return undefined
     const url = new URL(currentAddress(address))

@@ -1,6 +1,7 @@
+import { pictureSources, readWritten } from '../../desktop/shared/markup'
 import { fields, first, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
 import { asText, letterOf } from './pushed-question'
-import type { BankOption, ClassLibrary } from './question-library'
+import { type BankOption, type ClassLibrary, readOptions } from './question-library'
 
 /** Answered online and scored, or only looked at together. */
 export type PracticeMode = 'quiz' | 'practice'
@@ -50,10 +51,10 @@ export interface DailyPackQuestion {
   questionType: string
   difficulty: string
   questionText: string
-  /** Of a teacher's question: its pictures are in it, as data URLs. */
+  /** With its layout, where it has any. In a teacher's question stand its pictures, as data URLs. */
   questionHtml: string
   options: BankOption[]
-  /** Where pictures lie that stand beside the text. Pages ask for them by `get-practice-picture`. */
+  /** Where pictures lie that stand beside the text, or in it. Pages ask for them by `get-practice-picture`. */
   pictures: string[]
   /** The same for each option, by its key. */
   optionPictures: Record<string, string>
@@ -126,28 +127,28 @@ export function readDailyPack(data: unknown): DailyPack {
 function readQuestion(question: unknown): DailyPackQuestion {
   const { options, assets } = fields(question)
   const questionType = firstText(question, 'questionType')
-  const pictures = list(assets)
+  const beside = list(assets)
     .filter((asset) => fields(asset).role !== 'option')
     .map(placeOf)
     .filter(Boolean)
   const ofOptions = list(assets).filter((asset) => fields(asset).role === 'option')
-  const written = firstText(question, 'questionText')
-  const given = list(options).map((option, index) => ({
-    key: firstText(option, 'key') || letterOf(index),
-    text: isFields(option) ? firstText(option, 'label', 'text') : text(option),
-  }))
+  const { text: questionText, html: questionHtml } = readWritten(withoutMarker(firstText(question, 'questionText'), beside.length > 0))
+  const given = readOptions(options).map((option, index) => ({ ...option, key: option.key || letterOf(index) }))
+  const inside = [questionHtml, ...given.map(({ html = '' }) => html)].flatMap(pictureSources)
   return {
     id: firstText(question, 'id'),
     questionType,
     difficulty: firstText(question, 'difficulty'),
-    // Where a picture belongs; they stand under the text.
-    questionText: pictures.length ? written.replace(/<ImageHere>/gi, '') : written,
-    questionHtml: '',
+    questionText,
+    questionHtml,
     options: given.length || questionType !== 'truefalse' ? given : TRUE_OR_FALSE,
-    pictures,
+    pictures: [...new Set([...beside, ...inside])],
     optionPictures: Object.fromEntries(ofOptions.map((asset) => [firstText(asset, 'optionKey'), placeOf(asset)])),
   }
 }
+
+/** Where a picture belongs; they stand under the text. */
+const withoutMarker = (written: string, hasPictures: boolean) => (hasPictures ? written.replace(/<ImageHere>/gi, '') : written)
 
 const TRUE_OR_FALSE: BankOption[] = [
   { key: 'true', text: '正确' },

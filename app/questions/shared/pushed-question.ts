@@ -1,3 +1,4 @@
+import { asMarkup, hasMarkup, layoutOf, pictureSources, textOf } from '../../desktop/shared/markup'
 import { type Fields, fields, firstPresent, isFields, list } from '../../desktop/shared/read'
 
 /** One question that a teacher has sent, as everything in the client knows it. */
@@ -11,17 +12,20 @@ export interface DesktopQuestion {
   subject: string
   options: QuestionOption[]
   answer: string
+  /** The answer and its explanation with their layout; empty where both are plain text. */
   answerHtml: string
   /** Where the pictures in the answer lie, each once. */
   answerAssets: string[]
   explanation: string
-  /** Where the question's own pictures lie, each once: those beside the text first, then those in it. */
+  /** Where the question's own pictures lie, each once: those beside the text first, then those in it and in its options. */
   assets: string[]
 }
 
 export interface QuestionOption {
   key: string
   text: string
+  /** The same with its layout, where it has any. */
+  html?: string
 }
 
 export const QUESTION_TYPES: Readonly<Record<string, string>> = {
@@ -40,49 +44,47 @@ export const QUESTION_TYPES: Readonly<Record<string, string>> = {
 
 export const MOST_PICTURES = 256
 const MOST_OPTIONS = 12
-/** Of any text as it was sent: its markup takes room, too. */
 const LONGEST_TEXT = 20_000
+/** Of any text as it was sent: its markup takes room, too. */
 const LONGEST_MARKUP = 100_000
 
 /** Reads a question as schools send it, under whatever names. It never fails. */
 export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion {
-  const html = asText(firstFilled(raw, 'question_html', 'questionHtml')).slice(0, LONGEST_MARKUP)
-  const stem = asText(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content')) || html
-  const answerHtml = asText(firstFilled(raw, 'answer_html', 'answerHtml')).slice(0, LONGEST_MARKUP)
-  const places = [...list(fields(raw).assets).map(placeOf), ...pictureSources(html)]
+  const given = written(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content'))
+  const html = written(firstFilled(raw, 'question_html', 'questionHtml')) || layoutOf(given)
+  const options = optionsOf(fields(raw).options)
+  const answerHtml = answerMarkup(raw)
+  const inside = [html, ...options.map((option) => option.html ?? '')].flatMap(pictureSources)
   return {
     id: asText(firstPresent(raw, 'id', 'questionId') ?? index),
-    text: plain(stem),
+    text: plain(given || html),
     html,
     type: asText(firstFilled(raw, 'question_type', 'questionType')) || 'single',
     subject: asText(firstPresent(raw, 'subject', 'subject_name')).slice(0, 40),
-    options: optionsOf(fields(raw).options),
-    answer: plain(firstPresent(raw, 'correct_answer', 'correctAnswer', 'answer')).slice(0, 10_000),
+    options,
+    answer: plain(givenAnswer(raw)).slice(0, 10_000),
     answerHtml,
     answerAssets: distinct(pictureSources(answerHtml)),
-    explanation: plain(firstFilled(raw, 'explanation', 'solution', 'analysis')),
-    assets: distinct(places).map((place) => place.slice(0, 2000)),
+    explanation: plain(givenExplanation(raw)),
+    assets: distinct([...list(fields(raw).assets).map(placeOf), ...inside]),
   }
 }
 
-/** What a teacher's simple markup says, as plain text. */
-export function plain(value: unknown): string {
-  return asText(value)
-    .slice(0, LONGEST_TEXT)
-    .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
-    .replace(/<br\s*\/?\s*>|<\/(?:p|div|li|tr)\s*>/gi, '\n')
-    .replace(
-      /<\/?(?:p|div|span|strong|b|em|i|u|sub|sup|ul|ol|li|table|thead|tbody|tr|td|th|img|a|script|style)(?:\s+[a-z][\w:-]*(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+))?)*\s*\/?>/gi,
-      '',
-    )
-    .replace(/&(?:amp|lt|gt|quot|apos|nbsp);/g, (entity) => ENTITIES[entity] ?? '')
-    .replace(/&#(?:(\d+)|[xX]([\da-fA-F]+));/g, (_, decimal?: string, hex?: string) => {
-      const point = decimal ? Number(decimal) : Number.parseInt(hex ?? '', 16)
-      return point >= 1 && point <= 0x10ffff ? String.fromCodePoint(point) : ''
-    })
+const givenAnswer = (raw: unknown) => firstPresent(raw, 'correct_answer', 'correctAnswer', 'answer')
+const givenExplanation = (raw: unknown) => firstFilled(raw, 'explanation', 'solution', 'analysis')
+
+/** What the class reads once a teacher shows the answer, where that has a layout; empty for plain texts. */
+function answerMarkup(raw: unknown): string {
+  const whole = written(firstFilled(raw, 'answer_html', 'answerHtml'))
+  if (whole) return whole
+  const parts = [givenAnswer(raw), givenExplanation(raw)].map(written).filter(Boolean)
+  return parts.some(layoutOf) ? parts.map((part) => `<div>${asMarkup(part)}</div>`).join('') : ''
 }
 
-const ENTITIES: Readonly<Record<string, string>> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'", '&nbsp;': ' ' }
+/** What a teacher's markup says, as plain text. */
+export const plain = (value: unknown): string => textOf(written(value)).slice(0, LONGEST_TEXT)
+
+const written = (value: unknown): string => asText(value).slice(0, LONGEST_MARKUP)
 
 /** Any value as schools write texts: a list is one text too. */
 export function asText(value: unknown): string {
@@ -97,10 +99,16 @@ export const firstFilled = (record: unknown, ...names: string[]): unknown =>
 function optionsOf(given: unknown): QuestionOption[] {
   const options = typeof given === 'string' ? parse(given) : given
   const entries = isFields(options) ? Object.entries(options).map(([key, label]) => ({ key, label })) : list(options)
-  return entries.slice(0, MOST_OPTIONS).map((option, index) => ({
-    key: (asText(firstFilled(option, 'key')) || letterOf(index)).slice(0, 8),
-    text: plain(isFields(option) ? firstPresent(option, 'label', 'text', 'content') : option).slice(0, 4000),
-  }))
+  return entries.slice(0, MOST_OPTIONS).map((option, index) => {
+    const label = written(isFields(option) ? firstPresent(option, 'label', 'text', 'content') : option)
+    const markup = written(fields(option).html)
+    const html = hasMarkup(markup) ? markup : layoutOf(label)
+    return {
+      key: (asText(firstFilled(option, 'key')) || letterOf(index)).slice(0, 8),
+      text: plain(label || markup).slice(0, 4000),
+      ...(html && { html }),
+    }
+  })
 }
 
 export const letterOf = (index: number) => String.fromCharCode(65 + index)
@@ -116,11 +124,10 @@ function parse(json: string): unknown {
 const placeOf = (asset: unknown) =>
   isFields(asset) ? asText(firstFilled(asset, 'publicUrl', 'public_url', 'url', 'sourceUrl', 'source_url')) : asText(asset)
 
-/** Where the pictures in a piece of markup lie. One that is never closed ends with the next sign of markup, or all would be read again for each. */
-export const pictureSources = (html: string): string[] =>
-  [...html.matchAll(/<img\b[^<>]*?\ssrc\s*=\s*(?:"([^"']*)"|'([^"']*)')/gi)].map(([, double, single]) => (double ?? single ?? '').trim())
-
-const distinct = (places: string[]) => [...new Set(places)].filter(Boolean).slice(0, MOST_PICTURES)
+/** An address is never that long. A picture may also stand in the text itself. */
+const LONGEST_PLACE = 2000
+const distinct = (places: string[]) =>
+  [...new Set(places)].filter((place) => place && (place.length <= LONGEST_PLACE || place.startsWith('data:'))).slice(0, MOST_PICTURES)
 
 /** What a teacher has pushed: a frame of the school's, with one delivery of questions or news of a quiz. */
 export type DesktopQuizPush = Fields

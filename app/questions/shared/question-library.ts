@@ -1,6 +1,7 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
+import { readWritten } from '../../desktop/shared/markup'
 import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
-import { asText } from './pushed-question'
+import { asText, type QuestionOption } from './pushed-question'
 
 /** The class's own libraries: of one of its teachers, and of its school. */
 export type ClassLibrary = 'mine' | 'school'
@@ -33,12 +34,8 @@ export interface QuizBankQuestion {
   uploadedAt?: string
 }
 
-export interface BankOption {
-  /** Empty where the source gives none. */
-  key: string
-  text: string
-  html?: string
-}
+/** Its key is empty where the source gives none. */
+export type BankOption = QuestionOption
 
 /** With what a teacher knows of it. */
 export type LibraryExercise = QuizBankQuestion & { correctAnswer: string; solution: string }
@@ -109,12 +106,15 @@ export function normalizeQuestion(
   const absolute = (html: string) =>
     html.replace(/(?<![\w/])assets\/([0-9a-f]{64}\.(?:png|jpe?g))/g, `/api/v2/teacher-papers/assets/${firstText(paper, 'id')}/$1`)
 
-  const questionHtml = absolute(firstText(draft, 'questionHtml') || firstText(question, 'questionHtml'))
-  const options = optionsOf(draft).map((option) => (option.html === undefined ? option : { ...option, html: absolute(option.html) }))
+  const stem = readStem(draft, question)
+  const questionHtml = absolute(stem.html)
+  const options = readOptions(draft.options).map((option) =>
+    option.html === undefined ? option : { ...option, html: absolute(option.html) },
+  )
   return {
     questionType: firstText(draft, 'questionType') || firstText(question, 'questionType', 'type'),
     title: firstText(paper, 'title') || '教师题目',
-    questionText: firstText(draft, 'questionText') || firstText(question, 'questionText'),
+    questionText: stem.text,
     questionHtml,
     options,
     assets: picturesIn(questionHtml, ...options.map(({ html = '' }) => html)),
@@ -126,12 +126,18 @@ export function normalizeQuestion(
   }
 }
 
-const optionsOf = (record: Fields): BankOption[] =>
-  list(record.options).map((option) => ({
-    key: firstText(option, 'key'),
-    text: firstText(option, 'text', 'label', 'content', 'value'),
-    ...(typeof fields(option).html === 'string' && { html: String(fields(option).html) }),
-  }))
+const readStem = (draft: Fields, question: unknown) => {
+  const [text, html] = ['questionText', 'questionHtml'].map((name) => firstText(draft, name) || firstText(question, name))
+  return readWritten(text ?? '', html)
+}
+
+/** The options of a question, as banks send them. */
+export const readOptions = (options: unknown): BankOption[] =>
+  list(options).map((option) => {
+    const given = firstText(option, 'text', 'label', 'content', 'value') || text(option)
+    const { html, ...read } = readWritten(given, firstText(option, 'html'))
+    return { key: firstText(option, 'key'), ...read, ...(html && { html }) }
+  })
 
 const textsOf = (values: unknown) => list(values).map(text).filter(Boolean)
 
@@ -169,17 +175,17 @@ export function createReceivedQuestionLibrary(getPaper: () => unknown) {
       .flatMap((question) => {
         const draft = draftOf(question)
         const questionType = firstText(draft, 'questionType') || firstText(question, 'questionType', 'type')
-        const options = draft.options ? optionsOf(draft) : optionsOf(fields(question))
+        const options = readOptions(draft.options ?? fields(question).options)
         const isChoice = [...SINGLE, ...MULTIPLE].includes(questionType) && options.length >= 2
         if (!isChoice && !TRUE_OR_FALSE.includes(questionType)) return []
         const { metadata } = paper
-        const questionHtml = firstText(draft, 'questionHtml') || firstText(question, 'questionHtml')
+        const { text: questionText, html: questionHtml } = readStem(draft, question)
         return {
           id: `received:${session}:${firstText(question, 'id')}`,
           questionType,
           sourceName: '教师已发送到本班',
           title: text(paper.title) || '教师题目',
-          questionText: firstText(draft, 'questionText') || firstText(question, 'questionText'),
+          questionText,
           questionHtml,
           options,
           assets: picturesIn(questionHtml, firstText(question, 'questionHtml'), ...options.map(({ html = '' }) => html)),

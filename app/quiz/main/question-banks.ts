@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { readWritten } from '../../desktop/shared/markup'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import type { Questions } from '../../questions/main'
@@ -9,6 +10,7 @@ import {
   type LibraryContext,
   type QuizBankQuestion,
   queryFor,
+  readOptions,
   semesterOptions,
 } from '../../questions/shared/question-library'
 import type { LibraryWish, QuizBankQuery, QuizImage } from '../shared/channels'
@@ -126,21 +128,15 @@ const readChoices = (given: unknown): Choice[] =>
 function readQuestion(given: unknown): QuizBankQuestion {
   const question = fields(fields(given).question ?? given)
   const id = firstText(question, 'id')
+  const stem = readWritten(firstText(question, 'questionText', 'question_text'), firstText(question, 'questionHtml', 'question_html'))
   return {
     id,
     questionType: firstText(question, 'questionType', 'question_type', 'type'),
     sourceName: '',
     title: firstText(question, 'title'),
-    questionText: firstText(question, 'questionText', 'question_text'),
-    questionHtml: firstText(question, 'questionHtml', 'question_html'),
-    options: list(question.options).map((option) => {
-      const html = firstText(option, 'html')
-      return {
-        key: firstText(option, 'key'),
-        text: firstText(option, 'text', 'label', 'content', 'value') || text(option),
-        ...(html && { html }),
-      }
-    }),
+    questionText: stem.text,
+    questionHtml: stem.html,
+    options: readOptions(question.options),
     assets: list(question.assets).flatMap((asset, index) => {
       const type = firstText(asset, 'type') || 'image'
       if (!['image', 'png', 'jpeg'].includes(type)) return []

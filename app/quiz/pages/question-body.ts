@@ -1,17 +1,15 @@
 import { fitQuestion, scaleWithScreen } from '../../page-kit/fit-question'
-import { EMPHASIS_AND_LISTS, FORMULA_ELEMENTS, QUESTION_ELEMENTS, safeHtml } from '../../page-kit/safe-html'
+import { type PictureFor, written } from '../../page-kit/safe-html'
 
 // What the pages of both quizzes draw a question with.
 
-const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS, ...FORMULA_ELEMENTS]
-
 /** Pictures in a text come only from where `picture` has them. */
-export const copyOf = (markup: string, picture?: (place: string) => Node | string) =>
-  safeHtml(markup, { elements: ELEMENTS, unwrap: true, widestCell: 12, ...(picture && { picture }) })
+type Content = { text: string; html?: string }
+const write = (content: Content, picture?: PictureFor) => written(content, { widestCell: 12, picture })
 
-export function stemOf({ html, text }: { html: string; text: string }, picture?: (place: string) => Node | string): HTMLElement {
-  const stem = create('div', html ? 'stem markup' : 'stem')
-  stem.append(html ? copyOf(html, picture) : text)
+export function stemOf(content: Content, picture?: PictureFor): HTMLElement {
+  const stem = create('div', content.html ? 'stem markup' : 'stem')
+  stem.append(write(content, picture))
   return stem
 }
 
@@ -33,9 +31,9 @@ export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
 }
 
 /** A letter and what it stands for. */
-export function fillOption(place: HTMLElement, key: string, content: { text: string; html?: string }): HTMLElement {
+export function fillOption(place: HTMLElement, key: string, content: Content, picture?: PictureFor): HTMLElement {
   const text = create('span')
-  text.append(content.html ? copyOf(content.html) : content.text)
+  text.append(write(content, picture))
   if (key) place.append(Object.assign(create('b'), { textContent: key }))
   place.append(text)
   return place

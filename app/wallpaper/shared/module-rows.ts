@@ -149,7 +149,11 @@ function questionRows(question: unknown): Row[] {
   rows.push(...pictures.map((image) => ({ content: '', image })))
   if (number(assetCount) > pictures.length) rows.push({ content: '配图暂未加载，可在答题中心查看完整题目' })
 
-  const choices = list(options).map((option) => `${firstText(option, 'key')}. ${firstText(option, 'text')}`)
+  const drawn = list(options).filter((option) => isPicture(firstText(option, 'image')))
+  rows.push(...drawn.map((option) => ({ title: `${firstText(option, 'key')}.`, content: '', image: firstText(option, 'image') })))
+  const choices = list(options)
+    .filter((option) => !drawn.includes(option))
+    .map((option) => `${firstText(option, 'key')}. ${firstText(option, 'text')}`)
   for (let first = 0; first < choices.length; first += 2) rows.push({ content: choices.slice(first, first + 2).join('      ') })
   return rows
 }

@@ -1,6 +1,6 @@
 import { Marked, type Tokens } from 'marked'
 import { typesetFormulas } from '../../../page-kit/question-text'
-import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import { safeHtml } from '../../../page-kit/safe-html'
 import {
   type AnswerSection,
   LONGEST_PART,
@@ -9,23 +9,6 @@ import {
   splitAnswer,
   withoutControlTokens,
 } from '../../shared/answer-text'
-
-const ELEMENTS = [
-  ...QUESTION_ELEMENTS,
-  ...EMPHASIS_AND_LISTS,
-  'h1',
-  'h2',
-  'h3',
-  'h4',
-  'h5',
-  'h6',
-  'blockquote',
-  'pre',
-  'code',
-  'del',
-  'hr',
-  'a',
-]
 
 /** Markup that means something in a school's text; any other is shown as it was written, such as `List<String>`. */
 const KNOWN_MARKUP = /^<\/?(?:br|sub|sup|b|i|strong|em|table|thead|tbody|tr|td|th|p|ul|ol|li)\s*\/?>$/i
@@ -99,7 +82,7 @@ function draw(section: AnswerSection): Element {
 function formatted({ text, isCode }: AnswerSection): DocumentFragment {
   const { text: protectedText, formulas } = isCode ? { text, formulas: [] } : protectFormulas(text)
   const copy = safeHtml(markdown.parse(protectedText, { async: false }), {
-    elements: ELEMENTS,
+    withLinks: true,
     picture: (_source, description) => description,
   })
   if (formulas.length) {

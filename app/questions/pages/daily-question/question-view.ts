@@ -1,9 +1,8 @@
 import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { typesetFormulas } from '../../../page-kit/question-text'
-import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import { type PictureFor, written } from '../../../page-kit/safe-html'
 import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
 
-const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
 const OWN_PICTURE = /^data:image\/(?:png|jpeg);base64,[A-Za-z\d+/=]+$/
 const WITH_OPTIONS = ['single', 'multiple', 'truefalse']
 const SIGNS: Readonly<Record<string, string>> = { true: '√', false: '×' }
@@ -19,31 +18,36 @@ interface View {
 export function showQuestion(area: HTMLElement, question: DailyPackQuestion, view: View): void {
   const { questionText, questionHtml, pictures } = question
   const stem = create('div', questionHtml ? 'markup' : 'stem')
-  if (questionHtml) stem.append(copy(questionHtml))
-  if (!stem.hasChildNodes()) stem.textContent = questionText
+  const inline = new Set<string>()
+  const pictureAt = (source: string) => {
+    if (OWN_PICTURE.test(source)) return Object.assign(emptyPicture(area, '题目配图'), { src: source })
+    if (!pictures.includes(source)) return '[配图未加载]'
+    inline.add(source)
+    return picture(area, source, '题目配图', view)
+  }
+  stem.append(written({ text: questionText, html: questionHtml }, { picture: pictureAt }))
+  const choices = answers(area, question, view, pictureAt)
   const beside = create('div', 'pictures')
-  beside.append(...pictures.map((place, index) => picture(area, place, `题目配图${index + 1}`, view)))
-  area.replaceChildren(stem, beside, answers(area, question, view))
+  const left = pictures.filter((place) => !inline.has(place))
+  beside.append(...left.map((place, index) => picture(area, place, `题目配图${index + 1}`, view)))
+  area.replaceChildren(stem, beside, choices)
   typesetFormulas(area)
-  for (const image of area.querySelectorAll('img')) image.addEventListener('load', () => fitQuestion(area))
   fitQuestion(area)
   area.scrollTo(0, 0)
   area.querySelector('input')?.focus()
 }
 
-export function copy(html: string): DocumentFragment {
-  return safeHtml(html, {
-    elements: ELEMENTS,
-    picture: (source) => (OWN_PICTURE.test(source) ? Object.assign(new Image(), { src: source, alt: '题目配图' }) : '[配图未加载]'),
-  })
-}
-
-function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }: View): HTMLImageElement {
+function emptyPicture(area: HTMLElement, alt: string): HTMLImageElement {
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
     scaleWithScreen(image)
     fitQuestion(area)
   }
+  return image
+}
+
+function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }: View): HTMLImageElement {
+  const image = emptyPicture(area, alt)
   void fetchPicture(place).then((url) => {
     if (url) image.src = url
     else image.replaceWith(Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
@@ -51,14 +55,14 @@ function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }
   return image
 }
 
-function answers(area: HTMLElement, question: DailyPackQuestion, view: View): HTMLElement {
+function answers(area: HTMLElement, question: DailyPackQuestion, view: View, pictureAt: PictureFor): HTMLElement {
   const { questionType, options } = question
   const place = create('div', 'answers choices')
   const isWritten = ['short_answer', 'open_ended'].includes(questionType)
   if (questionType === 'fill') place.append(entry('input', '输入答案', view))
   else if (isWritten || (view.mode === 'practice' && !WITH_OPTIONS.includes(questionType))) {
     place.append(entry('textarea', view.mode === 'practice' ? '可在此记录思路，也可直接在作业本上完成' : '输入解题过程', view))
-  } else place.append(...options.map((option) => optionButton(area, question, option, view)))
+  } else place.append(...options.map((option) => optionButton(area, question, option, view, pictureAt)))
   return place
 }
 
@@ -76,16 +80,17 @@ function entry(tag: 'input' | 'textarea', placeholder: string, { answer, change 
 function optionButton(
   area: HTMLElement,
   question: DailyPackQuestion,
-  { key, text, html }: DailyPackQuestion['options'][number],
+  option: DailyPackQuestion['options'][number],
   view: View,
+  pictureAt: PictureFor,
 ) {
   const { questionType, optionPictures } = question
+  const { key } = option
   const button = document.createElement('button')
   const badge = create('b')
   badge.textContent = (questionType === 'truefalse' && SIGNS[key]) || key
   const label = create('span')
-  if (html) label.append(copy(html))
-  if (!label.hasChildNodes()) label.textContent = text
+  label.append(written(option, { picture: pictureAt }))
   const own = optionPictures[key]
   if (own) label.append(picture(area, own, `${key}选项图片`, view))
   button.append(badge, label)

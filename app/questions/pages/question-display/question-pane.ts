@@ -1,11 +1,10 @@
 import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
-import { EMPHASIS_AND_LISTS, QUESTION_ELEMENTS, safeHtml } from '../../../page-kit/safe-html'
+import { written } from '../../../page-kit/safe-html'
 import { QUESTION_TYPES } from '../../shared/pushed-question'
 import type { ShownQuestion } from '../../shared/question-display'
 import type { Pictures } from './pictures'
 
-const ELEMENTS = [...QUESTION_ELEMENTS, ...EMPHASIS_AND_LISTS]
 /** A formula that came as a picture was drawn for type of this size. */
 const DRAWN_FOR_PIXELS = 18
 
@@ -53,33 +52,23 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
     return image
   }
 
-  const written = (text: string, html: string, className: string) => {
-    const place = create('div', { className })
-    if (html) {
-      place.classList.add('markup')
-      place.append(safeHtml(html, { elements: ELEMENTS, picture }))
-    } else place.textContent = text
-    return place
-  }
+  const block = (text: string, html: string, className: string) =>
+    create('div', { className: html ? `${className} markup` : className }, written({ text, html }, { picture }))
 
-  const stem = written(question.text, question.html, 'stem')
-  area.append(stem)
-  const beside = question.assets.filter((place) => !inline.has(place))
-  area.append(create('div', { className: 'pictures' }, ...beside.map((place) => picture(place))))
+  const stem = block(question.text, question.html, 'stem')
   const { options, answer, answerHtml, explanation } = question
-  if (options.length && !isPrinted(options, stem)) {
-    const list = create(
-      'ol',
-      { className: 'options' },
-      ...options.map(({ key, text }) => create('li', {}, create('b', { textContent: key }), create('span', { textContent: text }))),
-    )
-    list.style.setProperty('--columns', isAlone ? '2' : '1')
-    area.append(list)
-  }
+  const list = create('ol', { className: 'options' })
+  list.style.setProperty('--columns', isAlone ? '2' : '1')
+  if (!isPrinted(options, stem))
+    for (const option of options)
+      list.append(create('li', {}, create('b', { textContent: option.key }), create('span', {}, written(option, { picture }))))
+  const beside = question.assets.filter((place) => !inline.has(place))
+  area.append(stem, create('div', { className: 'pictures' }, ...beside.map((place) => picture(place))))
+  if (list.hasChildNodes()) area.append(list)
   if (question.answerShown) {
     const text = [answer, explanation].filter(Boolean).join('\n') || '本题暂无参考答案'
     area.append(
-      create('section', { className: 'answer' }, create('h2', { textContent: '参考答案与解析' }), written(text, answerHtml, 'answer-text')),
+      create('section', { className: 'answer' }, create('h2', { textContent: '参考答案与解析' }), block(text, answerHtml, 'answer-text')),
     )
   }
   typesetFormulas(area, { longest: LONGEST_IN_TEXT })

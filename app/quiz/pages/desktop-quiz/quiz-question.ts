@@ -1,5 +1,6 @@
 import { ask } from '../../../page-kit/channels'
 import { typesetFormulas } from '../../../page-kit/question-text'
+import type { PictureFor } from '../../../page-kit/safe-html'
 import { keyOf } from '../../shared/question-spec'
 import type { ScreenQuestion } from '../../shared/screen-quiz'
 import { create, fillOption, fit, pictureOf, stemOf } from '../question-body'
@@ -21,9 +22,11 @@ export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAns
     return fetched(known, area)
   }
   const stem = stemOf({ html, text }, pictureAt)
+  const answer = canAnswer && type === 'fill' ? field(choose) : choices(question, canAnswer, choose, pictureAt)
+  // What neither the question nor its options show.
   const beside = create('div', 'pictures')
   beside.append(...[...left].map((picture) => fetched(picture, area)))
-  area.replaceChildren(stem, beside, canAnswer && type === 'fill' ? field(choose) : choices(question, canAnswer, choose))
+  area.replaceChildren(stem, beside, answer)
   typesetFormulas(area)
   fit(area)
   area.scrollTo(0, 0)
@@ -48,7 +51,12 @@ function field(choose: (answer: string) => void): HTMLElement {
   return input
 }
 
-function choices({ type, options }: ScreenQuestion, canAnswer: boolean, choose: (answer: string) => void): HTMLElement {
+function choices(
+  { type, options }: ScreenQuestion,
+  canAnswer: boolean,
+  choose: (answer: string) => void,
+  pictureAt: PictureFor,
+): HTMLElement {
   const list = create('div', 'choices')
   const offered = type === 'truefalse' && !options.length ? TRUE_OR_FALSE : options
   const buttons = offered.map((option, index) => {
@@ -57,7 +65,7 @@ function choices({ type, options }: ScreenQuestion, canAnswer: boolean, choose: 
     button.dataset.key = key
     button.ariaPressed = 'false'
     button.disabled = !canAnswer
-    return fillOption(button, SIGNS[key] ?? key, option)
+    return fillOption(button, SIGNS[key] ?? key, option, pictureAt)
   })
   const isOn = (button: HTMLElement) => button.ariaPressed === 'true'
   for (const button of buttons) {

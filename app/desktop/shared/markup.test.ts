@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { layoutOf, pictureSources, textOf, tidyMarkup } from './markup'
+
+test('a text says the same with its markup and without', () => {
+  const texts: [written: string, text: string][] = [
+    ['10<sup>3</sup> 米，H<sub>2</sub>O，SO<sub>4</sub><sup>2-</sup>，S<sub>阴影</sub>', '10³ 米，H₂O，SO₄²⁻，S$_{阴影}$'],
+    ['3&times;4 &le; 12&nbsp;&#65;&#x4e00;&#0;，AT&T', '3×4 ≤ 12 A一，AT&T'],
+    ['&amp;lt;', '&lt;'],
+    ['<h3>甲</h3><u>乙</u><font color=red>丙</font><a href="x">丁</a><pre>戊</pre>', '甲\n乙丙丁\n戊\n'],
+    ['第一行<div>第二行</div>', '第一行\n第二行\n'],
+    ['<table><tr><td><p>甲</p></td><td nowrap>乙</td></tr></table>', '甲\t乙\n'],
+    ['<!--StartFragment--><script>若 a<b</script>甲<b class="a>b">乙</b><o:p></o:p><![endif]-->', '甲乙'],
+    ['<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>', '<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>'],
+    ['甲<img src="data:image/png;base64,iVBO', '甲'],
+  ]
+  for (const [written, text] of texts) assert.equal(textOf(written), text)
+})
+
+test('signs that only look like markup stay', () => {
+  for (const text of [
+    'If a<b and b>c',
+    'a<b>c',
+    '若 a<b 且 c>d',
+    'List<String> 和 #include <stdio.h>',
+    '用 <script> 标签',
+    '看图 <ImageHere> 选',
+  ]) {
+    assert.deepEqual([textOf(text), layoutOf(text)], [text, ''])
+    assert.equal(tidyMarkup(`<p>${text}</p>`), `<p>${text.replace(/</g, '&lt;')}</p>`)
+  }
+  assert.equal(layoutOf('第一行\n10<sup>3</sup>'), '第一行<br>10<sup>3</sup>')
+})
+
+test('pictures are found where a browser finds them', () => {
+  const markup =
+    '<img alt="x>0" src="/a.png?a=1&amp;b=2"><IMG data-src="/no.png" SRC=\'/b c.png \'><img src=/d.png><img alt="src=\'/no.png\'">'
+  assert.deepEqual(pictureSources(markup), ['/a.png?a=1&b=2', '/b c.png', '/d.png', ''])
+  assert.equal(tidyMarkup('<img alt=x src="/a.png?a=1&lang=2">'), '<img src="/a.png?a=1&amp;lang=2" alt="x">')
+})
+
+test('markup that is never closed holds nobody up', () => {
+  const from = performance.now()
+  for (const junk of ['<img ', '<script>', '<!--', '<b x="\'', '<a ']) textOf(junk.repeat(20_000))
+  // It took minutes.
+  assert.ok(performance.now() - from < 5000)
+})

@@ -1,0 +1,203 @@
+// Texts of schools are written in editors and by hand: in one of them stands `10<sup>3</sup>`, in the next `若 a<b`, in a
+// third both. Whoever needs such a text reads it here, so that all parts of the client find the same in it.
+
+/** The begin or the end of an element. */
+export interface Tag {
+  /** In lower case. */
+  name: string
+  isEnd: boolean
+  source: string
+}
+
+const words = (names: string) => new Set(names.split(' '))
+/** What is no text that anybody should read. */
+export const NO_TEXT =
+  'script style template title noscript noframes noembed iframe object svg audio video canvas annotation annotation-xml'.split(' ')
+const LINES =
+  'p div li tr h1 h2 h3 h4 h5 h6 pre blockquote section article header footer center figure figcaption caption dt dd address fieldset'
+const KNOWN = words(
+  `${LINES} ${NO_TEXT.join(' ')} a abbr acronym aside b bdi bdo big body br button cite code col colgroup data del details dfn dl em embed font form head hr html i img input ins kbd label legend link main mark menu meta nav nobr ol optgroup option output param picture q rb rp rt rtc ruby s samp select small source span strike strong sub summary sup table tbody td textarea tfoot th thead time tt u ul var wbr math`,
+)
+const ENDS_LINE = words(LINES)
+/** An attribute needs a value, but for these. */
+const WITHOUT_VALUE = words('nowrap noshade compact hidden disabled checked selected readonly reversed controls contenteditable')
+
+const ATTRIBUTES = `(?:=\\s*"[^"]*"|=\\s*'[^']*'|=(?!\\s*(?:"[^"]*"|'[^']*'))|[^<>=])*`
+/** Comments, and whatever looks like an element. A comment that is never closed ends nowhere. */
+const LOOKS_LIKE_TAG = new RegExp(
+  `<!--(?:(?!<!--)[\\s\\S])*?-->|<[!?][a-z[][^<>]*>|<(?<end>/?)(?<name>[a-z][\\w:-]*)(?<attributes>(?:\\s${ATTRIBUTES}|/)?)>`,
+  'gi',
+)
+
+/** A text as what is written between its elements, and these. What cannot be read goes, and signs that only look like an element stay text. */
+export function readMarkup(given: string): (string | Tag)[] {
+  if (!given.includes('<')) return given ? [given] : []
+  const closed = new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, name = '']) => name.toLowerCase()))
+  const parts: (string | Tag)[] = []
+  /** The element that is left out just now. */
+  let left = ''
+  let end = 0
+  const add = (text: string) => {
+    if (text && !left) parts.push(text)
+  }
+  for (const match of given.matchAll(LOOKS_LIKE_TAG)) {
+    const { end: slash, name: written, attributes = '' } = match.groups ?? {}
+    const name = written?.toLowerCase() ?? ''
+    const isEnd = slash === '/'
+    if (name && !isEnd && !isElement(name, attributes, closed)) continue
+    add(given.slice(end, match.index))
+    end = match.index + match[0].length
+    if (left) {
+      if (isEnd && name === left) left = ''
+    } else if (!isEnd && closed.has(name) && NO_TEXT.includes(name)) left = name
+    else if (name) parts.push({ name, isEnd, source: match[0] })
+  }
+  add(given.slice(end).replace(CUT_OFF, ''))
+  return parts
+}
+
+/** An element that a text was cut off in, such as a picture. */
+const CUT_OFF = /<[a-z][\w:-]*\s[^<>]*=\s*["'][^<>]*$/i
+
+export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
+
+/** `List<String>` and `a<b>c` hold none, and neither does `a<b and b>c`. */
+function isElement(name: string, attributes: string, closed: ReadonlySet<string>): boolean {
+  const given = attributes
+    .replace(/[\s/]+$/, '')
+    .trim()
+    .toLowerCase()
+  const areAttributes =
+    given.includes('=') || given.split(/\s+/).every((word) => !word || word.startsWith('data-') || WITHOUT_VALUE.has(word))
+  const isVariable = name.length === 1 && name !== 'p' && !given
+  if (attributes.endsWith('/')) return areAttributes
+  if (isVariable || NO_TEXT.includes(name) || !KNOWN.has(name)) return areAttributes && (closed.has(name) || /[:-]/.test(name))
+  return areAttributes
+}
+
+/** What a text says, without its layout. */
+export function textOf(markup: string): string {
+  let text = ''
+  let formula = false
+  /** Its lines are one. */
+  let cell = false
+  const raised: number[] = []
+  for (const part of readMarkup(markup)) {
+    if (typeof part === 'string') {
+      text += formula ? part : decodeEntities(part)
+      continue
+    }
+    const { name, isEnd, source } = part
+    if (name === 'math') formula = !isEnd
+    // Only with its elements does it say something: `<mfrac>`.
+    if (formula || name === 'math') text += source
+    else if (name === 'br') text += '\n'
+    else if (name === 'sup' || name === 'sub') {
+      if (!isEnd) raised.push(text.length)
+      else {
+        const from = raised.pop() ?? text.length
+        text = text.slice(0, from) + moved(text.slice(from), name)
+      }
+    } else if (name === 'td' || name === 'th') {
+      cell = !isEnd
+      if (isEnd) text += '\t'
+    } else if (name === 'tr') text = isEnd ? `${text.replace(/\t$/, '')}\n` : onNewLine(text)
+    else if (ENDS_LINE.has(name) && !cell) text = isEnd ? `${text}\n` : onNewLine(text)
+  }
+  return text
+}
+
+const onNewLine = (text: string) => (text && !text.endsWith('\n') ? `${text}\n` : text)
+
+const SIGNS = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙ' }
+const LONGEST_FORMULA = 40
+
+/** `10<sup>3</sup>` is not 103. */
+function moved(text: string, to: 'sup' | 'sub'): string {
+  const signs = [...text].map((sign) => SIGNS[to]['0123456789+-−=()n'.indexOf(sign)])
+  if (!signs.includes(undefined)) return signs.join('')
+  const isFormula = text.trim() && text.length <= LONGEST_FORMULA && !/[$\\{}^_%#&\n]/.test(text)
+  return isFormula ? `$${to === 'sup' ? '^' : '_'}{${text}}$` : text
+}
+
+/** A text as markup where it holds any, with its own lines; empty where it says the same without. */
+export function layoutOf(text: string): string {
+  const parts = readMarkup(text)
+  const names = parts.flatMap((part) => (typeof part === 'string' ? [] : part.name))
+  if (!names.length) return ''
+  const hasLines = names.some((name) => name === 'br' || ENDS_LINE.has(name))
+  return parts.map((part) => (typeof part === 'string' ? escapeText(part, !hasLines) : part.source)).join('')
+}
+
+/** What somebody has written: as plain text, and with its layout, which is empty where it has none. */
+export const readWritten = (text: string, html = ''): { text: string; html: string } => ({
+  text: textOf(text || html).trim(),
+  html: hasMarkup(html) ? html : layoutOf(text),
+})
+
+/** The same for a page, whether it holds markup or not. */
+export const asMarkup = (text: string): string => layoutOf(text) || escapeText(text, true)
+
+/** A plain text as markup: each sign of it means itself. */
+export const textAsMarkup = (text: string): string => escapeText(text.replace(/&/g, '&amp;'), true)
+
+const escapeText = (text: string, withLines: boolean) => {
+  const escaped = text.replace(/</g, '&lt;')
+  return withLines ? escaped.replace(/\r?\n/g, '<br>') : escaped
+}
+
+/** Markup that a browser reads as it is read here. */
+export function tidyMarkup(markup: string): string {
+  if (!markup.includes('<')) return markup
+  return readMarkup(markup)
+    .map((part) => {
+      if (typeof part === 'string') return escapeText(part, false)
+      if (part.name !== 'img' || part.isEnd) return part.source
+      const [source, description] = ['src', 'alt'].map((name) => attributeOf(part, name).replace(/&/g, '&amp;').replace(/"/g, '&quot;'))
+      return `<img src="${source}" alt="${description}">`
+    })
+    .join('')
+}
+
+/** Where the pictures in a piece of markup lie. */
+export const pictureSources = (markup: string): string[] =>
+  readMarkup(markup).flatMap((part) => (typeof part !== 'string' && part.name === 'img' ? attributeOf(part, 'src') : []))
+
+function attributeOf({ source }: Tag, wanted: string): string {
+  for (const [, name, double, single, bare] of source.matchAll(/([^\s"'<>/=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'<>]*))/g))
+    if (name?.toLowerCase() === wanted) return decodeEntities(double ?? single ?? bare ?? '').trim()
+  return ''
+}
+
+const ENTITIES = new Map<string, string>()
+const inOrder = (from: number, names: string) => {
+  for (const [index, name] of names.split(' ').entries()) if (name) ENTITIES.set(name, String.fromCharCode(from + index))
+}
+inOrder(
+  160,
+  'nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest ' +
+    'Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig ' +
+    'agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml',
+)
+inOrder(913, 'Alpha Beta Gamma Delta Epsilon Zeta Eta Theta Iota Kappa Lambda Mu Nu Xi Omicron Pi Rho  Sigma Tau Upsilon Phi Chi Psi Omega')
+inOrder(
+  945,
+  'alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau upsilon phi chi psi omega',
+)
+for (const [, name = '', sign = ''] of (
+  'amp& lt< gt> quot" apos\' ndash– mdash— lsquo‘ rsquo’ sbquo‚ ldquo“ rdquo” bdquo„ lsaquo‹ rsaquo› bull• hellip… permil‰ prime′ Prime″ euro€ trade™ ' +
+  'larr← uarr↑ rarr→ darr↓ harr↔ lArr⇐ uArr⇑ rArr⇒ dArr⇓ hArr⇔ forall∀ part∂ exist∃ empty∅ nabla∇ isin∈ notin∉ ni∋ prod∏ sum∑ minus− lowast∗ radic√ prop∝ infin∞ ' +
+  'ang∠ and∧ or∨ cap∩ cup∪ int∫ there4∴ because∵ becaus∵ sim∼ cong≅ asymp≈ ne≠ equiv≡ le≤ ge≥ sub⊂ sup⊃ nsub⊄ sube⊆ supe⊇ oplus⊕ otimes⊗ perp⊥ parallel∥ par∥ sdot⋅ loz◊ spades♠ clubs♣ hearts♥ diams♦'
+).matchAll(/([a-z0-9]+)([^a-z0-9])(?: |$)/gi))
+  ENTITIES.set(name, sign)
+for (const blank of ['nbsp', 'ensp', 'emsp', 'thinsp']) ENTITIES.set(blank, ' ')
+for (const nothing of ['shy', 'zwnj', 'zwj']) ENTITIES.set(nothing, '')
+
+function decodeEntities(text: string): string {
+  if (!text.includes('&')) return text
+  return text.replace(/&(?:([a-z][a-z0-9]*)|#(?:(\d+)|x([\da-f]+)));/gi, (whole, name?: string, decimal?: string, hex?: string) => {
+    if (name) return ENTITIES.get(name) ?? whole
+    const point = decimal ? Number(decimal) : Number.parseInt(hex ?? '', 16)
+    return point >= 1 && point <= 0x10ffff ? String.fromCodePoint(point) : ''
+  })
+}
