@@ -5,20 +5,78 @@ const LARGEST = 80
 const AS_DRAWN = 44
 const [LEAST, MOST] = [0.7, 1.6]
 
-/** Draws a question as large as its place allows. What is too long for the smallest type scrolls. */
+/** What has a place of its own in a question. */
+const PLACES = '.options li, .choices button'
+/** At the smallest type words may break where they are too long for their line. */
+const BREAKS_WORDS = 'breaks-words'
+/** The next size to try is this much larger than one that has fitted, since that was a good guess. */
+const STEP = 3
+
+/** A choice that is too long to stand beside others. */
+const HAS_LINE = 'has-line'
+
+/** Draws a question as large as its place allows, with its words whole. What is too long for the smallest type scrolls. */
 export function fitQuestion(area: HTMLElement, smallest = SMALLEST): void {
-  const fits = (size: number) => {
+  letLongRunsBreak(area)
+  area.classList.remove(BREAKS_WORDS)
+  const places = [...area.querySelectorAll(PLACES)]
+  for (const place of places) place.classList.remove(HAS_LINE)
+  if (findSize(area, places, smallest) > smallest) return
+  const long = places.filter(isTooWide)
+  for (const place of long) place.classList.add(HAS_LINE)
+  if (long.length && findSize(area, places, smallest) > smallest) return
+  area.classList.toggle(BREAKS_WORDS, [area, ...places].some(isTooWide))
+}
+
+const isTooWide = ({ clientWidth, scrollWidth }: Element) => scrollWidth > clientWidth + 1
+
+/** Leaves the area in the size that it returns. */
+function findSize(area: HTMLElement, places: readonly Element[], smallest: number): number {
+  /** How much of its size the type must lose: each measuring lays the whole question out anew. */
+  const measure = (size: number) => {
     area.style.setProperty('--question', `${size}`)
-    return area.scrollHeight <= area.clientHeight && area.scrollWidth <= area.clientWidth
+    const { clientWidth, scrollWidth, clientHeight, scrollHeight } = area
+    const words = places.map((place) => shareOf(place.clientWidth + 1, place.scrollWidth))
+    return { width: Math.min(shareOf(clientWidth, scrollWidth), ...words), height: shareOf(clientHeight, scrollHeight) }
   }
-  if (fits(LARGEST)) return
-  let [size, tooLarge] = [smallest, LARGEST]
-  while (tooLarge - size > 2) {
-    const middle = Math.floor((size + tooLarge) / 2)
-    if (fits(middle)) size = middle
-    else tooLarge = middle
+  let [size, tooLarge, tried] = [smallest, LARGEST, LARGEST]
+  for (;;) {
+    const { width, height } = measure(tried)
+    const fits = width >= 1 && height >= 1
+    if (fits) size = tried
+    else tooLarge = tried
+    if (size === LARGEST) return size
+    if (tooLarge - size <= 2) break
+    // Half the type takes a quarter of the room.
+    const guess = fits ? size + STEP : Math.floor(tried * Math.min(width, Math.sqrt(height)))
+    tried = Math.min(tooLarge - 1, Math.max(size + 1, guess))
   }
-  fits(size)
+  area.style.setProperty('--question', `${size}`)
+  return size
+}
+
+const shareOf = (room: number, wanted: number) => (wanted <= room ? 1 : room / wanted)
+
+/** Blanks to write on, addresses, and whatever is longer than any word. */
+const LONG_RUN = /https?:\/\/[!-~]+|[_\u00a0]{4,}|[!-~]{40,}/g
+
+function letLongRunsBreak(area: HTMLElement): void {
+  if (area.textContent?.search(LONG_RUN) === -1) return
+  const texts = document.createTreeWalker(area, NodeFilter.SHOW_TEXT)
+  const found: [Text, RegExpMatchArray[]][] = []
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const runs = text.parentElement?.matches('.long-run') ? [] : [...text.data.matchAll(LONG_RUN)]
+    if (runs.length) found.push([text, runs])
+  }
+  for (const [text, runs] of found)
+    for (const { 0: run, index = 0 } of runs.reverse()) {
+      const place = Object.assign(document.createElement('span'), { className: 'long-run' })
+      const part = text.splitText(index)
+      part.splitText(run.length)
+      part.replaceWith(place)
+      place.append(part)
+    }
 }
 
 /** A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. */

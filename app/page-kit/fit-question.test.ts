@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { build } from 'esbuild'
+import { openScreenBrowser } from '../../test/screen-browser'
+
+declare const kit: typeof import('./fit-question')
+
+test('a question is as large as its place allows, and its words are whole', async (context) => {
+  const browser = await openScreenBrowser()
+  context.after(() => browser.close())
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+  const built = await build({
+    stdin: { contents: `export * from './fit-question'; import './base.css'; import './question-area.css'`, resolveDir: __dirname },
+    bundle: true,
+    write: false,
+    outdir: 'out',
+    format: 'iife',
+    globalName: 'globalThis.kit',
+  })
+  const [script, style] = ['.js', '.css'].map((end) => built.outputFiles.find(({ path }) => path.endsWith(end))?.text ?? '')
+  await page.evaluate(script ?? '')
+  await page.addStyleTag({ content: style ?? '' })
+
+  /** Its size, and how many lines each word marked with `b` takes. */
+  const draw = (markup: string, width: number, height = 300) =>
+    page.evaluate(
+      ([markup, width, height]) => {
+        document.body.innerHTML = `<div class="question-area" style="width: ${width}px; height: ${height}px">${markup}</div>`
+        const area = document.querySelector<HTMLElement>('.question-area') as HTMLElement
+        kit.fitQuestion(area)
+        const lines = [...area.querySelectorAll('b')].map((word) => word.getClientRects().length)
+        return { size: Number(area.style.getPropertyValue('--question')), lines, isWhole: area.scrollWidth <= area.clientWidth }
+      },
+      [markup, width, height] as const,
+    )
+
+  assert.equal((await draw('短', 900)).size, 80)
+  const word = await draw('<b>Wednesday</b>', 300)
+  assert.ok(word.size > 40 && word.size < 80, `${word.size}`)
+  assert.deepEqual([word.lines, word.isWhole], [[1], true])
+  const tooLong = await draw('<b>Donaudampfschifffahrt</b>', 200)
+  assert.deepEqual([tooLong.size, tooLong.lines, tooLong.isWhole], [28, [2], true])
+  for (const run of ['_'.repeat(60), 'https://school.example/library/2026/autumn/reading-list.html']) {
+    const { size, isWhole } = await draw(`<p>读 ${run}</p>`, 900)
+    assert.ok(size > 40 && isWhole, `${size}`)
+  }
+
+  const choices = (words: string) =>
+    `<div class="choices" style="display: grid; grid-template-columns: repeat(2, minmax(0, 1fr))">${words.replace(/\S+/g, '<button><b>$&</b></button>')}</div>`
+  const { lines } = await draw(choices('Internationalization 二 三'), 600, 400)
+  assert.deepEqual(lines, [1, 1, 1])
+})
