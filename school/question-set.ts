@@ -112,6 +112,71 @@ export const QUESTIONS: readonly SampleQuestion[] = [
   },
 ]
 
+/** What a teacher chooses these by. */
+export const AS_TYPED = '原样录入的题目'
+
+/** Questions as they come out of teachers' editors, banks and phones, with all that stands in them there. */
+export const TYPED: readonly SampleQuestion[] = [
+  {
+    type: 'single',
+    text: '光每秒大约走 3&times;10<sup>8</sup> 米，水的化学式是 H<sub>2</sub>O。2015 年小明走了 10<sup>3</sup> 米，合多少千米？',
+    options: ['10<sup>-3</sup> 千米', '1 千米', '10<sup>2</sup> 千米', '3&times;10<sup>3</sup> 千米'],
+    answer: 'B',
+    explanation: '10<sup>3</sup> 米 = 1000 米 = 1 千米。',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: 'If a<b and b>c, which of the following statements is always true on Monday, Wednesday and Saturday?',
+    options: ['a<c', 'b is the largest', 'List<String> is a number', 'a>c and b<c'],
+    answer: 'B',
+    explanation: 'Because a<b and b>c, nothing is larger than b.',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: '哪一幅图的涂色部分表示<u>八分之三</u>？',
+    options: ['{squares}', '{sheet2}', '{sheet3}', '{sheet5}'],
+    answer: 'A',
+    explanation: '看第一幅图：{squares}',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: '下表是两门课的成绩，划线的是谁的数学成绩？',
+    html:
+      '<h3>成绩表</h3><p><font color="red">下表</font>是两门课的成绩，<u>划线</u>的是谁的<a href="https://school.example">数学</a>成绩？</p>' +
+      '<table border="1"><tr><th rowspan="2">姓名</th><th colspan="2">成绩</th></tr><tr><th>语文</th><th>数学</th></tr>' +
+      '<tr><td>李明</td><td>92</td><td>88</td></tr><tr><td>王芳</td><td>85</td><td><u>97</u></td></tr></table>' +
+      '<pre>说明：满分 100 分，a<b 时取 b</pre><p>A．李明&emsp;B．王芳</p><o:p>&nbsp;</o:p><script>alert(1)</script>',
+    options: ['李明', '王芳'],
+    answer: '<b>B</b>',
+    explanation: '<p>看“数学”一列，<u>97</u> 在<b>王芳</b>一行。</p>',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: '在$\\parallelogram ABCD$中，$\\wideparen{AB}$，$\\bm{a}$，由$\\textcircled{1}\\begin{dcases}x+y=5\\\\\\frac{x}{2}-y=1\\end{dcases}$，$f(x)=20%$，竖式$\\begin{array}{r}23\\\\\\times\\ 4\\\\\\cline{1-1}92\\end{array}$，求$x$。',
+    options: ['$x=4$', '$x=20\\%$', '$\\ce{N2 + 3H2}\\xrightleftharpoons[催化剂]{高温}\\ce{2NH3}$', '$\\textcircled{2}$ 无解'],
+    answer: 'A',
+    explanation: '由$\\textcircled{1}$得$x=4$，$y=1$。',
+    point: AS_TYPED,
+  },
+  {
+    type: 'fill',
+    text: '阅读 https://school.example/library/2026/autumn/reading-list.html?grade=3&term=1 上的短文，用一个英语单词填空：The children are ____________________________________ in the classroom on Wednesday.',
+    answer: 'reading',
+    explanation: 'be + doing',
+    point: AS_TYPED,
+  },
+]
+/** All that a lesson can be sent, by number. */
+export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED]
+
+/** Puts pictures where `{squares}` stands for one. */
+export const withPictures = (written: string, place: (name: string) => string): string =>
+  written.replace(/\{(\w+)\}/g, (whole, name: string) => (name in PICTURES ? `<img alt="x>0" src="${place(name)}">` : whole))
+
 export const optionsOf = ({ options }: SampleQuestion) => options?.map((text, index) => ({ key: 'ABCDEF'[index] ?? '', text })) ?? []
 
 const part = (coloured: number, all: number) => `$\\frac{${coloured}}{${all}}$`

@@ -1,8 +1,16 @@
 import { html } from 'lit-html'
 import { addTab, change, choices, school } from './kit'
 
-const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）' }
-const NUMBERS: Record<keyof typeof SETS, number[]> = { fractions: [0, 1, 2], statistics: [3, 4, 5], all: [0, 1, 2, 3, 4, 5] }
+const TYPED = '原样录入的题目'
+const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）', typed: `${TYPED}（6 题）` }
+/** In all of them is what teachers' editors make of a text: markup, signs, formulas and long words. */
+const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11]
+const NUMBERS: Record<keyof typeof SETS, number[]> = {
+  fractions: [0, 1, 2],
+  statistics: [3, 4, 5],
+  all: [0, 1, 2, 3, 4, 5],
+  typed: TYPED_NUMBERS,
+}
 const PLACES = { question_window: '全屏', question_wallpaper: '动态壁纸' }
 const DURATIONS = { 0: '不限时', 60: '1 分钟', 600: '10 分钟' }
 const COUNTS = { 1: '单题', 2: '双题', 3: '三题' }
@@ -52,9 +60,9 @@ addTab({
       <div class="row">
         <button class="button" @click=${change(() => void send())}>发送题目</button>
         <button class="button soft" @click=${() => school.questions.end(id)}>结束</button>
-        <button class="button soft" @click=${() => school.questions.sendPaper(undefined, {}, id)}>发送整卷（再发就是新版）</button>
+        <button class="button soft" @click=${() => school.questions.sendPaper(set === 'typed' ? TYPED : undefined, {}, id, set === 'typed' ? 'typed' : 'lesson')}>发送整卷（再发就是新版）</button>
       </div>
-      <p class="faint">每日一练不用发送：在教室的主窗口里打开“课堂应用 › 每日一练”。</p>
+      <p class="faint">每日一练不用发送：在教室的主窗口里打开“课堂应用 › 每日一练”。${TYPED}是那里的一个知识点。</p>
     `
   },
 })

@@ -2,9 +2,11 @@ import { html } from 'lit-html'
 import { addTab, change, choices, school } from './kit'
 
 const MODES = { normal: '一起答', race: '抢答' }
-const NUMBERS = [0, 1, 2, 3]
+const SETS = { lesson: '课堂题目', typed: '原样录入的题目' }
+const NUMBERS: Record<keyof typeof SETS, number[]> = { lesson: [0, 1, 2, 3], typed: [6, 7, 8, 9, 10, 11] }
 
 let mode: keyof typeof MODES = 'normal'
+let set: keyof typeof SETS = 'lesson'
 
 addTab({
   group: '课堂',
@@ -16,8 +18,13 @@ addTab({
           mode = chosen
         })}
       </div>
-      <button class="button" @click=${change(() => void school.screenQuiz.start(NUMBERS, { isRace: mode === 'race' }, id))}>开始答题</button>
-      <button class="button soft" @click=${() => school.screenQuiz.offer(NUMBERS, id)}>发送题目，由本班开始</button>
+      <div class="tabs">
+        ${choices(SETS, set, (chosen) => {
+          set = chosen
+        })}
+      </div>
+      <button class="button" @click=${change(() => void school.screenQuiz.start(NUMBERS[set], { isRace: mode === 'race' }, id))}>开始答题</button>
+      <button class="button soft" @click=${() => school.screenQuiz.offer(NUMBERS[set], id)}>发送题目，由本班开始</button>
       <button class="button soft" ?disabled=${!session} @click=${() => school.screenQuiz.end(id)}>结束</button>
     </div>
     <ul class="list">

@@ -3,7 +3,8 @@ import { fields, firstText, list, number, text } from '../../app/desktop/shared/
 import { sameAnswer } from '../../app/questions/shared/daily-practice'
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { optionsOf, PRACTICE, QUESTIONS, type SampleQuestion } from '../question-set'
+import { AS_TYPED, optionsOf, PRACTICE, QUESTIONS, type SampleQuestion, TYPED, withPictures } from '../question-set'
+import { placeOf } from './questions'
 
 const SUBJECTS = ['数学', '语文', '英语']
 const POINTS_EACH = 1
@@ -31,6 +32,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
         availability: SUBJECTS.map((value) => ({ value, grade: '三年级', subject: value, count: 20, total: 24 })),
         knowledgePoints: [
           { value: '分数的初步认识', grade: '三年级', subject: '数学', count: 24, total: 25 },
+          { value: AS_TYPED, grade: '三年级', subject: '数学', count: TYPED.length, total: TYPED.length },
           { value: '长方形的面积', grade: '三年级', subject: '数学', count: 0, total: 1 },
         ],
         difficulties: [{ value: 'easy' }, { value: 'medium' }, { value: 'hard' }],
@@ -50,7 +52,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
       const count = number(questionCount)
       // What no machine can score is only looked at together.
       const fromLesson = QUESTIONS.filter(({ type }) => mode === 'practice' || type !== 'open_ended')
-      const questions = [...fromLesson, ...PRACTICE]
+      const questions = [...fromLesson, ...PRACTICE, ...TYPED]
         .filter(({ point }) => !knowledgePoint || point === knowledgePoint)
         .slice(0, count)
         .map((question, index) => ({ id: `q${index + 1}`, question }))
@@ -64,8 +66,8 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
           id,
           questionType: question.type,
           difficulty: 'medium',
-          questionText: question.text,
-          options: optionsOf(question).map(({ key, text: label }) => ({ key, label })),
+          questionText: withPictures((question.point === AS_TYPED && question.html) || question.text, placeOf),
+          options: optionsOf(question).map(({ key, text }) => ({ key, label: withPictures(text, placeOf) })),
           assets: question.picture ? [`/api/v2/questions/pictures/${question.picture}.png`] : [],
         })),
       })
@@ -83,7 +85,13 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
         const given = fields(answers.find((answer) => firstText(answer, 'questionId') === id)).answer
         const answer = question.type === 'truefalse' ? String(question.answer === '正确') : question.answer
         const correct = isScored ? sameAnswer(Array.isArray(given) ? given.map(text) : text(given), answer) : null
-        return { questionId: id, scorable: isScored, correct, correctAnswer: question.answer, solution: question.explanation }
+        return {
+          questionId: id,
+          scorable: isScored,
+          correct,
+          correctAnswer: question.answer,
+          solution: withPictures(question.explanation ?? '', placeOf),
+        }
       })
       const correctCount = details.filter(({ correct }) => correct).length
       const pupil = isScored && pupils.of(classId).find(({ id }) => String(id) === studentId)

@@ -1,6 +1,6 @@
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { optionsOf, PICTURES, PRACTICE, QUESTIONS } from '../question-set'
+import { optionsOf, PICTURES, PRACTICE, QUESTIONS, TYPED } from '../question-set'
 
 declare module '../ground' {
   interface Features {
@@ -16,7 +16,7 @@ const choice = (value: string) => ({ value, label: value })
 
 /** The bank that is open to all schools. */
 export function openQuestionLibrary({ routes }: Ground) {
-  const all = [...QUESTIONS, ...PRACTICE].map((question, index) => ({
+  const all = [...QUESTIONS, ...PRACTICE, ...TYPED].map((question, index) => ({
     id: index + 1,
     questionType: question.type,
     questionText: question.text,

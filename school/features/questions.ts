@@ -1,6 +1,6 @@
 import type { ClassId, Ground } from '../ground'
 import { refuse } from '../http'
-import { digestOf, optionsOf, PICTURES, QUESTIONS, type SampleQuestion } from '../question-set'
+import { digestOf, LESSON, optionsOf, PICTURES, QUESTIONS, type SampleQuestion, TYPED, withPictures } from '../question-set'
 
 declare module '../ground' {
   interface Features {
@@ -9,14 +9,15 @@ declare module '../ground' {
 }
 
 const PAPER_ID = 9017
-const placeOf = (name: string) => `/api/v2/questions/pictures/${name}.png`
+/** As long as the addresses of real schools. */
+export const placeOf = (name: string) => `/api/v2/questions/pictures/${name}.png?size=large&amp;copy=2`
 const placeInPaper = (name: string) => `/api/v2/teacher-papers/assets/${PAPER_ID}/${digestOf(name)}.png`
 
 const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: string) => string) => {
   const beside = picture ? `<p>{${picture}}</p>` : ''
   const choices = optionsOf({ options } as SampleQuestion).map(({ key, text }) => `<p>${key}．${text}</p>`)
   const written = html ?? `<p>${text}</p>${beside}${choices.join('')}`
-  return written.replace(/\{(\w+)\}/g, (whole, name: string) => (name in PICTURES ? `<img src="${place(name)}" alt="配图">` : whole))
+  return withPictures(written, place)
 }
 
 /** The questions that a teacher puts before the class in a lesson. */
@@ -42,19 +43,19 @@ export function questions({ next, push, routes, changed }: Ground) {
           title,
           displayMode: 'question_window',
           questions: numbers.flatMap((number) => {
-            const question = QUESTIONS[number]
+            const question = LESSON[number]
             if (!question) return []
             const { type, text, html, picture, answer, explanation } = question
             return {
               id: number + 1,
               question_type: type,
-              question_text: text,
+              question_text: withPictures(text, placeOf),
               question_html: html && markup(question, placeOf),
-              options: optionsOf(question).map(({ key, text: label }) => ({ key, label })),
+              options: optionsOf(question).map(({ key, text }) => ({ key, label: withPictures(text, placeOf) })),
               subject: '数学',
-              assets: picture ? [placeOf(picture)] : [],
+              assets: picture ? [placeOf(picture).replace('&amp;', '&')] : [],
               correct_answer: answer,
-              explanation,
+              explanation: withPictures(explanation ?? '', placeOf),
             }
           }),
           ...details,
@@ -65,7 +66,8 @@ export function questions({ next, push, routes, changed }: Ground) {
     },
     end: (classId?: ClassId) => void push({ type: 'desktop_quiz_end' }, classId),
     /** A whole paper; sent again, it is a newer version of the same. */
-    sendPaper(title = '第三单元练习', details: object = {}, classId?: ClassId) {
+    sendPaper(title = '第三单元练习', details: object = {}, classId?: ClassId, set: 'lesson' | 'typed' = 'lesson') {
+      const questions = set === 'typed' ? TYPED : QUESTIONS
       const key = `${classId} ${title}`
       const { version, sessionId } = papers.get(key) ?? { version: 0, sessionId: `paper-${next()}` }
       papers.set(key, { version: version + 1, sessionId })
@@ -77,16 +79,17 @@ export function questions({ next, push, routes, changed }: Ground) {
           paperId: PAPER_ID,
           title: version ? `${title}（第 ${version + 1} 版）` : title,
           metadata: { grade: '三年级', subject: '数学' },
-          questions: QUESTIONS.map((question, index) => ({
+          questions: questions.map((question, index) => ({
             id: index + 1,
             number: index + 1,
             questionType: question.type,
             questionText: question.text,
             questionHtml: markup(question, placeInPaper),
-            answerHtml: `<p><b>${question.answer}</b></p><p>${question.explanation ?? ''}</p>`,
-            options: optionsOf(question),
+            // Not all schools send the answer with its layout.
+            ...(set === 'lesson' && { answerHtml: `<p><b>${question.answer}</b></p><p>${question.explanation ?? ''}</p>` }),
+            options: optionsOf(question).map(({ key, text }) => ({ key, text: withPictures(text, placeInPaper) })),
             correctAnswer: question.answer,
-            solution: question.explanation,
+            solution: withPictures(question.explanation ?? '', placeInPaper),
             classification: { label: question.point, subject: '数学' },
             issues: index === 4 ? ['配图较小，投屏前请核对'] : [],
           })),

@@ -1,7 +1,7 @@
 import { fields, list, text } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { QUESTIONS, type SampleQuestion } from '../question-set'
+import { LESSON, type SampleQuestion } from '../question-set'
 
 declare module '../ground' {
   interface Features {
@@ -46,7 +46,7 @@ export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, 
     'POST /api/v2/desktop-quiz/sessions/:id/submit': ({ part, body }) => {
       const session = sessions.get(part.id ?? '')
       const { questionId, studentCode, answer } = fields(body)
-      const question = QUESTIONS[Number(questionId) - 1]
+      const question = LESSON[Number(questionId) - 1]
       const pupil = session && pupils.of(session.classId)[Number(studentCode) - FIRST_CODE]
       if (!session || !question) return refuse(404, '答题已结束')
       if (!pupil) return refuse(400, '操作码不正确，请核对后重试')
