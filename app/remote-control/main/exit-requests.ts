@@ -68,7 +68,8 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 
     /** Whether a class has to ask is the school's to say. */
     saveDeviceExitApprovalSettings(input: unknown): DeviceExitApprovalSettings {
-      settings.set(emailNotify, fields(input).emailNotify === true)
+      const { emailNotify: isWanted } = fields(input)
+      if (typeof isWanted === 'boolean') settings.set(emailNotify, isWanted)
       return getDeviceExitApprovalSettings()
     },
 

@@ -162,7 +162,8 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
   channels.answer('get-desktop-update-settings', senders.anyPage, getSettings)
   channels.answer('save-desktop-update-settings', senders.anyPage, (changes) => {
     try {
-      settings.set(autoUpdate, fields(changes).autoUpdate !== false)
+      const { autoUpdate: isWanted } = fields(changes)
+      if (typeof isWanted === 'boolean') settings.set(autoUpdate, isWanted)
       const channel = firstText(changes, 'channel')
       if (channel) settings.set(updateChannel, channel)
       return { success: true, data: { autoUpdate: settings.get(autoUpdate), channel: settings.get(updateChannel) } }

@@ -21,6 +21,8 @@ export function createDisplayMode({
   /** The mode that a page's choice stands for. */
   function chosen(choice: unknown): FloatingDisplayMode {
     if (choice === false) return 'never'
+    // The settings centre says only what was edited.
+    if (isFields(choice) && choice.displayMode === undefined) return read()
     if (choice !== true) return normalizeDisplayMode(isFields(choice) ? choice.displayMode : undefined)
     const current = read()
     return current === 'never' ? 'always' : current

@@ -72,10 +72,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     mode: () => (connection.classId() !== null && displaySettings.getWelcomeQuoteSettingsSync().enableCourseDisplay ? 'always' : 'never'),
   })
   displaySettings.on('changed', (now, before) => {
-    if (now.enableCourseDisplay === before.enableCourseDisplay) return
-    courseCard.refresh()
-    // Whoever has just switched it on wants to see it, though the main window is up.
-    if (mainWindow.visibility().visible) courseCard.open()
+    if (now.enableCourseDisplay !== before.enableCourseDisplay) courseCard.refresh()
   })
 
   const examCountdown = createExamCountdown(core, { floatingWindows, connection, displaySettings, mainWindow })

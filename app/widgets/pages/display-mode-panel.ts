@@ -30,7 +30,7 @@ export function displayModePanel(widget: SwitchedWidget): SettingsPanel<Values> 
     ...{ id, tabs, title, note, saved },
     load: async () => ({ displayMode: (await ask(widget.read)).displayMode }),
     follow: (take) => void listen(widget.news, ({ displayMode }) => take({ displayMode })),
-    save: ({ displayMode = 'always' }) => ask(widget.save, { displayMode }),
+    save: ({ displayMode }) => ask(widget.save, { displayMode }),
     saveLabel: () => widget.saveLabel,
     draw: (form) =>
       choice(form, 'displayMode', {

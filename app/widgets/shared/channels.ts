@@ -4,7 +4,7 @@ import type { ExamCountdownSettings } from './countdown-settings-model'
 import type { FloatingWidgetSettings } from './floating-display'
 
 /** A whole mode, or a mere switch that keeps the mode when on. */
-type DisplayChoice = boolean | { displayMode: string }
+type DisplayChoice = boolean | { displayMode?: string }
 
 declare module '../../desktop/shared/channels' {
   interface Requests {

@@ -11,7 +11,7 @@ export default {
   id: 'exitApprovalTab',
   tabs: ['general/exit'],
   title: '退出审批设置',
-  note: '可以分别控制退出程序和退出账号是否需要教师确认。',
+  note: '退出是否需要教师确认，由学校统一设置；这里可以选择邮箱提醒。',
   load: () => ask('get-device-exit-approval-settings'),
   async save(edited) {
     const outcome = await ask('save-device-exit-approval-settings', edited)

@@ -2,6 +2,7 @@ import { html } from 'lit-html'
 import { choice, textEntry } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
+import { coordinates } from '../../shared/weather'
 
 const part = displaySettingsPart('locationMode', 'manualLocationName', 'manualLatitude', 'manualLongitude')
 
@@ -11,6 +12,13 @@ export default {
   title: '天气位置设置',
   note: '可选择网络定位，或手动填写位置名称与经纬度。',
   ...part,
+  async save(edited, form) {
+    const { locationMode, manualLatitude, manualLongitude } = { ...form.stored, ...edited }
+    const isPlaced = `${manualLatitude}${manualLongitude}`.trim() !== ''
+    if (locationMode === 'manual' && isPlaced && !coordinates(manualLatitude, manualLongitude))
+      return { success: false, message: '经纬度不正确：纬度在 -90 到 90 之间，经度在 -180 到 180 之间。也可以都不填，只写位置名称。' }
+    return part.save(edited)
+  },
   saveLabel: () => '保存天气设置',
   saved: '天气设置已保存。',
   draw(form) {
