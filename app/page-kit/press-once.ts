@@ -139,6 +139,8 @@ if (typeof document !== 'undefined') {
       const button = buttonOf(event.target)
       const { clientX, clientY } = event
       begun = { clientX, clientY, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button) }
+      // What closes by a press beside it would take this for one.
+      if (isResting(event)) event.stopImmediatePropagation()
     },
     early,
   )
