@@ -101,6 +101,10 @@ test('pets are fed, renamed and exchanged for others, and points for goods, each
   const grown = page.getByRole('article', { name: '卢可馨的' })
   await grown.getByRole('button', { name: '选择' }).click()
   await page.getByRole('button', { name: '熊猫' }).click()
+  // What is on the screen is what is sent.
+  await page.getByLabel('宠物名称').fill('球球')
+  await page.getByRole('button', { name: '熊猫' }).click()
+  assert.equal(await page.getByLabel('宠物名称').inputValue(), '熊猫的宠物')
   await press(page, '确认选择')
   await page.getByRole('article', { name: '卢可馨的熊猫的宠物' }).getByText('第 1 阶').waitFor()
 
