@@ -27,6 +27,9 @@ test('without a code, whatever comes to lie still on the empty stand is photogra
   assert.deepEqual(look(5, level(100)), [...times(4, 'calibrating'), 'empty'])
   assert.deepEqual(gate.sample(paper, { preview: true }), { capture: false, state: 'preview' })
   assert.deepEqual(look(6, paper), [...times(3, 'stabilizing'), 'ready', ...times(2, 'remove')])
+  // The next one comes so soon that the stand was never empty.
+  const next = covered(1500, 90)
+  assert.deepEqual([...look(2, next), ...look(1, paper)], ['unclear', 'unclear', 'remove'])
   assert.deepEqual(look(3, level(100)), ['clearing', 'clearing', 'empty'])
   gate.hold()
   assert.deepEqual(look(2, paper), ['remove', 'remove'])

@@ -111,6 +111,8 @@ export function createPageCaptureGate({
     clear: 0,
     /** Why nothing is due before the stand was empty. */
     waits: undefined as 'remove' | 'unclear' | undefined,
+    /** What was photographed last. */
+    taken: undefined as Frame | undefined,
   }
   let state = { ...initial }
 
@@ -122,6 +124,12 @@ export function createPageCaptureGate({
     let changed = 0
     for (let at = 0; at < frame.length; at++) if (Math.abs((frame[at] ?? 0) - (empty[at] ?? 0) - light) >= CHANGED_POINT) changed++
     return changed / frame.length < minChangedFraction
+  }
+
+  /** A quick class lays the next sheet down before the stand was ever empty: that one is not said to be photographed. */
+  function isTaken(frame: Frame | undefined): boolean {
+    const { taken, waits } = state
+    return waits === 'remove' && !!frame && !!taken && movement(frame, taken, lightBetween(frame, taken)) < threshold
   }
 
   function next(frame: Frame, isPreview: boolean): PageGateState {
@@ -140,14 +148,15 @@ export function createPageCaptureGate({
     }
     state.clear = 0
     if (isPreview) return 'preview'
-    if (state.waits) return state.waits
+    state.taken ??= frame
+    if (state.waits) return isTaken(frame) ? 'remove' : 'unclear'
     if (moved >= motionResetThreshold) {
       state.still = 0
       return 'moving'
     }
     state.still = moved < threshold ? state.still + 1 : Math.max(0, state.still - 1)
     if (state.still < stableFrames) return 'stabilizing'
-    Object.assign(state, { waits: 'remove', still: 0 })
+    Object.assign(state, { waits: 'remove', taken: frame, still: 0 })
     return 'ready'
   }
 
@@ -165,7 +174,12 @@ export function createPageCaptureGate({
       state = { ...initial, before, empty: calm >= stableFrames ? before : undefined }
     },
     /** Somebody has photographed what lies there: the next photo is due only once it was taken away. */
-    hold: () => void wait('remove'),
+    hold(): void {
+      state.taken = state.clear ? undefined : state.before
+      wait('remove')
+    },
+    /** What lay there last was photographed already. */
+    isTaken: () => isTaken(state.before),
     /** What lies there was not seen coming, or was laid there for somebody else: it has to be taken away too. */
     distrust: () => void wait('unclear'),
     /** The photo has not become one: what lies there is due again. */

@@ -2,6 +2,7 @@ import { Refusal, refuse, textForPeople } from '../../../desktop/shared/outcome'
 import { type Camera, type CameraState, createCamera } from '../../../media/kit/camera'
 import { normalizeCameraPreference } from '../../../media/shared/camera-preference'
 import { surface } from '../../../page-kit/redraw'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import {
   createCaptureGate,
   createPageCaptureGate,
@@ -428,6 +429,7 @@ async function take(gate: { again(): void; distrust?(): void }, photo: (sessionI
 export async function shootByHand(): Promise<void> {
   // It was pressed twice.
   if (page.isSending || page.isActing) return
+  takeNoPress()
   const photo = photographNow()
   const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')
   const print = fingerprint(greys(photo, SMALL))
@@ -440,6 +442,7 @@ export async function shootByHand(): Promise<void> {
       paperGate.hold()
     } else if (method === 'seat') {
       if (!next) refuse('已到名单末尾，可结束收取或重拍上一份')
+      if (seatGate.isTaken()) refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
       // Where the school can't tell whose code it is, the one who presses does.
       const owned = await ownerOn(photo).catch(() => undefined)
       if (owned && owned.student.id !== next.id) refuse(OTHER_SEAT)
