@@ -134,7 +134,7 @@ const scanLine = (isQuestionAwaited: boolean) => html`<section class="scan" role
   </div>
   ${
     methodNow() === 'seat' && isOpen()
-      ? html`<button class="button soft" ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
+      ? html`<button class="button soft" data-moves-on ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
           <button class="button soft" ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.canRetake} @click=${() => safe(() => moveSeat('retake'))}>重拍上一份</button>`
       : isQuestionAwaited
         ? html`<p class="awaited"><b>等待识别题目</b>将完整题目与学生作答放入镜头，AI识别后在这里展示题目。</p>`
@@ -312,7 +312,7 @@ export function captureButtons(): TemplateResult {
     <button class="button quiet" ?disabled=${status === 'closing' || isBusy || !page.context || (isAiNow() && !isOpen() && !page.model)} @click=${chooseFile}>上传图片</button>
     ${
       isCapturing()
-        ? html`<button class="button soft" ?disabled=${isBusy} @click=${() => safe(shootByHand)}>${methodNow() === 'paper' ? '手动拍照' : '手动补拍 / 确认当前份'}</button>
+        ? html`<button class="button soft" data-moves-on ?disabled=${isBusy} @click=${() => safe(shootByHand)}>${methodNow() === 'paper' ? '手动拍照' : '手动补拍 / 确认当前份'}</button>
             <button class="button soft" ?disabled=${page.isActing} @click=${() => safe(pauseCapture)}>暂停拍照</button>`
         : nothing
     }

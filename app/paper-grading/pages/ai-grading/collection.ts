@@ -166,8 +166,6 @@ export const moveSeat = (action: 'skip' | 'retake') =>
   page.isSending
     ? Promise.resolve()
     : act(async () => {
-        // Pressed twice, it would pass over a pupil.
-        takeNoPress()
         takeProgress(await call('seat-action', { action, sessionId: session()?.id ?? '' }))
         turnChanged({ isRetaken: action === 'retake' })
       })

@@ -2,7 +2,6 @@ import { Refusal, refuse, textForPeople } from '../../../desktop/shared/outcome'
 import { type Camera, type CameraState, createCamera } from '../../../media/kit/camera'
 import { normalizeCameraPreference } from '../../../media/shared/camera-preference'
 import { surface } from '../../../page-kit/redraw'
-import { takeNoPress } from '../../../page-kit/take-no-press'
 import {
   createCaptureGate,
   createPageCaptureGate,
@@ -429,7 +428,6 @@ async function take(gate: { again(): void; distrust?(): void }, photo: (sessionI
 export async function shootByHand(): Promise<void> {
   // It was pressed twice.
   if (page.isSending || page.isActing) return
-  takeNoPress()
   const photo = photographNow()
   const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')
   const print = fingerprint(greys(photo, SMALL))
