@@ -65,6 +65,14 @@ test('a reminder that this PC has played is answered, but not shown again', asyn
   assert.deepEqual(acks(), ['1 received', '2 received'])
 })
 
+test('what came to the screen before the power went is only to be read when the school sends it again', async (context) => {
+  const { intake, memory, shown, accepted, acks } = openIntake(context)
+  memory.noteShown(7, '1')
+  await intake.processGatewayBroadcast(broadcast(1))
+  await intake.processGatewayBroadcast(broadcast(1))
+  assert.deepEqual([shown, accepted, acks()], [[], ['1'], ['1 received', '1 received']])
+})
+
 test('what could not be shown is tried again with the next delivery', async (context) => {
   const { intake, shown, accepted, acks, breakScreen, finishWallpaper } = openIntake(context)
   breakScreen('no window')
@@ -280,6 +288,7 @@ function openIntake(context: TestContext, answer: (cursor: string) => FakeAnswer
   const acks = () => frames.map(({ messageId, status, errorMessage }) => [messageId, status, errorMessage].filter(Boolean).join(' '))
   return {
     intake,
+    memory,
     catchUp: createBroadcastCatchUp({ ...school, ...intake, ...memory, connection }),
     clock: school.clock,
     settings: school.settings,

@@ -34,7 +34,7 @@ export interface BroadcastIntakeNeeds {
   clock: Clock
   connection: Pick<Connection, 'readAuthData' | 'schoolTime' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
-  memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed'>
+  memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed' | 'wasShown' | 'noteShown'>
   /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. */
   localReminders: {
     shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean
@@ -124,7 +124,10 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       if (forWallpaper) {
         const outcome = await setWallpaper({ ...message, setAsWallpaper: true }, { isMissed: replayed })
         if (!outcome.success) refuse(outcome.message || '壁纸设置未完成')
-      } else processMessageData(sentByTheSchool(message))
+      } else if (!memory.wasShown(classId, messageId)) {
+        processMessageData(sentByTheSchool(message))
+        memory.noteShown(classId, messageId)
+      }
       localReminders.noteRemoteBroadcastProcessed(frame, sentAt)
     } catch (error) {
       // Not remembered: the next delivery tries again.
@@ -156,7 +159,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     /** How many answers the school has not heard so far because the line was down. */
     lostAcks: () => lostAcks,
 
-    /** True when it was handed to the screen or became the background. */
+    /** True when it is the class's by now: on the screen, or as its background. */
     async processGatewayBroadcast(received: unknown, { replayed = false } = {}): Promise<boolean> {
       const frame = fields(received)
       const messageId = broadcastMessageId(frame)

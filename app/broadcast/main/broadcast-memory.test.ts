@@ -24,6 +24,25 @@ test('what a class was promised comes back after a power cut, and only to this c
   assert.deepEqual([after.memory.wasBroadcastProcessed(7, '1'), after.memory.wasBroadcastProcessed(8, 1)], [true, false])
 })
 
+test('what the screen had before a power cut or a shutdown is known when the school sends it again', async (context) => {
+  const { start } = openPc(context)
+  const before = start()
+  before.memory.enter(7)
+  before.screen.push(message('一'))
+  before.memory.noteShown(7, '一')
+  // Something else is written down, and the power goes.
+  before.memory.noteSeen()
+  await before.memory.isKept(7)
+
+  const next = start().memory
+  assert.deepEqual([next.enter(7).length, next.wasBroadcastProcessed(7, '一'), next.wasShown(7, '一')], [1, false, true])
+  await next.rememberBroadcastProcessed(7, '一')
+  next.noteShown(7, '二')
+  next.close()
+  const last = start().memory
+  assert.deepEqual([last.enter(7).length, last.wasShown(7, '一'), last.wasShown(7, '二')], [0, false, true])
+})
+
 test('a file that was cut off comes after a restart or with the next connection, once', async (context) => {
   const { start, clock } = openPc(context)
   const fetched: string[] = []

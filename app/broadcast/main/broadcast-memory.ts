@@ -5,7 +5,7 @@ import { readJson } from '../../desktop/main/files'
 import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, isFields, list, number, text } from '../../desktop/shared/read'
 import type { ReceivedFile } from '../../media/shared/channels'
-import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, broadcastMessageId, normalizeGatewayMessage } from '../shared/broadcast-message'
 
 /** The school may repeat some of them at any time; older ones come only to a class that catches up. */
 const MOST_AFTER_CATCH_UP = 500
@@ -16,6 +16,8 @@ export type MissingFile = ReceivedFile & { since: number }
 interface ClassMemory {
   /** The ids of what the class has had, oldest first. */
   processed: Set<string>
+  /** Those that the screen has got already while the rest is still to be done: the school sends them again after a power cut. */
+  shown: Set<string>
   /** What it has still to see, while another class is on the screen. */
   waiting: readonly BroadcastMessage[]
   missing: Set<MissingFile>
@@ -43,14 +45,18 @@ export function createBroadcastMemory({
     const known = classes.get(id)
     if (known) return known
     const path = join(userData, 'broadcasts', `${shortStableHash(id)}.json`)
-    const { processed, waiting, missing } = fields(readJson(path))
+    const { processed, shown, waiting, missing } = fields(readJson(path))
+    const messages = list(waiting)
+      .filter(isFields)
+      .map((metadata) => normalizeGatewayMessage({ metadata }, { classId: id, now: clock.now() }))
     // Where earlier versions kept them, newest first.
     const earlier = () => [...list(settings.getSync(`realtime.broadcastProcessed.${id}`))].reverse()
+    const had = new Set(list(processed ?? earlier()).map(String))
     const memory: ClassMemory = {
-      processed: new Set(list(processed ?? earlier()).map(String)),
-      waiting: list(waiting)
-        .filter(isFields)
-        .map((metadata) => normalizeGatewayMessage({ metadata }, { classId: id, now: clock.now() })),
+      processed: had,
+      // Earlier versions had only what waits.
+      shown: new Set([...list(shown).map(String), ...messages.map(broadcastMessageId)].filter((id) => id && !had.has(id))),
+      waiting: messages,
       missing: new Set(list(missing).map(readMissingFile)),
       file: createBackgroundFile(path, () => JSON.stringify(contentOf(memory)), 0o600),
     }
@@ -60,6 +66,7 @@ export function createBroadcastMemory({
 
   const contentOf = (memory: ClassMemory) => ({
     processed: [...memory.processed],
+    shown: [...memory.shown],
     waiting: memory === onScreen ? unseen() : memory.waiting,
     missing: [...memory.missing],
   })
@@ -67,12 +74,20 @@ export function createBroadcastMemory({
   return {
     wasBroadcastProcessed: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).processed.has(text(messageId)),
 
+    /** Whether the screen has got it, though perhaps before a power cut that came too soon for all else. */
+    wasShown: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).shown.has(text(messageId)),
+    /** Call in the same moment: written down with what waits for the screen, it brings nothing there twice. */
+    noteShown(classId: unknown, messageId: unknown): void {
+      if (text(messageId)) memoryOf(classId).shown.add(text(messageId))
+    },
+
     /** Settles once that, and what waits for the screen, outlasts a power cut. */
     async rememberBroadcastProcessed(classId: unknown, messageId: unknown): Promise<void> {
       const id = text(messageId)
       if (!id) return
-      const { processed, file } = memoryOf(classId)
+      const { processed, shown, file } = memoryOf(classId)
       processed.add(id)
+      shown.delete(id)
       await file.save()
     },
 
@@ -122,7 +137,10 @@ export function createBroadcastMemory({
 
     /** At quitting, before the screen is cleared; harmless when repeated. */
     close(): void {
-      for (const { file } of classes.values()) file.close()
+      for (const { file, shown } of classes.values()) {
+        if (shown.size) void file.save()
+        file.close()
+      }
     },
   }
 }

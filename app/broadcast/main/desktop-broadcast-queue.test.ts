@@ -92,6 +92,29 @@ test('a message whose page has died before anybody saw it comes once more', asyn
   assert.deepEqual(screen.log, ['0 A', '0 -A', '0 B', '10000 -B', '10000 A', '10000 -A'])
 })
 
+test('a message whose page does not come up on a busy PC is kept, holds up no other, and is tried again', async () => {
+  const screen = openScreen()
+  screen.hang(true)
+  screen.send('A', { displayMode: 'popup', popupDuration: 10 })
+  for (let turn = 0; turn < 2; turn++) {
+    await screen.clock.advance(15_000)
+    screen.close('A')
+  }
+  await screen.clock.settle()
+  assert.deepEqual([screen.queue.unseen().length, screen.queue.busy(), screen.queue.isOpening()], [1, false, false])
+  screen.hang(false)
+  screen.send('B', { displayMode: 'popup', popupDuration: 10 })
+  await screen.clock.advance(179_000)
+  assert.deepEqual(screen.log.slice(4), ['30000 B', '40000 -B'])
+  screen.hang(true)
+  await screen.clock.advance(1000)
+  screen.close('A')
+  screen.hang(false)
+  await screen.clock.advance(600_000)
+  assert.deepEqual(screen.log.slice(6), ['210000 A', '210000 -A', '570000 A', '580000 -A'])
+  assert.equal(screen.queue.unseen().length, 0)
+})
+
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
   const screen = openScreen()
   screen.send('banner')
@@ -166,6 +189,7 @@ function openScreen({ early = 0 } = {}) {
   const clock = createFakeClock()
   let ahead = 0
   let quiting = false
+  let hangs = false
   const now = () => clock.now() + ahead
   const log: string[] = []
   const windows = new Map<string, DisplayWindow>()
@@ -193,7 +217,7 @@ function openScreen({ early = 0 } = {}) {
   const queue = createBroadcastDisplayQueue({
     show(shown) {
       const window = show(shown)
-      if (window) queueMicrotask(() => load(window, shown))
+      if (window && !hangs) queueMicrotask(() => load(window, shown))
       return window
     },
     isQuiting: () => quiting,
@@ -201,6 +225,7 @@ function openScreen({ early = 0 } = {}) {
     onError: (error) => log.push(`error ${(error as Error).message}`),
     now,
     steadyNow: clock.now,
+    after: clock.after,
   })
 
   function load(window: DisplayWindow, shown: BroadcastMessage) {
@@ -225,6 +250,8 @@ function openScreen({ early = 0 } = {}) {
     countdown: (title: string) => countdowns.get(title),
     close: (title: string) => windows.get(title)?.destroy(),
     quit: () => (quiting = true),
+    /** Pages do not come up from now on, or do again. */
+    hang: (on: boolean) => (hangs = on),
     putAside: (title: string) => queue.release(windows.get(title) as DisplayWindow),
   }
 }

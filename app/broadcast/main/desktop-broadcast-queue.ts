@@ -1,3 +1,4 @@
+import type { Clock } from '../../desktop/main/clock'
 import {
   type BroadcastMessage,
   broadcastMessageId,
@@ -11,6 +12,8 @@ import {
 const BANNER_ROTATION_MS = 30_000
 /** Nobody reads in less, and a timer may be a little early: a banner does not come back for it. */
 const SHORTEST_TURN_MS = 1000
+/** After its second failure a message waits so long outside its lane, and twice as long after each later one. */
+const TRIED_AGAIN_MS = 3 * 60_000
 
 /** What the queue needs of a window. */
 export interface DisplayWindow {
@@ -33,8 +36,8 @@ interface BroadcastQueueItem {
   /** Display time of earlier turns. */
   elapsedMs: number
   isSeen: boolean
-  /** Its page died before anybody saw it. */
-  hasFailed?: boolean
+  /** How often its page has died, or not come up, before anybody saw it. */
+  failures: number
 }
 
 interface Showing<Window> {
@@ -66,6 +69,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   onError,
   now,
   steadyNow,
+  after,
   defer = setImmediate,
 }: {
   show: (message: BroadcastMessage) => Window | undefined
@@ -77,12 +81,15 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   now: () => number
   /** Milliseconds of a clock that nobody sets: turns are measured by it. */
   steadyNow: () => number
+  after: Clock['after']
   /** Runs a task once the handlers of the present event have ended. */
   defer?: (task: () => void) => void
 }) {
   const emptyLane = (): Lane<Window> => ({ pending: [], active: null, advancing: false })
   const lanes = { banner: emptyLane(), popup: emptyLane(), fullscreen: emptyLane() }
   let generation = 0
+  /** What could not be shown: it holds up nothing, and is tried again. */
+  const aside = new Set<BroadcastQueueItem>()
 
   const laneOf = (window: Window) => Object.values(lanes).find(({ active }) => active?.window === window)
   const isLive = (item: BroadcastQueueItem) => item.expiresAt > now()
@@ -91,24 +98,43 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     while (!lane.active && !lane.advancing && !isQuiting()) {
       const item = lane.pending.shift()
       if (!item) return
-      const window = isLive(item) ? open(item) : undefined
+      const window = isLive(item) ? open(item, lane) : undefined
       if (!window || window.isDestroyed()) continue
       const showing = { window, item, startedAt: steadyNow() }
       lane.active = showing
       window.once('closed', () => {
         if (lane.active !== showing) return
-        // The school was told that the class has it.
-        if (!item.isSeen && !item.hasFailed) lane.pending.push({ ...item, hasFailed: true })
+        if (!item.isSeen) tryAgain(item, lane)
         moveOn(lane)
       })
     }
   }
 
-  function open({ message, elapsedMs }: BroadcastQueueItem) {
+  /** It comes once more behind the others, and after that from time to time: the school was told that the class has it. */
+  function tryAgain(failed: BroadcastQueueItem, lane: Lane<Window>) {
+    const item = { ...failed, failures: failed.failures + 1 }
+    if (item.failures === 1) lane.pending.push(item)
+    else putAside(item, lane)
+  }
+
+  function putAside(item: BroadcastQueueItem, lane: Lane<Window>) {
+    aside.add(item)
+    after(TRIED_AGAIN_MS * 2 ** Math.max(0, item.failures - 2), () => {
+      // The screen may be another class's by now.
+      if (!aside.delete(item)) return
+      lane.pending.push(item)
+      advance(lane)
+      refreshBanner()
+    })
+  }
+
+  function open(item: BroadcastQueueItem, lane: Lane<Window>) {
+    const { message, elapsedMs, isSeen, failures } = item
     try {
       return show(elapsedMs ? { ...message, bannerRotationReplay: true, bannerRotationElapsedMs: elapsedMs } : message)
     } catch (error) {
       onError(error)
+      if (!isSeen) putAside({ ...item, failures: failures + 1 }, lane)
       return undefined
     }
   }
@@ -140,7 +166,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     /** `next` is for what somebody here wants to see: it comes before all that wait in its lane and does not expire. */
     enqueue(message: BroadcastMessage, { next = false } = {}) {
       const expiresAt = next ? Number.POSITIVE_INFINITY : expiryOf(message)
-      const item: BroadcastQueueItem = { message, expiresAt, elapsedMs: 0, isSeen: next }
+      const item: BroadcastQueueItem = { message, expiresAt, elapsedMs: 0, isSeen: next, failures: 0 }
       if (!isLive(item)) return
       const lane = lanes[broadcastDisplayChannel(message)]
       if (next) lane.pending.unshift(item)
@@ -200,6 +226,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     /** Drops everything and destroys what is on screen. */
     clear() {
       generation++
+      aside.clear()
       const windows = Object.values(lanes).map((lane) => lane.active?.window)
       for (const lane of Object.values(lanes)) Object.assign(lane, emptyLane())
       for (const window of windows) if (window && !window.isDestroyed()) window.destroy()
@@ -207,8 +234,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /** What the class has still to see. */
     unseen: () =>
-      Object.values(lanes)
-        .flatMap(({ active, pending }) => (active ? [active.item, ...pending] : pending))
+      [...Object.values(lanes).flatMap(({ active, pending }) => (active ? [active.item, ...pending] : pending)), ...aside]
         .filter((item) => !item.isSeen && isLive(item))
         .map(({ message }) => message),
 

@@ -80,6 +80,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     now: clock.now,
     steadyNow: clock.steadyNow,
+    after: clock.after,
   })
   const fileAddress = createFileAddress({
     legacyHost: () => text(settings.getSync('legacyFileServer')),
