@@ -137,9 +137,11 @@ export function createBroadcastWindows({
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
     if (isBack) window.showInactive()
+    let isUp = false
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => {
       if (window.isDestroyed()) return
+      isUp = true
       sendMessage(window, page, message)
       queue().noteSeen(window)
     })
@@ -168,9 +170,10 @@ export function createBroadcastWindows({
     window.on('minimize', () => queue().release(window))
     if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
     reinforceWindowTopmost(window, { focus: !isBack })
-    guardLoad(window, page)
-    window.webContents.once('did-finish-load', () => {
-      if (window.isDestroyed()) return
+    let hasBegun = false
+    const begin = () => {
+      if (hasBegun || window.isDestroyed()) return
+      hasBegun = true
       keepBroadcastOverlaysVisible()
       startBroadcastWindowLifetime({
         clock,
@@ -183,7 +186,13 @@ export function createBroadcastWindows({
           close(broadcast)
         },
       })
-    })
+    }
+    window.webContents.once('did-finish-load', begin)
+    const fail = guardLoad(window, page)
+    // The class reads it already when only a picture is late.
+    const cancelLate = clock.after(LOAD_TIMEOUT_MS, () => (isUp ? begin() : fail('load timeout')))
+    window.webContents.once('did-finish-load', cancelLate)
+    window.once('closed', cancelLate)
     return window
   }
 
@@ -199,16 +208,13 @@ export function createBroadcastWindows({
     announcer.pushToWindow(window, 'broadcast-close-countdown', { seconds, waiting })
   }
 
-  /** A page that does not come up would hold its lane for good. */
+  /** A page that does not come up would hold its lane for good: returns what ends it. */
   function guardLoad(window: BrowserWindow, page: DisplayPage) {
     const fail = (reason: string) => {
       if (window.isDestroyed()) return
       console.warn('[broadcast] display failed:', page, reason)
       window.destroy()
     }
-    const cancel = clock.after(LOAD_TIMEOUT_MS, () => fail('load timeout'))
-    window.once('closed', cancel)
-    window.webContents.once('did-finish-load', cancel)
     window.webContents.on('did-fail-load', (_event, _code, reason, _address, isMainFrame) => {
       if (isMainFrame) fail(reason)
     })
@@ -218,6 +224,7 @@ export function createBroadcastWindows({
         console.log(`[${page}][renderer:${level}]`, text, `${source}:${line}`),
       )
     }
+    return fail
   }
 
   const asking = ({ contents }: Speaker) => live().find(({ window }) => window.webContents === contents)
