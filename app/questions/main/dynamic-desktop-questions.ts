@@ -319,15 +319,14 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   }
 
   /** The question at a place that a page has seen; undefined once that is out of date. */
-  function find(asked: unknown): { kept: Kept; display: Display; place: Place; question: DesktopQuestion; index: number } | undefined {
-    const kept = now()
-    const display = kept?.display
+  function find(asked: unknown): { place: Place; question: DesktopQuestion; index: number } | undefined {
+    const display = now()?.display
     const { classId, revision: seen } = fields(asked)
     const index = number(fields(asked).index ?? display?.index)
     const place = display?.order[index]
     const question = place && questionAt(place)
     const isCurrent = (!text(classId) || text(classId) === text(connection.classId())) && (seen === undefined || seen === revision)
-    return isCurrent && kept && display && place && question ? { kept, display, place, question, index } : undefined
+    return isCurrent && place && question ? { place, question, index } : undefined
   }
 
   /** A question as a model needs it, with all its pictures. */
@@ -346,7 +345,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       task: {
         source: 'push',
         kind: 'display',
-        revision,
+        place: nameOf(place),
         classId,
         index,
         title: place.delivery.title,
@@ -356,18 +355,18 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     }
   }
 
-  /** Makes an answer the lesson's own, on this PC alone. */
-  function adoptReference(
-    asked: { answer: string; solution: string } & Pick<PushedQuestionTask, 'classId' | 'revision' | 'index'>,
-  ): Outcome<{ revision: number }> {
-    const found = find(asked)
-    if (!found) return failure(HAS_CHANGED)
+  /** Makes an answer the lesson's own, on this PC alone. Its question may have given way to another one meanwhile. */
+  function adoptReference(asked: { answer: string; solution: string } & Pick<PushedQuestionTask, 'classId' | 'place'>): Outcome {
+    const kept = now()
+    const display = kept?.display
+    const place = display?.order.find((place) => nameOf(place) === asked.place)
+    if (!kept || !display || !place || text(asked.classId) !== text(connection.classId())) return failure(HAS_CHANGED)
     const answer = { answer: asked.answer.trim().slice(0, LONGEST_ANSWER), explanation: asked.solution.trim().slice(0, LONGEST_SOLUTION) }
-    found.kept.display = withAnswer(found.display, found.place, answer)
+    kept.display = withAnswer(display, place, answer)
     revision++
-    void found.kept.file.save()
+    void kept.file.save()
     tell()
-    return { success: true, revision }
+    return { success: true }
   }
 
   return {
@@ -400,6 +399,9 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     close,
   }
 }
+
+/** Of a question in the display, as long as its delivery is there. */
+const nameOf = ({ delivery, at }: Place) => `${delivery.key} ${at}`
 
 const hasAnswer = ({ answer, answerHtml, explanation }: DesktopQuestion) => Boolean(answer || answerHtml || explanation)
 

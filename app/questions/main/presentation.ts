@@ -15,6 +15,8 @@ export interface FullWindow {
   close(): void
   /** The class has it before itself. */
   isSeen(): boolean
+  /** The class has it, or will have it: somebody has put it down for a moment, its page is still to come, or the PC is locked. */
+  isWanted(): boolean
 }
 
 /** What `create` opens has to be created with these options. */
@@ -90,6 +92,10 @@ export function createPresentation(
       isSeen() {
         const shown = current()
         return shown !== undefined && isSeen(shown)
+      },
+      isWanted() {
+        const opened = current()
+        return opened !== undefined && (opened.isVisible() || opened.isMinimized() || waiting.has(opened))
       },
     }
   }

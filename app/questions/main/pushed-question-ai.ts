@@ -200,8 +200,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     if (isBusy || !result || fields(asked).taskKey !== before.taskKey) refuse('请先完成解题并核对结果')
     if (!answer || answer.length > LONGEST_ANSWER || solution.length > LONGEST_SOLUTION) refuse('请填写有效参考答案')
     if (before.kind === 'paper') return void orThrow(paper.setReference({ ...before, answer, solution }))
-    // The answer can be mended and adopted once more.
-    before.revision = orThrow(questions.adoptReference({ ...before, answer, solution })).revision
+    orThrow(questions.adoptReference({ ...before, answer, solution }))
   }
 
   channels.answer(

@@ -9,7 +9,7 @@ import type { TeacherPaperWindow } from './teacher-paper-window'
 
 export interface RoutingNeeds {
   questions: Pick<DesktopQuestionService, 'controls' | 'receive'>
-  window: Pick<QuestionWindow, 'isOpen' | 'open' | 'close'>
+  window: Pick<QuestionWindow, 'isWanted' | 'open' | 'close'>
   paper: Pick<TeacherPaperCache, 'receive'>
   paperWindow: Pick<TeacherPaperWindow, 'open'>
   wallpaper: Pick<Wallpaper, 'showModule' | 'shows'>
@@ -21,7 +21,7 @@ export function createQuestionRouting({ questions, window, paper, paperWindow, w
 
   /** What the school sends at the start only is made ready: it neither joins a display nor comes before the class. */
   const isNews = (push: Fields) => push.initial !== true
-  const receive = (push: Fields) => questions.receive(push, { appendToDisplay: isNews(push) && window.isOpen() })
+  const receive = (push: Fields) => questions.receive(push, { appendToDisplay: isNews(push) && window.isWanted() })
 
   function display(push: Fields, mode: string): void {
     if (mode === 'question_wallpaper') void onWallpaper(isNews(push))

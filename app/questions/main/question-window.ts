@@ -17,7 +17,7 @@ export function createQuestionWindow(
   { clock, openPage, channels, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'channels' | 'isQuiting'>,
   { questions, createFullWindow, canGrade }: QuestionWindowNeeds,
 ) {
-  const { current, open, close, isSeen } = createFullWindow((options) => {
+  const { current, open, close, isSeen, isWanted } = createFullWindow((options) => {
     const window = openPage({
       page: 'question-display',
       uninvited: true,
@@ -62,7 +62,7 @@ export function createQuestionWindow(
   channels.hear('minimize-question-display', itself, (_, { window }) => window?.minimize())
 
   return {
-    isOpen: () => current() !== undefined,
+    isWanted,
     /** Without `show` it is only made ready, or left as it is. */
     open({ show }: { show: boolean }): void {
       if (!questions.controls().available) return

@@ -8,8 +8,8 @@ export interface PushedQuestionTask {
   kind: 'paper' | 'display'
   /** Of the paper. */
   sessionId?: string
-  /** Of the display when this was made of it. */
-  revision?: number
+  /** Where the question stands in the display, whatever is on view. */
+  place?: string
   classId: string
   /** From 0. */
   index: number
