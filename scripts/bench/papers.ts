@@ -216,7 +216,7 @@ async function writeAlone(folder: string, number: number): Promise<number> {
 async function photographSheets(page: Frame): Promise<number> {
   await page.getByRole('button', { name: '连续收卷' }).click()
   await page.getByRole('button', { name: '拍照收集', exact: true }).click()
-  await page.getByText('启动前请保持展台空置').waitFor()
+  await page.getByText(/启动前请保持展台空置|空展台已就绪/).waitFor()
   await page.getByRole('button', { name: '启动拍照收集' }).click()
   const times: number[] = []
   while (times.length < SHEETS) {

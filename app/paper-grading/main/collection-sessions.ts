@@ -105,6 +105,18 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     while (handedIn.has(session.seatOrder[session.seatCursor]?.id ?? ''))
   }
 
+  /**
+   * Some papers may have come to the disk when nobody could say any more whose turn it is then: the client has ended, or the
+   * class has logged in anew. Nobody is asked again whose paper is there.
+   */
+  function catchUp(opened: OpenArchive, session: PaperCollectionSession): void {
+    const papers = papersOf(opened, session)
+    if (session.collectionMethod !== 'seat' || papers.length <= (session.shots ?? papers.length)) return
+    const last = session.seatOrder.findIndex(({ id }) => id === papers[0]?.student?.id)
+    if (last >= 0) session.seatCursor = last
+    moveOn(opened, session)
+  }
+
   async function load(): Promise<Loaded> {
     const opened = await archive.open()
     const isLoaded = () => loaded?.scope.session === opened.scope.session
@@ -131,13 +143,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       seatCursor: number(stored.seatCursor) || 0,
       rosterIds: list(stored.rosterIds),
     } as unknown as PaperCollectionSession
-    // The client may have ended between some papers and this file: nobody is asked again whose paper is there.
-    const papers = papersOf(opened, session)
-    if (session.collectionMethod === 'seat' && papers.length > (session.shots ?? papers.length)) {
-      const last = session.seatOrder.findIndex(({ id }) => id === papers[0]?.student?.id)
-      if (last >= 0) session.seatCursor = last
-      moveOn(opened, session)
-    }
+    catchUp(opened, session)
     return isOpen(session) && session.status !== 'paused' ? { ...session, status: 'paused' } : session
   }
 
@@ -279,6 +285,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     const task = own.store.task() ?? refuse('题目尚未准备好')
     if (session?.status === 'paused') {
       if (session.taskId !== task.id) refuse('当前题目与未结束的收卷场次不一致')
+      catchUp(own, session)
       session.status = 'capturing'
       session.error = undefined
     } else {

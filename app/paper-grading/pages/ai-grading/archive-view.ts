@@ -121,10 +121,14 @@ async function gradeAgain(): Promise<void> {
 async function review(): Promise<void> {
   const { id } = archive.shown ?? refuse('请先选择记录')
   const { score, feedback, marks: annotations } = archive
-  await call('review', { id, score, feedback, annotations })
-  if (archive.shown?.id === id) archive.isTouched = false
-  notice('已保存老师确认的分数和批注。', 'success')
-  await loadArchive({ stays: true })
+  try {
+    await call('review', { id, score, feedback, annotations })
+    if (archive.shown?.id === id) archive.isTouched = false
+    notice('已保存老师确认的分数和批注。', 'success')
+  } finally {
+    // She may have marked it at the school meanwhile.
+    safe(() => loadArchive({ stays: true }))
+  }
 }
 
 const write = (field: 'score' | 'feedback') => (event: Event) => {
