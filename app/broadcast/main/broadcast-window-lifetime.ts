@@ -1,6 +1,12 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { DeadlineUpdate, DisplayWindow } from './desktop-broadcast-queue'
 
+/** For a message that fills the screen, while something that somebody wants to see stands before it. */
+export interface WindowLifetime {
+  rest(): void
+  goOn(): void
+}
+
 /** Runs a window's time on screen, from when its page has loaded until the queue's deadline or its close. */
 export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   clock,
@@ -21,11 +27,14 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   /** Tells the page, whenever the deadline or the line behind it has changed. */
   onDeadline: (deadline: number, waiting: number) => void
   close: () => void
-}): void {
+}): WindowLifetime {
   let deadline = Number.NaN
   let waiting = 0
   let cancelEnd = () => {}
   let cancelExpiry = () => {}
+  /** By the steady clock. */
+  let endsAt = 0
+  let restLeft: number | undefined
 
   window.once('closed', () => {
     cancelEnd()
@@ -42,14 +51,33 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
     cancelEnd()
     const left = deadline - clock.now()
     if (left <= 0) return end()
+    run(left)
+  })
+
+  function run(left: number) {
+    endsAt = clock.steadyNow() + left
     onDeadline(deadline, waiting)
     cancelEnd = clock.after(left, end)
-  })
+  }
 
   function end() {
     if (window.isDestroyed()) return
     // The queue keeps the rest of a banner's time, so it must hear of the turn's end before the window goes.
     queue.finishTurn(window)
     close()
+  }
+  return {
+    rest() {
+      if (restLeft !== undefined || window.isDestroyed()) return
+      cancelEnd()
+      restLeft = Math.max(0, endsAt - clock.steadyNow())
+    },
+    goOn() {
+      if (restLeft === undefined || window.isDestroyed()) return
+      const left = restLeft
+      restLeft = undefined
+      deadline = clock.now() + left
+      run(left)
+    },
   }
 }

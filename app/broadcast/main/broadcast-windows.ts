@@ -16,7 +16,7 @@ import {
   isLocalRecurringMessage,
 } from '../shared/broadcast-message'
 import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
-import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
+import { startBroadcastWindowLifetime, type WindowLifetime } from './broadcast-window-lifetime'
 import { type BroadcastDisplayQueue, broadcastDisplayChannel } from './desktop-broadcast-queue'
 
 const LOAD_TIMEOUT_MS = 15_000
@@ -38,6 +38,9 @@ export interface BroadcastWindow {
   message: BroadcastMessage
   /** It has just come: everybody looks at it. */
   isNew: boolean
+  lifetime?: WindowLifetime
+  /** What somebody wanted to see meanwhile, and stands before it. */
+  before: Set<BrowserWindow>
   /** A banner's place below others: 0 is the top. */
   row: number
   /** Why it goes, when nobody has put it away. */
@@ -150,6 +153,7 @@ export function createBroadcastWindows({
       window,
       priority: isLocal ? 'local-recurring' : 'immediate',
       message,
+      before: new Set(),
       isNew: true,
       row,
     }
@@ -168,14 +172,14 @@ export function createBroadcastWindows({
       )
     }
     window.on('minimize', () => queue().release(window))
-    if (page === 'fullscreen' || page === 'daily-safety-display') window.setFullScreen(true)
+    if (fillsScreen(page)) window.setFullScreen(true)
     reinforceWindowTopmost(window, { focus: !isBack })
     let hasBegun = false
     const begin = () => {
       if (hasBegun || window.isDestroyed()) return
       hasBegun = true
       keepBroadcastOverlaysVisible()
-      startBroadcastWindowLifetime({
+      broadcast.lifetime = startBroadcastWindowLifetime({
         clock,
         queue: queue(),
         window,
@@ -186,6 +190,7 @@ export function createBroadcastWindows({
           close(broadcast)
         },
       })
+      if (broadcast.before.size) broadcast.lifetime.rest()
     }
     window.webContents.once('did-finish-load', begin)
     const fail = guardLoad(window, page)
@@ -194,6 +199,23 @@ export function createBroadcastWindows({
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
     return window
+  }
+
+  /** What somebody here wants to see comes at once. The message that fills the screen keeps its time for when that has gone. */
+  function showWanted(message: BroadcastMessage): void {
+    const behind = live().filter(({ page, window }) => fillsScreen(page) && !window.isMinimized())
+    if (!behind.length) queue().enqueue(message, { next: true })
+    const wanted = behind.length ? showBroadcastWindow(message) : undefined
+    if (!wanted) return
+    for (const one of behind) {
+      one.before.add(wanted)
+      one.lifetime?.rest()
+    }
+    const giveBack = () => {
+      for (const one of behind) if (one.before.delete(wanted) && !one.before.size) one.lifetime?.goOn()
+    }
+    wanted.once('closed', giveBack)
+    wanted.once('minimize', giveBack)
   }
 
   function sendMessage(window: BrowserWindow, page: DisplayPage, message: BroadcastMessage) {
@@ -263,6 +285,7 @@ export function createBroadcastWindows({
 
   return {
     showBroadcastWindow,
+    showWanted,
     fitScreen,
     closeLowPriorityBroadcastWindows,
     /** The broadcast windows that are open now. */
@@ -272,6 +295,8 @@ export function createBroadcastWindows({
 }
 
 export type BroadcastWindows = ReturnType<typeof createBroadcastWindows>
+
+export const fillsScreen = (page: DisplayPage) => page === 'fullscreen' || page === 'daily-safety-display'
 
 /** The page for a message's display mode and kind. */
 function displayPageOf(message: BroadcastMessage): DisplayPage {

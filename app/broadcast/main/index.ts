@@ -13,7 +13,7 @@ import { createBroadcastCatchUp } from './broadcast-catch-up'
 import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-frames'
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastMemory } from './broadcast-memory'
-import { type BroadcastWindowEvents, createBroadcastWindows } from './broadcast-windows'
+import { type BroadcastWindowEvents, createBroadcastWindows, fillsScreen } from './broadcast-windows'
 import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
 import { broadcastDisplayChannel, createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
@@ -131,7 +131,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   channels.hear('open-image-viewer', senders.page('banner', 'popup'), (message, { window }) => {
     const asking = windows.live().find((one) => one.window === window)
     if (!asking) return
-    queue.enqueue({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' }, { next: true })
+    windows.showWanted({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' })
     windows.close(asking)
   })
 
@@ -173,7 +173,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
         origin: priority === 'immediate' ? 'live' : 'local',
         state: 'shown',
         corner: page === 'popup' ? window.getBounds() : undefined,
-        fillsScreen: page === 'fullscreen' || page === 'daily-safety-display',
+        fillsScreen: fillsScreen(page),
       }),
     ),
     ...(waits() ? [{ kind: 'broadcast', origin: 'live', state: 'waiting' } as const] : []),
