@@ -27,7 +27,7 @@ export async function run(args: string[]) {
     const { code, message } = error as NodeJS.ErrnoException
     if (!NOT_REACHED.test(`${code} ${message}`)) throw error
     const hasFolders = existsSync(join(OUT, onlyFolder ? 'win-unpacked' : 'win-ia32-unpacked', 'resources', 'app.asar'))
-    const missing = hasFolders ? 'the compiler of installers (NSIS); the program itself is there, unpacked' : 'Electron for Windows'
+    const missing = hasFolders ? 'the tools that make an installer; the program itself is there, unpacked' : 'Electron for Windows'
     console.error(`Could not fetch ${missing}: ${message}. README.md says how else it can come.`)
     process.exitCode = 1
   }
@@ -53,7 +53,7 @@ export async function makePackage({ out, onlyFolder, electron }: Package): Promi
   const { Arch, Platform, build } = createRequire(join(packaging, 'package.json'))('electron-builder')
   const targets = onlyFolder ? ['dir', Arch.x64] : ['nsis', Arch.x64, Arch.ia32]
   const resources = join(packaging, 'resources')
-  return build({
+  const files = await build({
     projectDir: resolve(),
     publish: 'never',
     targets: Platform.WINDOWS.createTarget(...targets),
@@ -81,6 +81,8 @@ export async function makePackage({ out, onlyFolder, electron }: Package): Promi
       publish: { provider: 'generic', url: `${serverUrl}/${updateFeedPath}` },
     },
   })
+  rmSync(app, { recursive: true })
+  return files
 }
 
 /** Lays a signature beside a file, as clients look for it. Fails at once with a key that they would not know. */
