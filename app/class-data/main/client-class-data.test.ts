@@ -77,6 +77,24 @@ test('a bad answer leaves what is known, marked as old; a refused login loses it
   assert.equal(store.read('safety').stale, false)
 })
 
+test('what the school could not give is asked for again every few minutes, until it is there', async (context) => {
+  const { store, answers, asked, clock } = open(context)
+  const broken = { status: 502, body: '<html>Bad Gateway</html>' }
+  Object.assign(answers, { '/schedules/course-schedules': broken, '/todos': { status: 404, body: { success: false } } })
+  await store.ensure(['courses', 'todos', 'periods'])
+  asked()
+  for (const answer of [broken, { body: { success: true, data: [{ id: 1 }] } }]) {
+    await clock.advance(170_000)
+    assert.deepEqual(asked(), [])
+    answers['/schedules/course-schedules'] = answer
+    await clock.advance(200_000)
+    assert.deepEqual(asked(), ['/schedules/course-schedules?classId=7'])
+  }
+  assert.equal(store.read('courses').stale, false)
+  await clock.advance(3_600_000)
+  assert.deepEqual(asked(), [])
+})
+
 test('a long list is read to its end or not at all', async (context) => {
   const { store, answers, asked } = open(context)
   const pupils = (from: number, count: number) => Array.from({ length: count }, (_, index) => ({ id: from + index }))

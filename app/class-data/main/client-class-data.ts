@@ -3,6 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import { isCredentialRefusal } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
+import { spreadDelay } from '../../desktop/main/spread'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
 import {
@@ -59,7 +60,13 @@ interface Bound {
   interests: Set<ClassDataModule>
   connected: boolean
   seatSnapshotSeen: boolean
+  /** What the school could not give, and is asked for again before long. */
+  failed: Set<ClassDataModule>
 }
+
+/** After a failed answer; the classrooms of a school come one by one. */
+const ASK_AGAIN = { afterMs: 180_000, windowMs: 180_000, jitterMs: 10_000 }
+const NOT_FOUND = 404
 
 /** What is kept for the next start. */
 export type StoredClassData = {
@@ -116,6 +123,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
         interests,
         connected: false,
         seatSnapshotSeen: false,
+        failed: new Set(),
       }
       bound = own
       const stored = load(identity, earlier)
@@ -193,6 +201,8 @@ export function createClientClassDataService({ clock, connection, load, save, no
       console.warn('[client-class-data] not read:', module, answer.message)
       const refused = answer instanceof ClassDataRefused && isCredentialRefusal(answer.status)
       put(own, module, { stale: true, dirty: false, attempted: true, ...(refused && { data: null }) })
+      // A school that does not know the route will not know it in some minutes either.
+      if (!refused && !(answer instanceof ClassDataRefused && answer.status === NOT_FOUND)) askAgainLater(own, module)
       return true
     }
     let data = answer.envelope
@@ -201,6 +211,23 @@ export function createClientClassDataService({ clock, connection, load, save, no
     const seats = module === 'seatLayout' && { seatUpdatedAt: Math.max(old.seatUpdatedAt ?? 0, answer.answeredAt ?? 0) }
     put(own, module, { ...confirmed(data), ...seats })
     return true
+  }
+
+  function askAgainLater(own: Bound, module: ClassDataModule): void {
+    own.failed.add(module)
+    if (own.failed.size > 1) return
+    clock.after(ASK_AGAIN.afterMs + spreadDelay(own.auth, ASK_AGAIN.windowMs, ASK_AGAIN.jitterMs), () => {
+      const missing = [...own.failed].filter((module) => entryOf(own, module).stale && !own.reads.has(module))
+      own.failed.clear()
+      if (bind() !== own) return
+      // What nobody wants now is read once somebody does.
+      invalidate(own, missing)
+      const wanted = wantedBy(own)
+      void fetchAll(
+        own,
+        missing.filter((module) => wanted.includes(module)),
+      )
+    })
   }
 
   async function fetchAll(own: Bound, modules: readonly ClassDataModule[], again = false): Promise<boolean> {

@@ -1,9 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
+import { spreadDelay } from '../../desktop/main/spread'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { between, type Fields, fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
-import { spreadDelay } from './spread'
 import type { FetchTimetable } from './timetable'
 
 export const RULE_CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token'] as const
