@@ -14,10 +14,12 @@ function measure(name: string): number {
   return ruler.measureText(name).width / 100
 }
 
-/** Up to four characters stay together, or as many as said. A longer name is parted in its middle, or at a joint close by. */
+/** Up to four characters stay together, or as many as said. A longer name is parted behind its dot, else in its middle. */
 export function nameLines(name: string, together = 4): string[] {
   if (nameWidth(name) <= together + 0.6) return [name]
   const middle = Math.ceil(name.length / 2)
-  const joint = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).find((place) => Math.abs(place - middle) <= 1) ?? middle
+  const joints = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).filter((place) => place < name.length)
+  const distance = (place: number) => Math.abs(place - middle)
+  const joint = joints.reduce((best, place) => (distance(place) < distance(best) ? place : best), joints[0] ?? middle)
   return [name.slice(0, joint), name.slice(joint)]
 }

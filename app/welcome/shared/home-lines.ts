@@ -37,10 +37,11 @@ const roomOf = (names: readonly string[]) => names.reduce((room, { length }) => 
 
 export const areMany = (names: readonly string[]) => roomOf(names) > ROOM_FOR_LARGE_NAMES
 
-/** The first names, and of how many they are where there is no room for all. */
-export function namesThatFit(names: readonly string[]): string[] {
-  if (roomOf(names) <= ROOM_FOR_NAMES) return [...names]
-  const count = names.findIndex((_, index) => roomOf(names.slice(0, index + 1)) > ROOM_FOR_NAMES - ROOM_FOR_NUMBER)
+/** The first names, and of how many they are where there is no room for all. `most` is how many entries that may be. */
+export function namesThatFit(names: readonly string[], most = names.length): string[] {
+  if (roomOf(names) <= ROOM_FOR_NAMES && names.length <= most) return [...names]
+  const tooMany = names.findIndex((_, index) => roomOf(names.slice(0, index + 1)) > ROOM_FOR_NAMES - ROOM_FOR_NUMBER)
+  const count = Math.max(1, Math.min(most - 1, tooMany < 0 ? names.length : tooMany))
   return [...names.slice(0, count), `等 ${names.length} 人`]
 }
 

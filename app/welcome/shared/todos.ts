@@ -13,9 +13,10 @@ export const normalizeTodoItems = (rows: unknown, now: number): TodoEntry[] =>
     .map(({ title, content }) => entry(title, content))
 
 /** What the class reads there while it has nothing to do. `ready`: its timetable is known. */
-export function lessonHint({ current, next }: LessonDay, ready: boolean): TodoEntry {
+export function lessonHint({ lessons, current, next }: LessonDay, ready: boolean): TodoEntry {
   if (current) return entry('上课中', `当前：${current}，请保持课堂纪律。`)
   if (next) return entry('上课提醒', `下一节：${next}，请提前做好准备。`)
+  if (lessons.length && lessons.every(({ start }) => !start)) return entry('课程提示', '学校尚未设置作息时间，请按老师的安排上课。')
   return entry('课程提示', ready ? '今天后续暂无课程安排。' : '课程数据同步中，请稍候。')
 }
 

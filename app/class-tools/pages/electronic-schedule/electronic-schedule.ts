@@ -18,6 +18,8 @@ type Marks = { current?: Lesson; next?: Lesson }
 
 /** In characters; a longer one would not be read from the last row. */
 const LONGEST_LINE = 7
+/** More lessons than these need all the height for what is taught. */
+const MOST_HIGH_ROWS = 7
 
 const table = element('timetable')
 
@@ -103,11 +105,11 @@ function renderTable(rows: readonly WeeklyTimetableRow[], marks: Marks): void {
     </th>`,
   )
   const row = (lesson: WeeklyTimetableRow) => html`<tr>
-    <th scope="row">${lesson.periodName || '节次'}<time>${timeRange(lesson.startTime, lesson.endTime)}</time></th>
+    <th scope="row">${lesson.periodName || '节次'}<time>${lesson.startTime || '--:--'}<span> - ${lesson.endTime || '--:--'}</span></time></th>
     ${lesson.days.map((cell, day) => renderCell(cell, { lesson, day, isToday: day === today, marks }))}
   </tr>`
   render(
-    html`<table style=${`--lessons: ${rows.length}`}><thead><tr><th scope="col">节次 / 时间</th>${heads}</tr></thead><tbody>${rows.map(row)}</tbody></table>`,
+    html`<table class=${rows.length > MOST_HIGH_ROWS ? 'many' : ''} style=${`--lessons: ${rows.length}`}><thead><tr><th scope="col">节次 / 时间</th>${heads}</tr></thead><tbody>${rows.map(row)}</tbody></table>`,
     table,
   )
 }

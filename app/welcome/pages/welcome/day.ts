@@ -55,8 +55,10 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   showTodos(todos.length ? todos : [lessonHint(day, coursesReady)])
 
   const duty = namesOfDay(known.dutyToday, 'items', at)
-  drawNames('dutyContainer', duty, '今天暂无值日安排', '值日数据同步中')
-  drawNames('leaveContainer', namesOfDay(known.attendanceToday, 'leaves', at), '今天暂无请假学生', '请假数据同步中')
+  drawPeople([
+    { id: 'dutyContainer', names: duty, nobody: '今天暂无值日安排', unknown: '值日数据同步中' },
+    { id: 'leaveContainer', names: namesOfDay(known.attendanceToday, 'leaves', at), nobody: '今天暂无请假学生', unknown: '请假数据同步中' },
+  ])
   showBroadcasts(broadcasts && recentBroadcasts(broadcasts))
   showTips(resolveSafetyTips(settings, known.safety?.data))
 
@@ -67,21 +69,20 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   }
 }
 
-/** More lessons than these stand in low rows. */
-const TALL_ROWS = 8
-/** In ems; a longer subject is written in two lines, so that it can be read from afar. A low row has no height for them, but width. */
-const LONG_SUBJECT = { tall: 6.5, low: 9 }
-const isWide = matchMedia('(min-aspect-ratio: 43 / 25)')
+/** More lessons than these stand in three columns: lower rows could not be read from afar. */
+const MOST_IN_TWO_COLUMNS = 8
+/** In ems; a longer subject is written in two lines. */
+const LONG_SUBJECT = { two: 6.5, three: 4.5 }
 
 const MARKS = { current: '当前', next: '下一节', past: '', later: '' }
 
 function drawLessons(lessons: readonly DayLesson[]): void {
   const list = element('courseList')
-  const isLow = lessons.length > TALL_ROWS && isWide.matches
-  list.classList.toggle('low', isLow)
-  list.style.setProperty('--rows', `${Math.max(4, Math.ceil(lessons.length / 2))}`)
+  const columns = lessons.length > MOST_IN_TWO_COLUMNS ? 'three' : 'two'
+  list.classList.toggle('three', columns === 'three')
+  list.style.setProperty('--rows', `${columns === 'three' ? Math.ceil(lessons.length / 3) : 4}`)
   render(
-    lessons.map((lesson) => drawLesson(lesson, isLow ? LONG_SUBJECT.low : LONG_SUBJECT.tall)),
+    lessons.map((lesson) => drawLesson(lesson, LONG_SUBJECT[columns])),
     list,
   )
 }
@@ -99,9 +100,30 @@ function drawLesson({ period, start, end, subject, state }: DayLesson, longest: 
     </li>`
 }
 
-function drawNames(id: string, names: readonly string[] | undefined, nobody: string, unknown: string): void {
+interface People {
+  id: string
+  names?: readonly string[]
+  nobody: string
+  unknown: string
+}
+
+/** Names fold where they would take the room of what the class has to do. */
+function drawPeople(lists: readonly People[]): void {
+  const side = element('side')
+  const counts = lists.map(({ names = [] }) => namesThatFit(names).length)
+  lists.forEach((list) => {
+    drawNames(list)
+  })
+  while (side.scrollHeight > side.clientHeight + 1 && Math.max(...counts) > 2) {
+    const longest = counts.indexOf(Math.max(...counts))
+    counts[longest] = Number(counts[longest]) - 1
+    drawNames(lists[longest] as People, counts[longest])
+  }
+}
+
+function drawNames({ id, names, nobody, unknown }: People, most?: number): void {
   const place = element(id)
-  const shown = names && namesThatFit(names)
+  const shown = names && namesThatFit(names, most)
   place.classList.toggle('many', !!names && areMany(names))
   render(shown?.length ? shown.map((name) => html`<li class="one-line">${name}</li>`) : emptyLine(names ? nobody : unknown), place)
 }
