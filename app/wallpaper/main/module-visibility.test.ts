@@ -39,16 +39,21 @@ function open(modules: Record<string, boolean> = {}) {
 test('what a teacher hides is away until the next login, and the settings stay as they are', () => {
   const { control, shown, missing, snapshot, logOut } = open()
   control({ action: 'hide', id: 'weather' })
-  control({ action: 'set-seats', enabled: true })
-  assert.deepEqual([missing(), shown().includes('seats')], [['weather'], true])
+  assert.deepEqual(missing(), ['weather'])
   assert.deepEqual(
     snapshot().find(({ id }) => id === 'weather'),
     { id: 'weather', label: '天气', enabled: false, configured: true, temporarilyHidden: true },
   )
+  // What would lie over the seats steps aside for them, and comes back.
+  control({ action: 'set-seats', enabled: true })
+  assert.deepEqual(shown(), ['seats', 'safety'])
+  control({ action: 'set-seats', enabled: false })
+  assert.deepEqual([missing(), shown().includes('seats')], [['weather'], false])
+  control({ action: 'set-seats', enabled: true })
   // The last word on the seats counts.
   control({ action: 'hide', id: 'seats' })
   assert.equal(shown().includes('seats'), false)
-  control({ action: 'restore', id: 'weather' })
+  control({ action: 'restore-all' })
   assert.deepEqual(missing(), [])
 
   control({ action: 'show-seats' })

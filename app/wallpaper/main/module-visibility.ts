@@ -27,15 +27,28 @@ export interface ModuleVisibilityNeeds {
 export function createWallpaperVisibility({ connection, displaySettings, changed }: ModuleVisibilityNeeds) {
   const hidden = new Set<ModuleId>()
   let seatsShown = false
+  /** What has stepped aside for the seats, and returns after them. */
+  let aside: ModuleId[] = []
 
   function restoreAll(): void {
     hidden.clear()
+    aside = []
     seatsShown = false
   }
   function hideAll(): void {
     for (const { id } of MODULES) if (!PROTECTED.includes(id)) hidden.add(id)
   }
+  /** Whoever wants to see the seats sees them: cards would lie over nearly all of them. */
   function setSeats(shown: boolean): void {
+    if (shown && !preferences().modules.seats) {
+      const before = new Set(hidden)
+      hideAll()
+      aside = [...hidden].filter((id) => !before.has(id))
+    }
+    if (!shown) {
+      for (const id of aside) hidden.delete(id)
+      aside = []
+    }
     seatsShown = shown
     if (shown) hidden.delete('seats')
     else hidden.add('seats')

@@ -4,7 +4,7 @@ import { remaining } from './time-progress-model'
 
 export type Countdown = {
   label: string
-  /** Whole days from today, as a calendar counts them; 0 on the day itself and after it. */
+  /** As a calendar counts them. */
   days: number
   date: string
   time: string
@@ -12,6 +12,10 @@ export type Countdown = {
   progressStartedAt: number
   expired: boolean
 }
+
+/** Whole days from today until a date, as a calendar counts them; 0 on the day itself and after it. */
+export const daysUntil = (date: string, at: number): number =>
+  Math.max(0, Math.round((chinaMoment(date) - chinaMoment(chinaDate(at))) / 86_400_000))
 
 /** What the exam countdown shows; nothing when it is off or has no date. */
 export function countdown(settings: ExamCountdownSettings, at: number): Countdown | undefined {
@@ -22,7 +26,7 @@ export function countdown(settings: ExamCountdownSettings, at: number): Countdow
   const targetAt = targetMoment(target)
   return {
     label: settings[`${type}Label`],
-    days: Math.max(0, Math.round((chinaMoment(date) - chinaMoment(chinaDate(at))) / 86_400_000)),
+    days: daysUntil(date, at),
     date,
     time,
     targetAt,
@@ -50,6 +54,8 @@ export interface CountdownView {
   /** `YYYY-MM-DD HH:MM` */
   target: string
   days: number
+  /** Where they stand alone, days are counted as on a calendar. */
+  calendarDays: number
   /** What is left beside the whole days: `HH:MM:SS`. */
   clock: string
   /** None towards a day that nobody has set. */
@@ -68,6 +74,7 @@ export function countdownView(settings: ExamCountdownSettings, at: number): Coun
     motto: MOTTOS[type],
     target: target.replace('T', ' '),
     days,
+    calendarDays: daysUntil(target.slice(0, 10), at),
     clock: [rest.hours, rest.minutes, rest.seconds].map((part) => String(part).padStart(2, '0')).join(':'),
     // As fine as one sees it: else it would be drawn anew every second.
     ...(date && { progress: { ...progress, ratio: Number(ratio.toFixed(3)) } }),

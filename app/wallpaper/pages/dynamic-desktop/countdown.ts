@@ -1,16 +1,14 @@
-import { chinaDate, chinaMoment } from '../../../desktop/shared/china-time'
 import { element } from '../../../page-kit/element'
+import { daysUntil } from '../../../widgets/shared/countdown'
 import { remaining } from '../../../widgets/shared/time-progress-model'
 import { setText } from './measure'
 import { shown } from './shown'
-
-const DAY_MS = 86_400_000
 
 /** Follows the clock between two snapshots. */
 export function renderCountdown(now: number): void {
   const { label, date = '', time, targetAt = Number.NaN, progressStartedAt = 0 } = shown.snapshot?.data.countdown ?? {}
   const isOver = targetAt <= now
-  const days = Math.max(0, Math.round((chinaMoment(date) - chinaMoment(chinaDate(now))) / DAY_MS))
+  const days = daysUntil(date, now)
   setText(element('countdownLabel'), label ? (isOver ? label : `距${label}`) : '倒计时')
   element('countdownLabel').title = label ?? ''
   setText(element('countdownDays'), label ? (isOver ? '已到时间' : `${days}`) : '')

@@ -129,9 +129,14 @@ function name(id: string, text: string): void {
   place.hidden = !text
 }
 
+/** In the lowest card, in place of its hint; where there is none, at the upper edge: the taskbar lies over the lower one. */
 function showSync(text: string): void {
-  setText(element('syncStatus'), text)
-  element('syncStatus').hidden = !text
+  const status = element('syncStatus')
+  const { layoutMode, modules } = shown.settings
+  const place = layoutMode === 'custom' || !modules.safety ? element('sheet') : element('hint')
+  if (status.parentElement !== place) place.prepend(status)
+  setText(status, text)
+  status.hidden = !text
 }
 
 function applyPreferences(snapshot: DynamicDesktopSnapshot): void {

@@ -11,12 +11,12 @@ import { progressBar, showCountdown } from '../countdown'
 const board = element('board')
 
 showCountdown((shown) => {
-  const { label, motto, target, days, clock } = shown
+  const { label, motto, target, days, calendarDays, clock } = shown
   render(
     html`
       <p class="label" style=${columnOf(label)}>${label}</p>
       <p class="rest"><time>${clock}</time><small>剩余时分秒</small></p>
-      <p class="days">${days}<small>天</small></p>
+      <p class="days"><span class="exact">${days}</span><span class="alone">${calendarDays}</span><small>天</small></p>
       <p class="target"><span>目标时间 ${target}</span><span>${motto}</span></p>
       <button class="window-button whole" title="全屏显示" @click=${() => tell('open-exam-countdown-fullscreen')}>${icon('fullscreen')}</button>
       <button class="window-button close" title="关闭倒计时" @click=${() => tell('close-exam-countdown-window')}>${icon('close')}</button>
