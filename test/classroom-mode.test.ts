@@ -200,7 +200,7 @@ test('a countdown goes on small and full, and through a change of server', async
   await room.school.connected()
   const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
   await edge.first().contentFrame().getByRole('button').click()
-  await edge.last().contentFrame().getByRole('button', { name: '课堂计时' }).click()
+  await edge.last().contentFrame().getByRole('button', { name: '课堂倒计时' }).click()
   const timer = await room.page('classroom-timer')
   await timer.getByRole('button', { name: /^10\s*分钟/ }).click()
   await timer.waitForFunction(() => innerHeight === screen.height)

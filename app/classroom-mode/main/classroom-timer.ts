@@ -8,6 +8,7 @@ import { fromTopFrame } from '../../desktop/main/senders'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
+import type { Widgets } from '../../widgets/main'
 import { type ClassroomTimerState, createTimer } from '../shared/classroom-timer'
 
 const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
@@ -16,8 +17,16 @@ const COMPACT = { width: 336, height: 198, margin: 16 }
 
 /** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
 export function createClassroomTimer(
-  { openPage, placement, announcer, channels, senders, quickActions }: Core,
-  { connection, screen }: { connection: Pick<Connection, 'classId' | 'onLogin'>; screen: Pick<Screen, 'getDisplayMatching'> },
+  { openPage, placement, announcer, channels, senders, quickActions, stage }: Core,
+  {
+    connection,
+    screen,
+    floatingWindows,
+  }: {
+    connection: Pick<Connection, 'classId' | 'onLogin'>
+    screen: Pick<Screen, 'getDisplayMatching'>
+    floatingWindows: Pick<Widgets['floatingWindows'], 'suppress'>
+  },
 ): void {
   let timer = createTimer(() => performance.now())
   let mode: ClassroomTimerState['mode'] = 'setup'
@@ -55,7 +64,16 @@ export function createClassroomTimer(
   const state = (): ClassroomTimerState => ({ ...timer.snapshot(), mode })
   // A session makes room for it.
   const followers = senders.page('classroom-timer', 'classroom-mode')
-  const tell = () => announcer.pushToPages(followers, 'classroom-timer-state', state())
+  const tell = () => {
+    floatingWindows.suppress('countdown', mode === 'full')
+    announcer.pushToPages(followers, 'classroom-timer-state', state())
+  }
+  // One that has run out at the corner is nothing that the class works by.
+  stage.report(() =>
+    mode === 'full' || (mode === 'compact' && timer.snapshot().status === 'running')
+      ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: mode === 'full' }]
+      : [],
+  )
 
   /** At the corner it stays above whatever the class works in. */
   function place(window: BrowserWindow): void {
@@ -107,7 +125,7 @@ export function createClassroomTimer(
   connection.onLogin('left', timerWindow.close)
   quickActions.offer({
     id: 'classTimer',
-    label: '课堂计时',
+    label: '课堂倒计时',
     icon: 'timer',
     run() {
       if (connection.classId() === null) return { success: false, message: '请先登录班级' }

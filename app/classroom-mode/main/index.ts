@@ -45,6 +45,7 @@ export function createClassroomMode(
   const planning = createClassroomPlanning(core, { records, classData })
   const sessions = createClassroomSessions(core, { records, planning })
 
+  let fillsScreen = false
   const sessionWindow = createSessionWindow(core, {
     cameraClaim: media.cameraClaim,
     powerSaveBlocker,
@@ -53,7 +54,10 @@ export function createClassroomMode(
       sessions.end()
       scheduler.ended(mode)
     },
-    takesScreen: (isTaken) => widgets.floatingWindows.suppress('session', isTaken),
+    takesScreen(isTaken) {
+      fillsScreen = isTaken
+      widgets.floatingWindows.suppress('session', isTaken)
+    },
   })
   const preparation = createClassroomPreparation(core, { screen })
   const scheduler = createClassroomScheduler(core, { connection, records, planning, preparation, sessionWindow, changed })
@@ -110,10 +114,10 @@ export function createClassroomMode(
   remoteControl.onCommand('classroom_start', scheduler.startFromAfar, { checksClass: () => true })
   remoteControl.onCommand('classroom_stop', scheduler.stopFromAfar, { checksClass: () => true })
   wallpaper.show({ headerActivity: scheduler.snapshot, reading: () => history.today(chinaDate(clock.now())) })
-  stage.report(() => (sessionWindow.now() ? [{ kind: 'session', origin: 'local', state: 'shown' }] : []))
+  stage.report(() => (sessionWindow.now() ? [{ kind: 'session', origin: 'local', state: 'shown', fillsScreen }] : []))
   for (const mode of MODES) quickActions.offer({ id: mode, label: MODE_NAMES[mode], icon: ICONS[mode], run: () => scheduler.open(mode) })
 
-  createClassroomTimer(core, { connection, screen })
+  createClassroomTimer(core, { connection, screen, floatingWindows: widgets.floatingWindows })
 
   channels.answer('v2-classroom-schedules-get', planners, () => {
     const plans = planning.plans()

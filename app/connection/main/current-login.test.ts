@@ -35,7 +35,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
       },
       hideMainWindowAndRestoreFloating: () => log.push('floating widgets') > 0,
       scheduleMinimizeMainToFloatingAfterLoad: () => void log.push('up or away'),
-      shouldShowWelcomeOnStartupSync: () => show,
+      comesUpAtStart: () => show,
     },
     takeLoginChoices: () => ({ wallpaper: null, courseDisplay: false }),
     closeLoginWindow: () => log.push('login window closed'),

@@ -28,7 +28,7 @@ export interface LoginMainWindow {
   createMainWindow(options?: { showExisting?: boolean }): void
   hideMainWindowAndRestoreFloating(): boolean
   scheduleMinimizeMainToFloatingAfterLoad(): void
-  shouldShowWelcomeOnStartupSync(): boolean
+  comesUpAtStart(): boolean
 }
 
 /** Binds the client's work to the class that is logged in. */
@@ -94,7 +94,7 @@ export function createCurrentLogin({
     openMainWindowWithAuth(auth = readAuthData()): boolean {
       if (!auth) return false
       classId = auth.classId ?? null
-      const show = mainWindow.shouldShowWelcomeOnStartupSync()
+      const show = mainWindow.comesUpAtStart()
       mainWindow.createMainWindow({ showExisting: show })
       events.tell('restored', auth)
       settleMainWindow()

@@ -78,6 +78,17 @@ test('a start shows the window as the settings say, and always when it was asked
     assert.deepEqual([control.visibility().visible, told], [shown, [shown ? 'widgets make room' : 'widgets open']])
   }
 
+  for (const [settings, shown] of [
+    [{ startMinimized: () => false, showWelcomeOnStartup: () => true }, false],
+    [{ showMainWindowSwitch: true }, true],
+  ] as const) {
+    const { control, clock } = open(settings)
+    control.staysAwayAtStart(() => true)
+    control.scheduleMinimizeMainToFloatingAfterLoad()
+    await clock.advance(0)
+    assert.equal(control.visibility().visible, shown, 'a lesson is on')
+  }
+
   const { control, clock } = open()
   control.reveal()
   control.scheduleMinimizeMainToFloatingAfterLoad()

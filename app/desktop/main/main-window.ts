@@ -72,6 +72,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   /** Where it stood before the screen became too small for it. */
   let roomier: Rectangle | undefined
   let cancelUse = () => {}
+  /** The bells would put it away again at once. */
+  let isUntimely = () => false
   /** Where the pages lie that its own page frames. */
   let pages = (): Record<string, string> => ({})
 
@@ -133,15 +135,18 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     return needs.showMainWindowSwitch || (!needs.startMinimized() && needs.showWelcomeOnStartup())
   }
 
+  /** Whether it is up once the client is, as far as is known now. */
+  const comesUpAtStart = () => needs.showMainWindowSwitch || (shouldShowWelcomeOnStartupSync() && !isUntimely())
+
   function createMainWindow({ showExisting }: { showExisting?: boolean } = {}): void {
     const existing = live()
     if (existing) {
-      if (showExisting === false || !(showExisting || shouldShowWelcomeOnStartupSync())) return
+      if (showExisting === false || !(showExisting || comesUpAtStart())) return
       raise(existing)
       return
     }
     const options: BrowserWindowConstructorOptions = { ...needs.bounds(), show: false, frame: false, title: needs.title }
-    const created = needs.openPage({ page: 'dashboard-shell', query: pages(), unseen: !shouldShowWelcomeOnStartupSync(), options })
+    const created = needs.openPage({ page: 'dashboard-shell', query: pages(), unseen: !comesUpAtStart(), options })
     window = created
     isPutAway = false
     keepAway(created)
@@ -230,7 +235,11 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       pages = known
     },
     framedPages: () => pages(),
-    shouldShowWelcomeOnStartupSync,
+    comesUpAtStart,
+    /** Who knows when it has to step back has a say in whether it comes up with the client. */
+    staysAwayAtStart(asked: typeof isUntimely): void {
+      isUntimely = asked
+    },
     reveal,
     showMainWindowAndHideFloating: () => reveal(),
     /** Somebody has touched it just now. */
@@ -251,7 +260,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     },
     /** Once the shell page has the login: up or away, as the start-up settings say. */
     scheduleMinimizeMainToFloatingAfterLoad(): void {
-      const show = shouldShowWelcomeOnStartupSync()
+      const show = comesUpAtStart()
       clock.after(0, () => {
         const shown = live()
         // On a slow PC its page may come after the lock that it came up for, or after somebody has opened it.

@@ -8,6 +8,7 @@ import type { Core } from '../../desktop/main/core'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import type { Appearance } from '../../desktop/main/stage'
 import type { Requests } from '../../desktop/shared/channels'
 import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number, rows, text } from '../../desktop/shared/read'
@@ -33,14 +34,17 @@ import { createUsbReceivers } from './usb-receivers'
 export interface QuizNeeds {
   start: Pick<ClientStart, 'environment' | 'identity'>
   connection: Connection
-  classData: Pick<ClassData, 'ensure' | 'read'>
-  mainWindow: Pick<MainWindowControl, 'current' | 'reveal' | 'hideMainWindowAndRestoreFloating'>
+  classData: Pick<ClassData, 'ensure' | 'read' | 'isLesson'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'on' | 'reveal' | 'hideMainWindowAndRestoreFloating'>
   questions: Questions
   widgets: Pick<Widgets, 'floatingWindows'>
 }
 
 /** Changes come in showers while a class answers. */
 const TELL_AFTER_MS = 150
+
+/** What a class turns to once a question over slides has been answered. */
+const COMES_NEXT: readonly Appearance['kind'][] = ['question', 'reward', 'exam', 'session', 'countdown', 'papers']
 
 const PAGE_ACTIONS: readonly QuizAction[] = [
   ...(['start', 'restart', 'stop', 'correct', 'view', 'draft', 'new-activity'] as const),
@@ -173,8 +177,16 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       else if (owner === consoleWindow.current()) owner.hide()
       else owner.minimize()
     },
+    comesNext: () =>
+      stage
+        .now()
+        .filter(({ kind, state }) => state === 'shown' && COMES_NEXT.includes(kind))
+        .map(({ kind }) => (kind === 'question' ? `question ${questions.controls().revision}` : kind)),
+    isLesson: classData.isLesson,
     shown: (isShown) => widgets.floatingWindows.suppress('quiz', isShown),
   })
+
+  mainWindow.on('forward', presentation.giveWay)
 
   quickActions.offer({
     id: 'wirelessQuiz',

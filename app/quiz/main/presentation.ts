@@ -27,6 +27,9 @@ export interface PresentationNeeds {
   openConsole: (owner: BrowserWindow | null) => void
   /** The window of the console goes out of the way, and leaves the desktop as it is. */
   stepAside: (owner: BrowserWindow) => void
+  /** What the class may turn to after a question, each by a name of its own. */
+  comesNext: () => readonly string[]
+  isLesson: () => boolean
   /** The overlays are seen, or no longer. */
   shown: (isShown: boolean) => void
 }
@@ -49,6 +52,13 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   let isVisible = false
   let isBusy = false
   let error = ''
+  /** Of the question that they show. */
+  let status = ''
+  /** As they were a second ago. */
+  let others: readonly string[] = []
+  let wasLesson = false
+  /** They have been up since an earlier lesson. */
+  let isLeftOver = false
   let drag: { kind: OverlayKind; x: number; y: number; from: Electron.Rectangle } | null = null
 
   const display = (): Display => screen.getAllDisplays().find(({ id }) => id === displayId) ?? screen.getPrimaryDisplay()
@@ -70,6 +80,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     const wish = configured?.wish
     const { current, statistics, devices, summary, running } = snapshot
     const isOwn = !!wish && !!current && sameQuestion(current, wish)
+    status = isOwn ? current.status : ''
     const expected = devices
       .filter(({ name, enabled }) => name && enabled)
       .reduce((sum, { responseMode, groupSize }) => sum + (responseMode === 'group' ? groupSize : 1), 0)
@@ -150,8 +161,23 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     needs.shown(isSeen)
   }
 
+  /** Forgotten by the class, they would cover the rest of its day. */
+  function isForgotten(): boolean {
+    const next = needs.comesNext()
+    const isLesson = needs.isLesson()
+    const isNews = next.some((one) => !others.includes(one))
+    const lessonBegins = isLesson && !wasLesson
+    isLeftOver ||= wasLesson && !isLesson
+    others = next
+    wasLesson = isLesson
+    return status === 'ended' ? isNews || lessonBegins : status !== 'active' && lessonBegins && isLeftOver
+  }
+
   async function show(): Promise<PresentationState> {
     isVisible = true
+    others = needs.comesNext()
+    wasLesson = needs.isLesson()
+    isLeftOver = false
     error = ''
     if (configured && configured.wish.source !== 'number') create('canvas')
     if (configured) create('banner')
@@ -167,6 +193,10 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     drag = null
     settle()
     return push()
+  }
+
+  function putAway(): void {
+    if (isVisible) hide().catch((error) => console.error('[quiz]', error))
   }
 
   function place(): void {
@@ -304,6 +334,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     quit.stopAtQuit(
       every(clock, LOOK_EVERY_MS, () => {
         if (!isVisible) return
+        if (isForgotten()) return putAway()
         settle()
         if (!supervision.isLocked()) each(raise)
       }),
@@ -321,9 +352,9 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
       return buttons && !buttons.isDestroyed() && buttons.isVisible() ? buttons.getBounds() : undefined
     },
     /** Something else has the screen; the question goes on. */
-    putAway(): void {
-      if (isVisible) hide().catch((error) => console.error('[quiz]', error))
-    },
+    putAway,
+    /** The class turns to something else: a question that is still answered stays. */
+    giveWay: (): void => void (status === 'ended' && putAway()),
     toggle: (): Promise<PresentationState> => (isVisible ? hide() : show()),
     clear,
   }

@@ -12,7 +12,8 @@ export interface AutoSwitchNeeds {
   connection: Pick<Connection, 'onLogin' | 'readAuthData'>
   classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
   displaySettings: Pick<DisplaySettings, 'getWelcomeQuoteSettingsSync'>
-  mainWindow: Pick<MainWindowControl, 'on' | 'visibility' | 'setWelcomeAutoVisibility'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'visibility' | 'setWelcomeAutoVisibility' | 'staysAwayAtStart'>
+  stage: Pick<Core['stage'], 'now'>
   /** Whether a teacher shows something of their own over the whole screen. */
   isTaught: () => Promise<boolean>
 }
@@ -25,23 +26,35 @@ export function startWelcomeAutoSwitch({
   classData,
   displaySettings,
   mainWindow,
+  stage,
   isTaught,
 }: AutoSwitchNeeds): void {
   /** Put away by hand: it stays away until the next lesson. */
   let hiddenByUser = false
   let shownByUser = false
 
+  /** By the bells that this PC knows. */
+  function modeNow(): 'show' | 'hide' | undefined {
+    const settings = displaySettings.getWelcomeQuoteSettingsSync()
+    if (!settings.welcomeAutoSwitchEnabled || !settings.showWelcomeOnStartup) return undefined
+    const { data } = classData.read('periods')
+    return welcomeMode(settings, data ? (data.data ?? []) : undefined, clock.now())
+  }
+
   function evaluateWelcomeAutoSwitch(): void {
     if (!connection.readAuthData()) return
-    const settings = displaySettings.getWelcomeQuoteSettingsSync()
-    if (!settings.welcomeAutoSwitchEnabled || !settings.showWelcomeOnStartup) return
+    const mode = modeNow()
     // Keeps them fresh from now on; what comes is told as a change.
     classData.ensure(['periods']).catch((error) => console.error('[welcome] the bells could not be read:', error))
-    const { data } = classData.read('periods')
-    const mode = welcomeMode(settings, data ? (data.data ?? []) : undefined, clock.now())
     if (mode === 'show') show()
     else if (mode === 'hide') hide()
   }
+
+  /** A lesson may go on into the break: what the class works on has the screen until it is done with it. */
+  const isAtWork = () =>
+    stage
+      .now()
+      .some(({ kind, state, fillsScreen }) => state === 'shown' && (fillsScreen || ['question', 'quiz', 'countdown'].includes(kind)))
 
   function show(): void {
     const { visible, minimized } = mainWindow.visibility()
@@ -49,6 +62,7 @@ export function startWelcomeAutoSwitch({
     shownByUser = false
     // Whoever works in it is not sent back to the home page.
     if (visible && !minimized) return
+    if (isAtWork()) return
     // Slides may go on into the break. It is asked again soon.
     void isTaught().then((isHeldBack) => isHeldBack || mainWindow.setWelcomeAutoVisibility({ mode: 'show', reason: 'auto' }))
   }
@@ -61,6 +75,7 @@ export function startWelcomeAutoSwitch({
     else if (!fullScreen) mainWindow.setWelcomeAutoVisibility({ mode: 'hide', reason: 'auto' })
   }
 
+  mainWindow.staysAwayAtStart(() => modeNow() === 'hide')
   mainWindow.on('byHand', (action) => {
     hiddenByUser = action === 'hide'
     if (action === 'show') shownByUser = true

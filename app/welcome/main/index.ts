@@ -18,11 +18,11 @@ export interface WelcomeNeeds {
 
 /** The class's home page: when it comes up by itself, and the weather on it. */
 export function createWelcome(core: Core, { connection, classData, displaySettings, mainWindow, start }: WelcomeNeeds) {
-  const { clock, quit, channels, senders, teachingMode } = core
+  const { clock, quit, channels, senders, stage, teachingMode } = core
   const readWeather = createWeatherService({ connection, outside: start.identity.outside })
   const getSettings = displaySettings.getWelcomeQuoteSettingsSync
   channels.answer('get-welcome-weather', senders.page('welcome'), createWelcomeWeather({ clock, getSettings, readWeather }))
-  startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow, isTaught: teachingMode.look })
+  startWelcomeAutoSwitch({ clock, quit, connection, classData, displaySettings, mainWindow, stage, isTaught: teachingMode.look })
   return { readWeather }
 }
 

@@ -48,15 +48,20 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
       const { enabled, displayMode } = countdown.read()
       return enabled ? displayMode : 'never'
     },
-    givesWay: () => wholeScreen.current() !== null,
   })
+
+  core.stage.report(() => (wholeScreen.current() ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: true }] : []))
 
   function openWholeScreen(): void {
     const { window, created } = wholeScreen.open()
     applyStandardFloatingLevel(window, { focus: true })
     if (!created) return
-    board.refresh()
-    window.once('closed', () => (settings.get(examCountdownEnabled) ? board.refresh() : board.close()))
+    floatingWindows.suppress('examCountdown', true)
+    window.once('closed', () => {
+      floatingWindows.suppress('examCountdown', false)
+      if (settings.get(examCountdownEnabled)) board.refresh()
+      else board.close()
+    })
   }
 
   /** Everything that counts down follows at once; the board waits for a class. */

@@ -256,7 +256,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
 export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 
-type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation'
+type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation' | 'countdown' | 'examCountdown'
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 

@@ -127,7 +127,7 @@ const start = () => {
 function contentOf(mode: ClassroomMode | undefined): string {
   if (!mode) return '考勤需手动开启摄像头，进入本页不会自动启用。'
   const text = todaysContent(contents, mode, Date.now())
-  return text || (mode === 'study' ? '自习开始后可使用课堂计时和课堂工具。' : `尚未设置今日${MODE_NAMES[mode]}内容，可在课堂窗口中设置。`)
+  return text || (mode === 'study' ? '自习开始后可使用课堂倒计时和课堂工具。' : `尚未设置今日${MODE_NAMES[mode]}内容，可在课堂窗口中设置。`)
 }
 
 function stateOf(): { text: string; isOn: boolean } {
