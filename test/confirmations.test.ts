@@ -82,6 +82,28 @@ test('a question waits for the end of slides and for what lies over it, with its
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
 
+test('what a phone registers meanwhile stands on the open sheet, beside what the class has marked itself', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { attendance, attendanceConfirmation, classId, connected } = room.school
+  await connected()
+  const { comes } = await planConfirmation(room, AFTERNOON)
+  await comes()
+  const popup = await room.page('scheduled-attendance')
+  await popup.locator(READY).getByRole('button', { name: '否，还有未到' }).click()
+  await popup.locator(READY).getByRole('button', { name: '座位9号 周若曦 出勤' }).click()
+  await popup.getByRole('button', { name: '缺勤', exact: true }).click()
+  attendance.mark('周若曦', 'leave')
+  attendance.mark('丁诺', 'late')
+  await popup.getByText('周若曦：学校已登记请假，这里标记为缺勤').waitFor()
+  await popup.getByRole('button', { name: '座位46号 丁诺 迟到' }).waitFor()
+  await popup.getByRole('button', { name: '确认提交' }).click()
+  await popup.getByText('考勤已保存').waitFor()
+  assert.deepEqual(
+    attendanceConfirmation.onDesk(classId).map(({ summary }) => summary),
+    [{ present: 43, late: 1, leave: 1, absent: 1 }],
+  )
+})
+
 test('what is marked without the school outlasts a restart and reaches it later, once', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room

@@ -23,7 +23,10 @@ export function createAttendance(
 
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
   channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
-  channels.answer('get-attendance-history', isAttendancePage, history.read, () => ({ success: false, message: '无权读取考勤记录' }))
+  channels.answer('get-attendance-history', senders.page('attendance', 'smart-attendance'), history.read, () => ({
+    success: false,
+    message: '无权读取考勤记录',
+  }))
 
   classData.on('changed', (modules) => {
     if (modules.includes('attendanceToday')) history.invalidate()

@@ -31,6 +31,8 @@ import type {
 } from '../shared/confirmation-channels'
 
 const MINUTE_MS = 60_000
+/** A teacher registers several pupils one after the other. */
+const NEWS_MS = 1000
 const MET_ANOTHER = '本时段已由其他确认完成，这里标记的没有写入，请到考勤管理中更正'
 const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
 
@@ -42,7 +44,7 @@ type AttendancePopup = Popup<
 export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData'>
-  classData: Pick<ClassData, 'ensure' | 'read'>
+  classData: Pick<ClassData, 'on' | 'ensure' | 'read'>
   /** The school has records that it did not have before. */
   registered: () => void
 }
@@ -51,6 +53,9 @@ export interface ScheduledAttendanceNeeds {
 export function createScheduledAttendance(core: Core, { confirmations, connection, classData, registered }: ScheduledAttendanceNeeds) {
   const { clock, channels, senders, announcer } = core
   let isSelecting = false
+  let cancelRenewal = () => {}
+  /** The sheet that the school has just told; one that was kept may have missed something. */
+  let freshId = ''
 
   const confirmation = confirmations.add<
     AttendanceSession,
@@ -93,6 +98,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     sessionOf: ({ attendanceDate, sessionType }) => `${attendanceDate}:${sessionType}`,
     windowOptions: ({ paused }) => ({ ...bounds(paused ? 'large' : 'compact'), resizable: paused, backgroundColor: '#ffffff' }),
     shown({ task }) {
+      if (task.id !== freshId) renewSoon()
       const { defaultOnTimeout, timeoutMinutes } = task.config
       if (!task.paused && !task.left && defaultOnTimeout) task.left = timeoutMinutes * MINUTE_MS
     },
@@ -141,6 +147,30 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     return sheet.roster.length ? sheet : refuse('班级名单为空，不能登记考勤')
   }
 
+  /** What a phone registers while a sheet stands open belongs on it. What was marked here stays marked. */
+  function renewSoon(): void {
+    cancelRenewal()
+    cancelRenewal = clock.after(NEWS_MS, () => {
+      renew().catch((error) => console.warn('[attendance] the open sheet stays as it was:', error))
+    })
+  }
+  async function renew(): Promise<void> {
+    const popup = confirmation.current()
+    if (!popup) return
+    const { id, session, date, preview } = popup.task
+    const isOpen = () => confirmation.current() === popup && popup.task.id === id && !popup.isDone && !popup.isSubmitting
+    if (!session || preview || !isOpen() || date !== chinaDate(clock.now())) return
+    const sheet = await sheetOf(await confirmation.loadContext(session, { strict: true }), date)
+    if (!isOpen()) return
+    freshId = id
+    popup.task = { ...popup.task, sheet }
+    confirmation.keep(popup)
+    tellPage(popup)
+  }
+  classData.on('changed', (modules) => {
+    if (modules.includes('attendanceToday') || modules.includes('students')) renewSoon()
+  })
+
   /** Without a session, people choose it in the popup. */
   const open = ({ session, preview = false }: { session?: AttendanceSession; preview?: boolean }): Promise<void> =>
     confirmation.open({
@@ -157,6 +187,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         const context = await confirmation.loadContext(session, { preview })
         confirmation.ensureOwn(record)
         if (!preview && confirmation.isConfirmed(record, context, session)) return undefined
+        freshId = task.id
         return { ...task, session, sheet: await sheetOf(context, date) }
       },
       again(popup) {
@@ -208,7 +239,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         ({ payload, blocked }) => !blocked && payload.attendanceDate === date && payload.sessionType === session,
       )
       if (!task.preview && (context.confirmation || isOnItsWay)) refuse('本时段已登记，请选择其他时段；更正请到考勤记录')
-      popup.task = { ...task, id: randomUUID(), session, date, sheet, draft: NO_DRAFT }
+      freshId = randomUUID()
+      popup.task = { ...task, id: freshId, session, date, sheet, draft: NO_DRAFT }
       if (!task.preview) confirmation.noteFired(record, date, session)
       confirmation.keep(popup)
       return popup

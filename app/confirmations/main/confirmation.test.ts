@@ -16,6 +16,8 @@ import { createConfirmation, type Rest } from './confirmation'
 
 const MINUTE = 60_000
 const DAY = 1440 * MINUTE
+/** Who was not asked by then is not asked that day, unless the question has waited. */
+const DUE_MS = 5 * MINUTE
 const plans = { morning: plan('08:01'), noon: plan('08:02') }
 
 function plan(time: string): DailyPlan {
@@ -104,7 +106,7 @@ function openClass(context: TestContext) {
         words,
         normalizeConfig: (raw) => ({ plans: { ...plans, ...(fields(raw).plans as object) } }),
         readMore: () => ({}),
-        due: (config, at) => startedSessions(config.plans, at),
+        due: (config, at) => startedSessions(config.plans, at).filter(({ startAt }) => at < startAt + DUE_MS),
         open: (session, preview = false): Promise<void> =>
           confirmation.open({
             preview,
@@ -198,7 +200,7 @@ test('each session is asked once, and what stands there unanswered keeps the nex
   await room.pass(1000)
   assert.equal(room.task()?.session, 'morning')
   room.confirmation.ready()
-  await room.pass(2 * MINUTE)
+  await room.pass(10 * MINUTE)
   assert.deepEqual([room.opened(), room.task()?.session], [1, 'morning'])
   await assert.rejects(room.confirmation.open({ preview: true, prepare: async () => undefined }), /忙/)
 

@@ -198,8 +198,12 @@ export function createConfirmation<
     }
     void queue.flush()
     if (!record) return
+    const standsThere = popup.now()
     if (rest) wait(record)
-    else if (!isOpening && !isUnfinished(popup.now())) askNext(record)
+    else if (isOpening) return
+    // One question at a time. What stands there unseen is still due itself.
+    else if (isUnfinished(standsThere)) standsThere?.isShown && wait(record)
+    else askNext(record)
   }
 
   function askNext(record: OwnRecord): void {

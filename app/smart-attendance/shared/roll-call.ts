@@ -1,4 +1,7 @@
+import { sessionAt, sessionForTime } from '../../attendance/shared/attendance-plans'
+import type { AttendanceHistoryRecord } from '../../attendance/shared/channels'
 import type { Pupil } from '../../class-data/shared/pupils'
+import { minutes } from '../../desktop/shared/china-time'
 import { between, first, firstText, text } from '../../desktop/shared/read'
 import type { SmartAttendanceResult, SmartAttendanceResultSubmission, StoredSnapshot, StudentCrop } from './channels'
 import type { PersonDetectionResult, SeatedDetection, SeatMapping } from './person-detection'
@@ -23,6 +26,8 @@ export interface Attendee {
   confidence: number | null
   /** Somebody at the board has said so. */
   manuallyCorrected: boolean
+  /** It was said of this very pupil, and not of all at once: the camera does not know better. */
+  isFixed: boolean
   /** The address of their picture, cut out of the room's. */
   portrait: string
 }
@@ -41,8 +46,8 @@ export interface RollCall {
   attendees: readonly Attendee[]
   /** The latest that the camera has said of each pupil, by their ids. */
   readonly found: Map<string, SeatedDetection>
-  /** Whom nobody awaits, by their ids: the school has them on leave. */
-  onLeave: ReadonlySet<string>
+  /** Who is not simply here, by their ids, as the school has them for this part of the day. */
+  registered: Registered
   /** What the school has on record already: without a session of its own it would keep each of them twice. */
   readonly stored: Map<string, AttendanceStatus>
   mapping?: SeatMapping
@@ -55,13 +60,16 @@ export interface RollCall {
   annotatedSnapshotUrl: string
 }
 
+/** By the pupils' ids. The school keeps nobody as present before the roll is taken. */
+export type Registered = ReadonlyMap<string, 'late' | 'absent' | 'leave'>
+
 export function beginRollCall(session: SmartAttendanceSession, pupils: readonly Pupil[], testMedia = ''): RollCall {
   return {
     session,
     testMedia,
     attendees: pupils.map((pupil) => unconfirmed(pupil)),
     found: new Map(),
-    onLeave: new Set(),
+    registered: new Map(),
     stored: new Map(),
     detectedAt: '',
     personCount: 0,
@@ -71,7 +79,14 @@ export function beginRollCall(session: SmartAttendanceSession, pupils: readonly 
   }
 }
 
-const unconfirmed = (pupil: Pupil): Attendee => ({ pupil, status: 'unknown', confidence: null, manuallyCorrected: false, portrait: '' })
+const unconfirmed = (pupil: Pupil): Attendee => ({
+  pupil,
+  status: 'unknown',
+  confidence: null,
+  manuallyCorrected: false,
+  isFixed: false,
+  portrait: '',
+})
 
 /** What the school knows a pupil by; empty for a row that names nobody. */
 export const studentIdOf = ({ record }: Pupil) => firstText(record, 'id', 'studentId', 'student_id')
@@ -80,42 +95,65 @@ export const studentIdOf = ({ record }: Pupil) => firstText(record, 'id', 'stude
 export const isSameRollCall = (one: SmartAttendanceSession, other: SmartAttendanceSession) =>
   one.classId === other.classId && one.sessionId === other.sessionId
 
-/** The class list has changed: everybody keeps their status. */
+/** The class list has changed: everybody keeps what is known of them. */
 export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
   const known = new Map(call.attendees.map((attendee) => [studentIdOf(attendee.pupil), attendee]))
   known.delete('')
-  call.attendees = pupils.map((pupil) => {
-    const { status, confidence } = known.get(studentIdOf(pupil)) ?? unconfirmed(pupil)
-    return { ...unconfirmed(pupil), status, confidence }
-  })
-  noteLeaves(call, call.onLeave)
+  call.attendees = pupils.map((pupil) => ({ ...(known.get(studentIdOf(pupil)) ?? unconfirmed(pupil)), pupil }))
+  noteRegistered(call, call.registered)
 }
 
 /**
- * The school says who is on leave: they begin as such, so that marking the rest absent leaves them alone. What somebody or
- * the camera has said of a pupil stays.
+ * The school says who is late, absent or on leave: they begin as such, so that marking the rest absent leaves them alone.
+ * What somebody or the camera has said of a pupil stays.
  */
-export function noteLeaves(call: RollCall, onLeave: ReadonlySet<string>): void {
+export function noteRegistered(call: RollCall, registered: Registered): void {
   call.attendees = call.attendees.map((attendee) =>
-    isUntold(call, attendee) ? { ...attendee, status: onLeave.has(studentIdOf(attendee.pupil)) ? 'leave' : 'unknown' } : attendee,
+    isUntold(call, attendee) ? { ...attendee, status: registered.get(studentIdOf(attendee.pupil)) ?? 'unknown' } : attendee,
   )
-  call.onLeave = onLeave
+  call.registered = registered
+}
+
+/**
+ * Who is late, absent or on leave in this part of the day. A roll call of the camera has no session of its own: it counts
+ * for the part of the day in which it was taken.
+ */
+export function registeredNow(
+  records: readonly Pick<AttendanceHistoryRecord, 'studentId' | 'status' | 'session' | 'time'>[],
+  onLeave: readonly string[],
+  now: number,
+): Registered {
+  const isNow = ({ session, time }: (typeof records)[number]) =>
+    session === 'full_day' || (session === 'manual' ? sessionAt(minutes(time.slice(0, 5)) ?? 0) : session) === sessionForTime(now)
+  const registered = new Map<string, 'late' | 'absent' | 'leave'>()
+  for (const record of records) {
+    const { studentId, status } = record
+    if ((status === 'late' || status === 'absent') && isNow(record)) registered.set(studentId, status)
+  }
+  for (const id of onLeave) registered.set(id, 'leave')
+  return registered
 }
 
 /** The roll call has not come to this pupil yet. */
-export const isUntold = ({ onLeave }: RollCall, { pupil, status, manuallyCorrected }: Attendee) =>
-  !manuallyCorrected && (status === 'unknown' || (status === 'leave' && onLeave.has(studentIdOf(pupil))))
+export const isUntold = ({ registered }: RollCall, { pupil, status, manuallyCorrected }: Attendee) =>
+  !manuallyCorrected && (status === 'unknown' || status === registered.get(studentIdOf(pupil)))
 
-/** Somebody at the board says how these pupils are. */
-export function correct(call: RollCall, status: AttendanceStatus, isMeant: (attendee: Attendee) => boolean): void {
-  call.attendees = call.attendees.map((attendee) => (isMeant(attendee) ? { ...attendee, status, manuallyCorrected: true } : attendee))
+/** Somebody at the board says how these pupils are: whom they have chosen, or all at once. */
+export function correct(
+  call: RollCall,
+  status: AttendanceStatus,
+  isMeant: (attendee: Attendee) => boolean,
+  { isForAll = false } = {},
+): void {
+  const said = { status, manuallyCorrected: true, isFixed: !isForAll }
+  call.attendees = call.attendees.map((attendee) => (isMeant(attendee) ? { ...attendee, ...said } : attendee))
 }
 
 /** What has been said of the class and is not on record yet, to go on with on a page that begins anew. Pictures are not kept. */
 export interface RollCallMarks {
   /** The day on which the roll is taken. */
   date: string
-  attendees: readonly (Pick<Attendee, 'status' | 'confidence' | 'manuallyCorrected'> & { id: string })[]
+  attendees: readonly (Pick<Attendee, 'status' | 'confidence' | 'manuallyCorrected' | 'isFixed'> & { id: string })[]
   stored: readonly (readonly [id: string, status: AttendanceStatus])[]
 }
 
@@ -123,11 +161,12 @@ export interface RollCallMarks {
 export function marksOf(call: RollCall, date: string): RollCallMarks | null {
   const told = call.attendees.filter((attendee) => studentIdOf(attendee.pupil) && !isUntold(call, attendee))
   if (call.session.sessionId || call.testMedia || told.every((attendee) => isOnRecord(call, attendee))) return null
-  const attendees = told.map(({ pupil, status, confidence, manuallyCorrected }) => ({
+  const attendees = told.map(({ pupil, status, confidence, manuallyCorrected, isFixed }) => ({
     id: studentIdOf(pupil),
     status,
     confidence,
     manuallyCorrected,
+    isFixed,
   }))
   return { date, attendees, stored: [...call.stored] }
 }
@@ -142,7 +181,7 @@ export function takeMarks(call: RollCall, marks: RollCallMarks, date: string): v
   )
 }
 
-/** Takes over what a picture says. Whom it does not speak of stays as before. */
+/** Takes over what a picture says. Whom it does not speak of stays as before, and so does whom a teacher has marked. */
 export function applyDetection(call: RollCall, results: readonly SeatedDetection[]): void {
   const fresh = new Map(results.map((result) => [result.studentId, result]))
   fresh.delete('')
@@ -150,11 +189,12 @@ export function applyDetection(call: RollCall, results: readonly SeatedDetection
   call.attendees = call.attendees.map((attendee) => {
     const result = fresh.get(studentIdOf(attendee.pupil))
     if (!result) return attendee
-    const { confidence } = result
-    // An empty seat says nothing new of somebody on leave.
-    const isAway = attendee.status === 'leave' && (result.status === 'absent' || result.status === 'unknown')
-    const status = (!isAway && result.status) || attendee.status
-    return { ...attendee, status, confidence: confidence ?? attendee.confidence, portrait: '' }
+    const seen = { ...attendee, confidence: result.confidence ?? attendee.confidence, portrait: '' }
+    if (attendee.isFixed) return seen
+    // An empty seat says nothing new of somebody on leave, and whoever came late is there now.
+    const isKnown =
+      attendee.status === 'late' || (attendee.status === 'leave' && (result.status === 'absent' || result.status === 'unknown'))
+    return { ...seen, status: (!isKnown && result.status) || attendee.status }
   })
 }
 
@@ -227,9 +267,9 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
 }
 
 /** A session of the school's own wants to hear of everybody. */
-function isOnRecord({ session, stored, onLeave }: RollCall, { pupil, status }: Attendee): boolean {
+function isOnRecord({ session, stored, registered }: RollCall, { pupil, status }: Attendee): boolean {
   const id = studentIdOf(pupil)
-  return status === (stored.get(id) ?? (!session.sessionId && onLeave.has(id) ? 'leave' : undefined))
+  return status === (stored.get(id) ?? (session.sessionId ? undefined : registered.get(id)))
 }
 
 /** Notes what the school has taken of a submission, pupil by pupil. */

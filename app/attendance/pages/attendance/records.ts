@@ -8,7 +8,13 @@ import type { AttendanceHistoryPage, AttendanceHistoryRecord } from '../../share
 
 const STATUSES: Readonly<Record<string, string>> = { present: '出勤', late: '迟到', absent: '缺勤', leave: '请假', sick_leave: '病假' }
 const TONES: Readonly<Record<string, string>> = { present: '', late: 'warn', absent: 'danger' }
-const SESSIONS: Readonly<Record<string, string>> = { morning: '上午', afternoon: '下午', evening: '晚自习', full_day: '全天' }
+const SESSIONS: Readonly<Record<string, string>> = {
+  morning: '上午',
+  afternoon: '下午',
+  evening: '晚自习',
+  full_day: '全天',
+  manual: '智能考勤',
+}
 
 const DAY_MINUTES = 1440
 

@@ -169,6 +169,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       </header>
       <main class="editor">
         ${drawFailure()}
+        ${drawOnRecord(all)}
         ${mode === 'numbers' ? drawLeaves(all) : nothing}
         <div class="students ${mode === 'numbers' ? 'number-board' : 'chart'}"></div>
       </main>
@@ -195,6 +196,14 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
           <button class="button" ?disabled=${busy} @click=${() => actions.submit('manual_exceptions')}>${busy === 'submitting' ? '正在提交' : '确认提交'}</button>
         </div>
       </footer>`
+  }
+
+  /** Whom the school has otherwise: a teacher may have registered them a moment ago. */
+  function drawOnRecord(all: readonly Attendee[]) {
+    const others = all.flatMap(({ student, status, onRecord }) =>
+      onRecord ? [`${student.name}：学校已登记${STATUS_NAMES[onRecord]}，这里标记为${STATUS_NAMES[status]}`] : [],
+    )
+    return others.length ? html`<p class="notice warn" role="status">${icon('info')}${others.join('；')}</p>` : nothing
   }
 
   /** For how long somebody is away; all else stands on the cards. */

@@ -30,6 +30,8 @@ export interface Attendee {
   student: AttendanceRosterStudent
   status: AttendanceStatus
   leave?: LeaveDetail
+  /** As the school has them, where something else was marked here. */
+  onRecord?: AttendanceStatus
 }
 
 export const BEGINNING: PopupState = { toldAt: 0, marks: {}, leaves: {}, selected: new Set(), mode: 'numbers', failure: '' }
@@ -57,7 +59,9 @@ export function attendees({ task, marks, leaves }: PopupState): Attendee[] {
     const { id } = student
     // A mark made here takes the place of what is on record, and of how long that leave was.
     const leave = leaves[id] ?? (marks[id] ? undefined : recordedLeaves[id])
-    return { student, status: marks[id] ?? recorded[id] ?? 'present', leave }
+    const status = marks[id] ?? recorded[id] ?? 'present'
+    const known = recorded[id] ?? 'present'
+    return { student, status, leave, ...(known !== 'present' && known !== status && { onRecord: known }) }
   })
 }
 
@@ -83,11 +87,12 @@ export function mark(state: PopupState, status: AttendanceStatus, leave?: LeaveD
 
 export const draftOf = ({ marks, leaves }: PopupState): AttendanceDraft => ({ changes: marks, leaveDetails: leaves })
 
-/** What is handed in. */
-export const exceptionsOf = ({ marks, leaves }: PopupState): AttendanceException[] =>
-  Object.entries(marks).map(([studentId, status]) => {
-    const leave = status === 'leave' ? leaves[studentId] : undefined
-    return { studentId, status, ...(leave && { leave }) }
+/** What is handed in. Whoever has left the class meanwhile is not in it. */
+export const exceptionsOf = (state: PopupState): AttendanceException[] =>
+  attendees(state).flatMap(({ student: { id: studentId } }) => {
+    const status = state.marks[studentId]
+    const leave = status === 'leave' ? state.leaves[studentId] : undefined
+    return status ? [{ studentId, status, ...(leave && { leave }) }] : []
   })
 
 /** The whole seconds until everybody counts as present; nothing while the countdown rests, or without one. */

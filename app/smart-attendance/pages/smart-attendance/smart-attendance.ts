@@ -27,8 +27,9 @@ import {
   isSameRollCall,
   isUntold,
   marksOf,
-  noteLeaves,
+  noteRegistered,
   type RollCallMarks,
+  registeredNow,
   statusText,
   studentIdOf,
   summarize,
@@ -166,7 +167,7 @@ async function loadStudents(): Promise<void> {
     if (!answer.success) return say(text(answer.message) || '加载学生失败')
     const isFirst = !call.attendees.length
     changePupils(call, readPupils(answer.data))
-    await readLeaves()
+    await readRegistered()
     if (mine !== call) return
     // Later changes come by themselves, perhaps just when the page has to say something else.
     if (isFirst) say(`已加载 ${call.attendees.length} 名学生。`)
@@ -176,11 +177,19 @@ async function loadStudents(): Promise<void> {
   }
 }
 
-async function readLeaves(): Promise<void> {
+/** Who is on leave stands in the day's overview; who came late, or not at all, only among its records. */
+async function readRegistered(): Promise<void> {
   const mine = call
-  const known = await ask('get-local-class-data', { module: 'attendanceToday', classId: mine.session.classId })
+  const { classId } = mine.session
+  const now = Date.now()
+  const [known, ...lists] = await Promise.all([
+    ask('get-local-class-data', { module: 'attendanceToday', classId }),
+    ...(['late', 'absent'] as const).map((status) => ask('get-attendance-history', { classId, date: chinaDate(now), status, page: 1 })),
+  ])
   if (mine !== call || !known.success) return
-  noteLeaves(call, new Set(projectAttendance(known.data).leaves.map(pupilIdIn)))
+  const records = lists.flatMap((answer) => (answer.success ? answer.records : []))
+  const leaves = projectAttendance(known.data).leaves.map(pupilIdIn)
+  noteRegistered(call, registeredNow(records, leaves, now))
 }
 
 function say(words: string): void {
@@ -205,14 +214,14 @@ async function work(name: string, run: () => Promise<unknown>): Promise<void> {
 
 /** Nothing of a test counts for the real roll: whatever follows it begins anew. */
 function beginAnew(testMedia = ''): void {
-  const { session, attendees, onLeave } = call
+  const { session, attendees, registered } = call
   const today = chinaDate(Date.now())
   call = beginRollCall(
     session,
     attendees.map(({ pupil }) => pupil),
     testMedia,
   )
-  if (date === today) noteLeaves(call, onLeave)
+  if (date === today) noteRegistered(call, registered)
   date = today
   draw()
 }
@@ -359,7 +368,7 @@ function drawCorrection() {
   const { chosen } = picker
   if (!chosen.length) {
     const all = (status: AttendanceStatus, isMeant: Parameters<typeof correct>[2]) => async () => {
-      correct(call, status, isMeant)
+      correct(call, status, isMeant, { isForAll: true })
       draw()
     }
     return html`<div class="actions">
