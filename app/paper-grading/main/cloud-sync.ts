@@ -186,7 +186,9 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
 
   /** Asks after some of the papers, the next ones each time. */
   async function pull({ scope, store, ensureCurrent }: OpenArchive): Promise<void> {
-    const known = new Map(store.all().flatMap(({ id, archived, cloudId }) => (archived && cloudId ? [[cloudId, id]] : [])))
+    const known = new Map<string, string>()
+    // A school that was brought back from an old backup gives its numbers anew: the newest paper has it.
+    for (const { id, archived, cloudId } of store.all()) if (archived && cloudId && !known.has(cloudId)) known.set(cloudId, id)
     const ids = [...known.keys()].slice(pullFrom, pullFrom + MOST_ASKED)
     if (ids.length) {
       const query = { classId: scope.classId, ids: ids.join(',') }

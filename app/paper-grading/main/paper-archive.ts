@@ -266,8 +266,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       const { classId, taskId } = fields(input)
       if ((text(classId) && text(classId) !== archive.scope.classId) || (text(taskId) && text(taskId) !== task.id))
         refuse('班级或题目已切换，请刷新批改页面')
-      const who =
-        student === undefined ? await whose(archive, input) : ({ student, identitySource: student ? 'teacher' : 'paper' } as const)
+      const who = student === undefined ? await whose(archive, input) : ({ student, identitySource: student ? 'seat' : 'paper' } as const)
       const capture = lastCapture.then(() => takeIn(archive, input, who, { taskId: task.id, isKept }))
       lastCapture = capture.catch(() => {})
       const { paper, reused } = await capture

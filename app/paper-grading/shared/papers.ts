@@ -115,8 +115,11 @@ export interface Revision {
   analysis: PaperGradingAnalysis
 }
 
-/** Whose paper it is, by the code on it, by a teacher's word, or nobody's: it only has a number. */
-export type IdentitySource = 'qr' | 'teacher' | 'paper'
+/**
+ * How it is known whose paper it is: by the code on it, by a teacher's word, because it was that pupil's turn; or it is nobody's
+ * and only has a number. Earlier versions said `teacher` of a turn too.
+ */
+export type IdentitySource = 'qr' | 'teacher' | 'seat' | 'paper'
 
 /** One photographed paper, as pages get it. */
 export interface PaperRecord {

@@ -6,7 +6,7 @@ import { refuse } from '../../../desktop/shared/outcome'
 import { icon } from '../../../page-kit/icons'
 import { closeZooms, markedPaper, marksEditor, zoomPaper } from '../../kit/paper-marks-view'
 import { normalizePaperMarks, type PaperMark } from '../../shared/paper-marks-model'
-import { type ArchivePage, type PaperDetail, type PaperRow, recordName, statusLabel } from '../../shared/papers'
+import { type ArchivePage, type IdentitySource, type PaperDetail, type PaperRow, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
 import { openSettings } from './capture-view'
 import { chosenModel } from './collection'
@@ -175,6 +175,8 @@ function callsLine({ revisions, task, aiAttempts = [] }: PaperDetail): string {
   return `AI批改版本 ${revisions.length} · 满分 ${task.maxScore}${aiAttempts.length ? ` · 本机调用 ${aiAttempts.length} 次${cost}` : ''}`
 }
 
+const KNOWN_BY: Readonly<Partial<Record<IdentitySource, string>>> = { qr: '二维码匹配', seat: '按座号收取' }
+
 const part = (title: string, words: string) => html`<section><h3>${title}</h3><p class="text" ${ref(withFormulas(words))}></p></section>`
 
 function detail(): TemplateResult {
@@ -182,7 +184,7 @@ function detail(): TemplateResult {
   if (!paper)
     return html`<section class="card paper-detail"><p class="empty">${icon('paper')}<b>选择学生，查看已保存的作业原图与批改记录</b></p></section>`
   const { student, identitySource, task, analysis, image, error, createdAt, mode } = paper
-  const who = !student ? '按份编号 · 未关联学生' : identitySource === 'qr' ? '二维码匹配' : '老师确认身份'
+  const who = student ? (KNOWN_BY[identitySource] ?? '老师确认身份') : '按份编号 · 未关联学生'
   const identity = analysis?.recognizedIdentity
   const seen = (value?: string) => value || '未识别'
   const about = `${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}`

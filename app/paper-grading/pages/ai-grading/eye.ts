@@ -338,8 +338,8 @@ function forgetSheet(): void {
   lastCode = ''
 }
 
-const isStill = ({ seenAt }: Sheet, now: Uint8Array, before: Uint8Array) =>
-  performance.now() - seenAt < UNSEEN_MS && movement(now, before) < MOVED
+const isStill = ({ seenAt }: Sheet, now: Uint8Array, before: Uint8Array, most = MOVED) =>
+  performance.now() - seenAt < UNSEEN_MS && movement(now, before) < most
 
 async function ask(own: Sheet): Promise<void> {
   own.askedAt = performance.now()
@@ -432,7 +432,7 @@ export async function shootByHand(): Promise<void> {
   const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')
   const print = fingerprint(greys(photo, SMALL))
   const [method, next, word] = [methodNow(), nextStudent(), page.word]
-  const { code, student } = sheet && isStill(sheet, greys(photo, SMALL), sheet.picture) ? sheet : {}
+  const { code, student } = sheet && isStill(sheet, greys(photo, SMALL), sheet.picture, SAME_PICTURE) ? sheet : {}
   await onePhoto(async () => {
     const send = async (owner: Photo['owner']) => needs.send({ image: await encode(photo), print, sessionId, owner })
     if (method === 'paper') {
