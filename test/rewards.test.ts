@@ -60,3 +60,22 @@ test('a reward may travel as a broadcast or a notification, and shows its pictur
   })
   await page.getByText('<b>王一诺').waitFor()
 })
+
+test('praise that had to wait for the end of a lock comes on one page, and one press ends it', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true })
+  const { school, screen } = room
+  await school.connected()
+  await school.broadcasts.acknowledged(school.remoteControl.lock('123456'))
+  await room.page('app-lock')
+  const names = school.pupils.of(school.classId).map(({ name }) => name)
+  for (const name of [...names, '丁诺']) school.rewards.celebrate(name, 2)
+  await room.letPass(30_000)
+  assert.equal(await screen.locator('iframe[data-page="student-points-reward"]').count(), 0)
+  await school.broadcasts.acknowledged(school.remoteControl.unlock())
+  await room.letPass(5000)
+  const page = await room.page('student-points-reward')
+  await page.getByText('刚才有46位同学得到了积分评价').waitFor()
+  await page.getByRole('listitem').filter({ hasText: '丁诺' }).getByText('+4').waitFor()
+  await page.locator(READY).getByRole('button', { name: '立即关闭' }).click()
+  await room.gone('student-points-reward')
+})

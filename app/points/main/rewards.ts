@@ -8,13 +8,14 @@ import type { ClientStart } from '../../desktop/main/process'
 import { fromWindow } from '../../desktop/main/senders'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fields, firstText } from '../../desktop/shared/read'
-import { normalizeStudentPointsRewardPayload, type StudentPointsReward } from '../shared/reward'
+import { normalizeStudentPointsRewardPayload, type StudentPointsReward, togetherOf } from '../shared/reward'
 
 /** A broadcast that has come a moment before raises its own window for a second. */
 const RAISE_AT_MS = [0, 80, 220, 520, 1100]
 
-/** Rewards that had to wait come one after another, long enough to read a name. */
+/** Rewards that had to wait come one after another, long enough to read a name; more than a few would cover the lesson for minutes. */
 const WAITED_TURN_MS = 4000
+const MOST_IN_TURN = 3
 
 const PREVIEW_DELAY_MS = 1200
 const SAMPLE = { type: 'student.points.reward', studentName: '小明同学', points: 5, reason: '表现优秀，继续保持', durationSeconds: 18 }
@@ -46,8 +47,9 @@ export function createRewards(
   function takeTurn(): void {
     const [next, ...others] = waiting
     if (next && !hasToWait()) {
-      waiting = others
-      show(next)
+      const areMany = waiting.length > MOST_IN_TURN
+      waiting = areMany ? [] : others
+      show(areMany ? togetherOf([next, ...others]) : next)
     }
     if (waiting.length) cancelTurn = clock.after(WAITED_TURN_MS, takeTurn)
   }
@@ -125,7 +127,12 @@ export function createRewards(
 
   const current = () => studentPointsRewardWindow
   channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
-    if (shown && reason !== 'countdown') shown.isClosedManually = true
+    if (reason !== 'countdown') {
+      if (shown) shown.isClosedManually = true
+      // Whoever closes one has seen enough of them all.
+      cancelTurn()
+      waiting = []
+    }
     close()
   })
   channels.answer('preview-student-points-reward', senders.anyPage, (wanted) => {

@@ -1,5 +1,10 @@
 import { between, fields, isFields, list, number, text } from '../../desktop/shared/read'
 
+const LONGEST_MS = 60_000
+/** To look up, and to read each name. */
+const TOGETHER_MS = 8000
+const NAME_MS = 500
+
 /** Points that a pupil has got or lost, as the class sees it over the whole screen. */
 export interface StudentPointsReward {
   studentName: string
@@ -17,6 +22,8 @@ export interface StudentPointsReward {
   /** How often it is shown in all. */
   repeatCount: number
   repeatIntervalMs: number
+  /** All who are named at once, with their points, since they had to wait; empty for one pupil alone. */
+  together: { name: string; points: number }[]
 }
 
 export interface RewardRankingEntry {
@@ -82,7 +89,7 @@ export function normalizeStudentPointsRewardPayload(raw: unknown, locate: (pictu
     durationMs: between(
       milliseconds(['durationMs', 'displayDurationMs'], ['durationSeconds', 'duration', 'displayDuration', 'popupDuration'], 18_000),
       3000,
-      60_000,
+      LONGEST_MS,
     ),
     repeatCount: between(Math.floor(getFirstNumberValue(data, ['repeatCount', 'playCount', 'times', 'count'], 1)), 1, 5),
     repeatIntervalMs: between(
@@ -90,7 +97,17 @@ export function normalizeStudentPointsRewardPayload(raw: unknown, locate: (pictu
       500,
       15_000,
     ),
+    together: [],
   }
+}
+
+/** Several rewards as one page: whoever was praised more than once stands there once. */
+export function togetherOf(rewards: readonly [StudentPointsReward, ...StudentPointsReward[]]): StudentPointsReward {
+  const points = new Map<string, number>()
+  for (const { studentName, points: own } of rewards) points.set(studentName, (points.get(studentName) ?? 0) + own)
+  const together = [...points].map(([name, points]) => ({ name, points }))
+  const durationMs = Math.min(TOGETHER_MS + NAME_MS * together.length, LONGEST_MS)
+  return { ...rewards[0], points: 1, ranking: [], repeatCount: 1, durationMs, together }
 }
 
 function rankingEntry(entry: unknown, index: number, locate: (picture: string) => string): RewardRankingEntry {

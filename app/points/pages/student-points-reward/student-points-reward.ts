@@ -17,21 +17,25 @@ let timer = 0
 listen('student-points-reward-data', renderReward)
 
 function renderReward(reward: StudentPointsReward) {
-  const { studentName, reason, points, petType, petStage, petImageUrl, ranking, durationMs } = reward
+  const { studentName, reason, points, petType, petStage, petImageUrl, ranking, durationMs, together } = reward
   takeNoPress()
   // The next one arrives as the first did.
   render(nothing, element('reward'))
   document.body.className = points < 0 ? 'deduction' : 'praise'
   render(
     html`
-      <section class="hero">
+      ${
+        together.length
+          ? renderTogether(together)
+          : html`<section class="hero">
         <div class="figure">
           ${petPicture({ kind: petType, stage: petStage, picture: petImageUrl })}
           <b class="score" style="--width: ${signed(points).length}">${signed(points)}</b>
         </div>
         <h1 style="--width: ${nameWidth(studentName)}">${studentName}</h1>
         <p id="reason"><span>${reason}</span></p>
-      </section>
+      </section>`
+      }
       ${ranking.length ? renderRanking(ranking) : nothing}
       <footer>
         <time></time>
@@ -40,9 +44,22 @@ function renderReward(reward: StudentPointsReward) {
       </footer>`,
     element('reward'),
   )
-  fitText(element('reason'))
+  if (!together.length) fitText(element('reason'))
   playEffects(element('effects') as HTMLCanvasElement, points)
   startCloseCountdown(durationMs)
+}
+
+/** As large as their number allows. */
+function renderTogether(pupils: StudentPointsReward['together']) {
+  const columns = Math.ceil(Math.sqrt(pupils.length * 0.8))
+  const rows = Math.ceil(pupils.length / columns)
+  return html`<section class="together" style="--columns: ${columns}; --rows: ${rows}">
+    <h2>刚才有${pupils.length}位同学得到了积分评价</h2>
+    <ul>${pupils.map(
+      ({ name, points }) =>
+        html`<li class=${points < 0 ? 'less' : ''}><b style="--width: ${nameWidth(name)}">${name}</b><strong>${signed(points)}</strong></li>`,
+    )}</ul>
+  </section>`
 }
 
 /** The first three stand on steps, the best in the middle. */
