@@ -172,6 +172,8 @@ test('whatever a file is called and whatever fails, words and buttons stay in re
       await page.getByRole('alert').waitFor()
     }
     await page.locator(READY).waitFor()
+    // The place that was pressed rests for a moment.
+    await page.locator('[data-resting]').waitFor({ state: 'detached' })
     assert.deepEqual(await page.evaluate(coveredButtons), [], displayMode)
     await page.evaluate((name) => desktop.tell(`close-${name}`), displayMode)
     await room.gone(displayMode)
