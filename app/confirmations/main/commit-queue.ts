@@ -79,7 +79,8 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
     /** Stores a commit and sends it. */
     async add({ kept, file }: ClassRecord<Kept>, payload: Commit): Promise<Sent> {
       take(kept, payload.id)
-      for (const older of kept.pending) if (sessionOf(older.payload) === sessionOf(payload)) older.replaced = true
+      const older = kept.pending.filter((packet) => !packet.replaced && sessionOf(packet.payload) === sessionOf(payload))
+      for (const packet of older) packet.replaced = true
       kept.pending = [...kept.pending, { payload, createdAt: clock.now() }]
       const isStored = await file.save()
       await flush(true)
@@ -88,6 +89,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       if (isStored) return { queued: true, refusal: waiting.blocked ? waiting.error : undefined }
       // Neither the disk nor the school has it: the class must not believe so.
       take(kept, payload.id)
+      for (const packet of older) packet.replaced = false
       return refuse('本机保存失败，请重试')
     },
     ensureRoom: ({ kept }: ClassRecord<Kept>) => void (kept.pending.length < MOST_PENDING || refuse(full)),

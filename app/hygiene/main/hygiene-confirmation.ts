@@ -60,6 +60,9 @@ export interface HygieneConfirmationNeeds {
 export function createHygieneConfirmation(core: Core, { confirmations, connection, classData }: HygieneConfirmationNeeds) {
   const { clock, channels, senders, stage } = core
   const hold = createTopmost(clock)
+  /** When the class began to clean, by the steady clock. */
+  const begun = new WeakMap<HygieneConfirmationTask, number>()
+  const cleaningOf = (task: HygieneConfirmationTask) => clock.steadyNow() - (begun.get(task) ?? clock.steadyNow())
 
   const confirmation = confirmations.add<
     HygieneSession,
@@ -110,6 +113,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     holds: ({ task, isShown, isDone }) => !task.preview && isShown && !isDone,
     shown({ task, window }) {
       task.startAt ||= clock.now()
+      // After a restart only the PC's clock knows how long they have cleaned before it.
+      if (!begun.has(task)) begun.set(task, clock.steadyNow() - Math.max(0, clock.now() - task.startAt))
       hold(window)
     },
     everySecond({ task, window, isDone }) {
@@ -168,8 +173,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
   }
 
   function snapshotOf({ task }: HygienePopup): { success: true } & HygieneSnapshot {
-    const { classId: _own, startAt, ...shown } = task
-    return { success: true, ...shown, cleaning: startAt ? Math.max(0, clock.now() - startAt) : 0 }
+    const { classId: _own, startAt: _by, ...shown } = task
+    return { success: true, ...shown, cleaning: cleaningOf(task) }
   }
 
   function ready(): HygienePopup {
@@ -202,9 +207,9 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     const { task } = popup
     Object.assign(task, readParticipation(given, idsOf(task), '未参与学生必须属于本次值日名单'))
     const completedAt = clock.now()
-    // Somebody may have set the clock back meanwhile: the school takes no record from the future.
-    task.startAt = Math.min(task.startAt, completedAt)
-    const cleaning = completedAt - task.startAt
+    // Somebody may have set the clock meanwhile: the school gets the time that they took, and no record from the future.
+    const cleaning = cleaningOf(task)
+    task.startAt = completedAt - cleaning
     if (task.preview) {
       popup.isDone = true
       return { success: true, preview: true, queued: false, cleaning, message: '预览完成，未保存真实卫生记录' }
