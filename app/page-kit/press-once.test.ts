@@ -22,6 +22,7 @@ after(() => browser.close())
 const STYLE = `
   * { margin: 0; padding: 0; border: 0; box-sizing: border-box }
   main, ul { display: grid; width: 200px }
+  li { display: flex; flex-direction: row-reverse; justify-content: flex-end }
   button, label, li { height: 60px; min-width: 100px }
   [data-resting] { pointer-events: none }`
 
@@ -55,8 +56,8 @@ test('a second press does not undo the first, nor hit what has come up under the
     'another view': `state.on ? html\`<button @click=\${press('b')}>确定</button>\` : html\`<button @click=\${press('a', { on: true })}>删除</button>\``,
     'a dialog above it': `html\`<button @click=\${() => { press('a')(); box.showModal() }}>删除</button>
       <dialog id="box"><button @click=\${press('b')}>确定</button></dialog>\``,
-    'the next one in a list, under the same word': `html\`<ul>\${['王一诺', '李沐辰'].slice(state.at).map((name) =>
-      html\`<li><button @click=\${press('a', { at: 1 })}>移除</button>\${name}</li>\`)}</ul>\``,
+    'the next one in a list, under the same word': `html\`<ul>\${['1号设备', '2号设备'].slice(state.at).map((name) =>
+      html\`<li>\${name}<button @click=\${press('a', { at: 1 })}>移除</button></li>\`)}</ul>\``,
     'a view that moves on under the same word': `html\`<button class="button" @click=\${press('a', { on: true })}>下一题</button>\${state.on}\``,
     'a box to tick': `html\`<label><input type="checkbox" @change=\${press('a')}>朗读</label>\``,
   }

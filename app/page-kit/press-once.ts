@@ -15,6 +15,8 @@ const TYPED = 'input:not([type=checkbox], [type=radio], [type=file], [type=submi
 const MOVES_ON = '.button:not(.soft, .quiet), [data-moves-on]'
 /** What stands there for somebody else after the press, under the same word. */
 const ROWS = 'li, tr'
+/** A row begins with the name of whom or what it is about. */
+const NAME_LENGTH = 8
 const STATES = ['aria-pressed', 'aria-checked', 'aria-expanded', 'aria-label', 'title', 'value']
 
 interface Point {
@@ -104,13 +106,15 @@ function buttonOf(target: EventTarget | null): Element | undefined {
 
 const fieldOf = (button: Element): Element => (button instanceof HTMLLabelElement && button.control) || button
 
-/** What a press on it does, as far as people can see. Numbers only count on, as on a tile with points. */
+/** What a press on it does, as far as people can see. Numbers only count on, as on a tile with points, but in names. */
 function meaningOf(button: Element | undefined): string {
   if (!button) return ''
   const field = fieldOf(button)
   const isTicked = field instanceof HTMLInputElement && field.type === 'checkbox' && field.checked
   const states = STATES.map((name) => button.getAttribute(name))
-  return [button.localName, isTicked, ...states, button.innerHTML, button.closest(ROWS)?.textContent].join('|').replace(/\d+/g, '')
+  const row = button.closest(ROWS)?.textContent?.trim() ?? ''
+  const words = [button.localName, isTicked, ...states, button.innerHTML, row].join('|').replace(/\d+/g, '')
+  return row.slice(0, NAME_LENGTH) + words
 }
 
 const isIn = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: Point) =>
