@@ -2,12 +2,21 @@ import type { StudentPicker } from '../../class-data/kit/student-picker'
 import { list, text } from '../../desktop/shared/read'
 import { ask, tell } from '../../page-kit/channels'
 
+const TEN_MINUTES_MS = 600_000
+
 /**
  * Keeps what is marked on this page and has not been sent, for when somebody comes back from another tool: only what may
  * lie open, never a code. Returns what is called whenever the marks may have changed; null is for nothing to send. `take`
  * gets back what was kept, once for each class.
  */
-export function createUnsentMarks(take: (marks: unknown) => void): (classId: string, marks: unknown) => void {
+export function createUnsentMarks({
+  lasts,
+  take,
+}: {
+  /** In milliseconds. */
+  lasts: number
+  take: (marks: unknown) => void
+}): (classId: string, marks: unknown) => void {
   let own = ''
   let isBack = false
   let latest: unknown = null
@@ -26,7 +35,7 @@ export function createUnsentMarks(take: (marks: unknown) => void): (classId: str
     const said = JSON.stringify(latest)
     if (!isBack || said === told) return
     told = said
-    tell('keep-unsent-marks', { classId: own, marks: latest })
+    tell('keep-unsent-marks', { classId: own, marks: latest, lasts })
   }
 
   return (classId, marks) => {
@@ -40,9 +49,12 @@ export function createUnsentMarks(take: (marks: unknown) => void): (classId: str
 
 /** Whoever was chosen is chosen again. Returns what is called at each change; whoever is being sent is not kept. */
 export function keepChosen(picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'choose'>): (isSending: boolean) => void {
-  const keep = createUnsentMarks((kept) => {
-    const ids = [...list(kept).map(text), ...picker.chosen.map(({ id }) => id)]
-    picker.choose(picker.pupils.filter(({ id }) => ids.includes(id)))
+  const keep = createUnsentMarks({
+    lasts: TEN_MINUTES_MS,
+    take(kept) {
+      const ids = [...list(kept).map(text), ...picker.chosen.map(({ id }) => id)]
+      picker.choose(picker.pupils.filter(({ id }) => ids.includes(id)))
+    },
   })
   return (isSending) => {
     // Whom the class list does not have yet could not be chosen.

@@ -1,36 +1,25 @@
+import { basename } from 'node:path'
+import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
-import { fields, text } from '../../desktop/shared/read'
+import { localPath } from '../../desktop/main/senders'
+import { fields, number, text } from '../../desktop/shared/read'
 
-const TEN_MINUTES_MS = 600_000
-
-/** For so long the marks of these pages outlive the page itself, which goes as soon as somebody looks at another tool. */
-const KEPT_MS: Readonly<Record<string, number>> = {
-  attendance: TEN_MINUTES_MS,
-  points: TEN_MINUTES_MS,
-  violations: TEN_MINUTES_MS,
-  homework: TEN_MINUTES_MS,
-  // The page itself knows on which day the roll was taken.
-  'smart-attendance': 86_400_000,
-}
-
-/** Remembers what was marked on a page and has not been sent yet, for each class apart. */
+/**
+ * Remembers what was marked on a page and has not been sent yet, for each class apart: the page itself goes as soon as
+ * somebody looks at another tool.
+ */
 export function rememberUnsentMarks({ channels, senders, clock }: Pick<Core, 'channels' | 'senders' | 'clock'>): void {
-  const kept = new Map<string, { marks: unknown; at: number }>()
-  const pages = Object.keys(KEPT_MS).map((name) => ({ name, speaks: senders.page(name) }))
-  const isOne = senders.page(...Object.keys(KEPT_MS))
+  const kept = new Map<string, { marks: unknown; end: number }>()
+  const keyOf = ({ url }: Speaker, said: unknown) => `${basename(localPath(url))} ${text(fields(said).classId)}`
 
-  channels.hear('keep-unsent-marks', isOne, (said, speaker) => {
-    const { classId, marks = null } = fields(said)
-    const name = pages.find(({ speaks }) => speaks(speaker))?.name
-    const key = `${name} ${text(classId)}`
-    if (marks === null) kept.delete(key)
-    else kept.set(key, { marks, at: clock.steadyNow() })
+  channels.hear('keep-unsent-marks', senders.anyPage, (said, speaker) => {
+    const { marks = null, lasts } = fields(said)
+    if (marks === null) kept.delete(keyOf(speaker, said))
+    else kept.set(keyOf(speaker, said), { marks, end: clock.steadyNow() + (number(lasts) || 0) })
   })
 
-  channels.answer('read-unsent-marks', isOne, (said, speaker) => {
-    const name = pages.find(({ speaks }) => speaks(speaker))?.name ?? ''
-    const found = kept.get(`${name} ${text(fields(said).classId)}`)
-    const isFresh = found && clock.steadyNow() - found.at < (KEPT_MS[name] ?? 0)
-    return { marks: isFresh ? found.marks : null }
+  channels.answer('read-unsent-marks', senders.anyPage, (said, speaker) => {
+    const found = kept.get(keyOf(speaker, said))
+    return { marks: found && clock.steadyNow() < found.end ? found.marks : null }
   })
 }

@@ -41,8 +41,8 @@ declare module '../../desktop/shared/channels' {
   }
   interface Messages {
     'close-unregistered': () => void
-    /** Null when everything has been sent. */
-    'keep-unsent-marks': (kept: { classId: string; marks: unknown }) => void
+    /** For `lasts` milliseconds; null when everything has been sent. */
+    'keep-unsent-marks': (kept: { classId: string; marks: unknown; lasts: number }) => void
   }
   interface Pushes {
     /** To the page that has handed a list over. */

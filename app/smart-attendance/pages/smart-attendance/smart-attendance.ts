@@ -99,9 +99,13 @@ const picker = createStudentPicker({
   changed: drawPanel,
 })
 const panes = createPanes(element('panes'))
-const keepUnsent = createUnsentMarks((marks) => {
-  takeMarks(call, marks as RollCallMarks, date)
-  draw()
+const keepUnsent = createUnsentMarks({
+  // All day: marks of another one are not taken.
+  lasts: 86_400_000,
+  take(marks) {
+    takeMarks(call, marks as RollCallMarks, date)
+    draw()
+  },
 })
 draw()
 if (!isEmbedded) takeNoPress()
