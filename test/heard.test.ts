@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { chinaClock } from '../app/desktop/shared/china-time'
+import { listWindows, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
+import { remindersKept } from './reminders'
 import type { Room } from './room'
 
 /** The school speaks six characters in a second. */
@@ -60,4 +63,33 @@ test('voices and texts that come together are heard one after the other, also af
   // The popup need not wait for the banner's time to be over.
   const order = ['第一条', '第三条', '第二条', '第二条'].flatMap((text) => [`begins ${text}`, `ends ${text}`])
   assert.deepEqual(await heard(), order)
+})
+
+test('eye exercises go on while the class is told to drink, and an untouched message silences neither', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { heard, until } = await listen(room)
+  const { school } = room
+  await school.connected()
+  const due = Math.ceil(Date.now() / 60_000 + 3) * 60_000
+  const time = chinaClock(due)
+  const exercises = { messageType: 'audio', mediaUrl: voice(`做操${'。'.repeat(70)}`) }
+  school.reminders.add({ title: '眼保健操', content: '眼保健操', time, ...exercises })
+  await remindersKept(room, '眼保健操')
+  school.reminders.add({ title: '喝水', content: '喝水时间到了', time })
+  await remindersKept(room, '喝水')
+  school.broadcasts.send({ content: '明天带跳绳', popupDuration: 3600 })
+  await (await room.page('banner')).getByText('明天带跳绳').waitFor()
+  await room.letPass(30_000)
+  await setClock(room.client.process, due - 500 - Date.now())
+  await until('begins 做操。')
+  const banners = room.screen.locator('iframe[data-page="banner"]')
+  await banners.nth(2).waitFor()
+  const frame = (index: number) => room.screen.frameLocator('iframe[data-page="banner"]').nth(index)
+  await frame(2).getByText('喝水时间到了').waitFor()
+  await frame(1).getByRole('button', { name: '停止播放' }).waitFor()
+  await room.screenshot('heard')
+  const shown = (await listWindows(room.client.process)).filter(({ page, visible }) => page === 'banner' && visible)
+  assert.equal(new Set(shown.map(({ bounds }) => bounds.y)).size, 3, 'no banner covers another one')
+  await until('ends 做操。')
+  assert.deepEqual(await heard(), ['begins 做操。', 'ends 做操。'])
 })

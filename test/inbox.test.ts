@@ -109,6 +109,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
     return film?.paused && !film.ended
   })
   await page.waitForFunction(() => !document.querySelector<HTMLVideoElement>('dialog video')?.paused)
+  await (await room.page('banner')).getByRole('button', { name: '关闭', exact: true }).click()
   // Nobody could stop it from there.
   await openHomePage(room)
   await page.locator('dialog').waitFor({ state: 'detached' })
@@ -121,7 +122,17 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await listen.waitFor({ state: 'attached' })
   await open()
   await listen.click()
-  await page.getByRole('button', { name: '停止' }).click()
+  const stop = page.getByRole('button', { name: '停止播放' })
+  await stop.click()
+
+  // A long one goes on wherever its card is, but not once it is deleted.
+  const mediaUrl = `/public/tts/${Buffer.from('。'.repeat(120)).toString('base64url')}.wav`
+  school.broadcasts.send({ messageType: 'audio', mediaUrl, sender: '谢老师', displayMode: 'popup' })
+  await card('谢老师').getByRole('button', { name: '播放' }).click()
+  await stop.waitFor()
+  await card('谢老师').getByRole('button', { name: '删除' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
+  await stop.waitFor({ state: 'detached' })
   assert.deepEqual(
     (await listOpened(room.client.process)).map(({ how, what }) => [how, what.startsWith(room.userData)]),
     [

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import { answerFileDialog, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
-import { openPlayback } from './main-window'
+import { openHomePage, openPlayback } from './main-window'
 import type { Room } from './room'
 
 let room: Room
@@ -64,6 +64,18 @@ test('a text is written, heard, and played at its minute; rewritten, it plays as
   await page.getByRole('button', { name: '保存修改' }).click()
   await page.getByText('本机自动广播已更新。').waitFor()
   await isToldAt('13:12', '请闭上眼睛，休息一分钟。')
+
+  // Who has left the settings does not wait any more.
+  room.school.broadcasts.send({ content: '请到操场集合' })
+  const live = await room.page('banner')
+  await live.getByText('请到操场集合').waitFor()
+  await page.getByRole('button', { name: '试听：眼保健操' }).click()
+  await page.getByText('老师的消息还在显示或播报，结束后就会试听').waitFor()
+  await openHomePage(room)
+  await room.letPass(60_000)
+  assert.equal(await room.screen.locator('iframe[data-page="banner"]').count(), 1)
+  await live.getByRole('button', { name: '关闭', exact: true }).click()
+  await openPlayback(room, '任务管理')
 
   await page.getByRole('button', { name: '删除：眼保健操' }).click()
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()

@@ -25,6 +25,8 @@ interface Kind {
   several?: boolean
   /** It has a display of its own. */
   wholeScreen?: boolean
+  /** The classroom can read it aloud. */
+  isSpoken?: boolean
   message(draft: Draft): object
 }
 
@@ -34,6 +36,7 @@ export const KINDS = {
     icon: 'message',
     hint: '写给全班的话',
     content: '下午第二节改上体育，请带好跳绳到操场集合',
+    isSpoken: true,
     message: () => ({ messageType: 'text' }),
   },
   notice: {
@@ -73,6 +76,7 @@ export const KINDS = {
     title: SAFETY.title,
     content: SAFETY.content,
     wholeScreen: true,
+    isSpoken: true,
     message: ({ title, content }) => ({
       messageType: 'text',
       displayMode: 'daily_safety_fullscreen',
@@ -87,6 +91,7 @@ export const KINDS = {
     title: HEAD_TEACHER_MESSAGE.title,
     content: HEAD_TEACHER_MESSAGE.content,
     wholeScreen: true,
+    isSpoken: true,
     message: ({ title, content }) => ({
       messageType: 'text',
       displayMode: 'head_teacher_message_fullscreen',
@@ -101,13 +106,13 @@ export type KindName = keyof typeof KINDS
 export const kinds: Record<KindName, Kind> = KINDS
 
 export function newDraft(kind: KindName): Draft {
-  const { title = '', content = '', files = [] } = kinds[kind]
+  const { title = '', content = '', files = [], isSpoken = false } = kinds[kind]
   return {
     title,
     content,
     displayMode: 'banner',
     popupDuration: 120,
-    enableTTS: ['text', 'safety', 'headTeacher'].includes(kind),
+    enableTTS: isSpoken,
     needsConfirmation: false,
     files: files.slice(0, 1).map(({ fileName }) => fileName),
   }

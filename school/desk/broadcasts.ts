@@ -15,7 +15,7 @@ let draft = newDraft(kind)
 addTab({ group: '消息', title: '发消息', view: compose })
 
 function compose({ id, name, online }: DeskClass) {
-  const { hint, files, several, wholeScreen, title } = kinds[kind]
+  const { hint, files, several, wholeScreen, isSpoken, title } = kinds[kind]
   const pickFile = (fileName: string) => {
     const others = draft.files.filter((other) => other !== fileName)
     if (!several) draft.files = [fileName]
@@ -94,7 +94,7 @@ function compose({ id, name, online }: DeskClass) {
             draft.popupDuration = Number(chosen)
           },
         )}</div></div>
-        <div class="switches">${toggle('enableTTS', '朗读')} ${wholeScreen ? nothing : toggle('needsConfirmation', '请班级反馈')}</div>
+        <div class="switches">${isSpoken ? toggle('enableTTS', '朗读') : nothing} ${wholeScreen ? nothing : toggle('needsConfirmation', '请班级反馈')}</div>
       </div>
       <button class="button wide" ?disabled=${!!files && !draft.files.length}>${icon('send')}发送到${name}</button>
       ${online ? nothing : html`<p class="faint">教室还没有连接，消息会在它连接后送达，一小时内有效。</p>`}

@@ -5,9 +5,9 @@ const SIGN_OF_LIFE_MS = 5000
 
 let asked = 0
 
-/** Has a film pause for what goes before it, such as a message that is read aloud, and go on afterwards. */
+/** Has a page's film or recording pause for what goes before it, such as a message that is read aloud, and go on afterwards. */
 export function shareSound(film?: Element): void {
-  if (!(film instanceof HTMLVideoElement)) return
+  if (!(film instanceof HTMLMediaElement)) return
   let id = ''
   let isHeldBack = false
   let saidAt = 0
@@ -26,9 +26,10 @@ export function shareSound(film?: Element): void {
     }
   })
   film.addEventListener('play', () => {
+    // It goes on by itself.
+    if (isHeldBack) return film.pause()
     if (id) return
     id = `film-${performance.timeOrigin}-${++asked}`
-    isHeldBack = false
     tell('sound-ask', { id, turn: 'aside' })
   })
   film.addEventListener('timeupdate', () => {
@@ -41,6 +42,7 @@ export function shareSound(film?: Element): void {
       if (!id || (isHeldBack && over === 'pause')) return
       tell('sound-stop', id)
       id = ''
+      isHeldBack = false
     })
   }
 }

@@ -63,8 +63,8 @@ export function createSoundPlayer(redraw: () => void) {
     play,
     stop,
     view,
-    /** It is heard, or waits for its turn. */
-    isOn: () => now.state === 'playing' || now.state === 'waiting',
+    /** The name of what is heard, or waits for its turn. */
+    playing: () => (now.state === 'playing' || now.state === 'waiting' ? current : undefined),
     hasFailed: () => now.state === 'failed',
   }
 }

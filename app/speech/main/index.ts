@@ -85,14 +85,16 @@ export function createSpeech(
 
   function take({ contents, window }: Speaker, id: string, kind: Asked['kind'], { isFilm = false } = {}) {
     const message = isFilm ? undefined : broadcast.shownIn(window)
+    const messageId = (message && broadcastMessageId(message.message)) || undefined
     const ending = new AbortController()
-    const one: Asked = { ending, contents, id, kind, messageId: message && broadcastMessageId(message.message) }
+    const one: Asked = { ending, contents, id, kind, messageId }
     asked.add(one)
     // What a message says is heard when its turn comes, though its time on the screen be over.
     const end = () => ending.abort()
-    if (!message) contents.once('destroyed', end)
+    if (!messageId) contents.once('destroyed', end)
     return {
       signal: ending.signal,
+      messageId,
       inTurn: message?.priority === 'local-recurring' ? ('reminder' as const) : ('sent' as const),
       leave() {
         asked.delete(one)
@@ -120,29 +122,30 @@ export function createSpeech(
   const films = createPageFilms(clock)
   channels.hear('sound-ask', senders.anyPage, async (said, speaker) => {
     const id = firstText(said, 'id')
-    const address = firstText(said, 'address')
-    const turn = fields(said).turn
-    if (!id || speaker.contents.isDestroyed() || (address && !mediaAddress(address))) return
-    const { signal, inTurn, leave } = take(speaker, id, 'sound', { isFilm: !address })
+    const { turn, address: given } = fields(said)
+    const isFilm = given === undefined
+    const address = mediaAddress(text(given))
+    if (!id || speaker.contents.isDestroyed()) return
+    // A message without its voice holds up nobody.
+    if (!isFilm && !address) return speaker.reply('sound-state', { id, state: 'failed', at: 0, length: 0 })
+    const { signal, inTurn, messageId, leave } = take(speaker, id, 'sound', { isFilm })
     const rank = turn === 'inTurn' ? inTurn : turn === 'now' ? 'pressed' : 'background'
+    // It may still be heard from when its banner had its first turn.
+    if (rank === 'pressed' && messageId) endAsked((one) => one.messageId === messageId && one.id !== id)
     let isOver = false
     const follow: Follow = (progress, state) => {
       if (!isOver && !signal.aborted) speaker.reply('sound-state', { id, state, ...progress })
     }
     follow({ at: 0, length: 0 }, 'waiting')
-    const isPlayed = address
-      ? await play(address, { rank, signal, follow })
-      : await line.hear({
-          rank,
-          kind: 'sound',
-          signal,
-          async play(interrupted) {
-            follow({ at: 0, length: 0 }, 'playing')
-            await films.untilOver(speaker.contents, id, interrupted)
-            if (interrupted.aborted) follow({ at: 0, length: 0 }, 'waiting')
-            return true
-          },
-        })
+    async function playFilm(interrupted: AbortSignal): Promise<boolean> {
+      follow({ at: 0, length: 0 }, 'playing')
+      await films.untilOver(speaker.contents, id, interrupted)
+      if (interrupted.aborted) follow({ at: 0, length: 0 }, 'waiting')
+      return true
+    }
+    const isPlayed = isFilm
+      ? await line.hear({ rank, kind: 'sound', signal, play: playFilm })
+      : await play(address, { rank, signal, follow })
     leave()
     follow({ at: 0, length: 0 }, isPlayed === false ? 'failed' : 'ended')
     isOver = true
@@ -154,6 +157,7 @@ export function createSpeech(
 
   broadcast.on('ended', (message, by) => {
     const messageId = broadcastMessageId(message)
+    if (!messageId) return
     // A sound that a reminder plays, such as eye exercises, is heard to its end.
     if (by !== 'time') endAsked((one) => one.messageId === messageId && (by === 'people' || one.kind === 'speech'))
   })

@@ -8,6 +8,7 @@ import type { ImportedAudio } from './imported-audio'
 import type { LocalRecurringScheduler, SchedulerNeeds } from './local-recurring-scheduler'
 import { isUsableFile } from './media-files'
 import { RULE_FIELDS } from './recurring-state'
+import type { ReminderLine } from './reminder-line'
 import type { createRuleSync } from './rule-sync'
 
 const NOT_FOUND = { success: false, message: '未找到这条本地规则' } as const
@@ -18,6 +19,7 @@ export interface PlaybackChannelsNeeds {
   execute: SchedulerNeeds['execute']
   audioFiles: AudioFiles
   importedAudio: ImportedAudio
+  line: Pick<ReminderLine, 'reasonToWait' | 'withdraw'>
   sync: Pick<ReturnType<typeof createRuleSync>, 'syncLocalRecurringRules'>
   /** Empty when nobody is logged in. */
   loggedInClass: () => string
@@ -35,6 +37,8 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
 
   scheduler.on('changed', () => announcer.pushToPages(settings, 'local-recurring-state-changed'))
 
+  /** Rules that wait to be tried out. */
+  const tried: string[] = []
   channels.answer('get-local-recurring-runtime-state', settings, async () => {
     await ready()
     return current()
@@ -64,8 +68,18 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
     const rule = ruleOf(said)
     if (!rule) return NOT_FOUND
     const now = clock.now()
-    needs.execute(rule, { key: `preview:${rule.id}:${now}`, scheduledAt: now })
-    return { success: true, message: '已提交试听' }
+    const reason = needs.line.reasonToWait(rule)
+    const key = `preview:${rule.id}:${now}`
+    needs.execute(rule, { key, scheduledAt: now })
+    if (!reason) return { success: true, message: '已提交试听，请留意桌面播报。' }
+    tried.push(key)
+    return { success: true, message: `${reason}，结束后就会试听。离开设置则不再播放。` }
+  })
+  channels.hear('drop-local-recurring-previews', settings, () => {
+    for (const key of tried.splice(0)) {
+      needs.line.withdraw(key)
+      importedAudio.withdraw(key)
+    }
   })
 
   channels.answer('save-local-recurring-rule', settings, async (said) => {

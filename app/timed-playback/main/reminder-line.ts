@@ -121,6 +121,14 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     withdraw(key: string): void {
       for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
     },
+    /** Why a reminder that somebody wants to hear does not come at once; empty when it does. */
+    reasonToWait(message: Pick<BroadcastMessage, 'displayMode'>): string {
+      const kinds = stage.now().map(({ kind }) => kind)
+      if (kinds.includes('exam')) return '考试大屏正在使用'
+      if (kinds.includes('call')) return '正在通话'
+      if (!isFreeFor(message)) return '老师的消息还在显示或播报'
+      return isTurnOver(clock.steadyNow()) ? '' : '另一条提醒正在播报'
+    },
     /** Whether something else may come now that takes longer, such as a song. */
     isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) => !waiting.length && isTurnOver(clock.steadyNow()) && isFreeFor(message),
     /** Whether what plays may go on. */

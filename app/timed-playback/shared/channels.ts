@@ -58,6 +58,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
+    /** Nobody is in the settings any more who waits to hear a rule. */
+    'drop-local-recurring-previews': () => void
     /** Plays one imported file. The volume is 0 to 100. */
     'preview-imported-local-audio': (file: { localMediaUrl: string; volume: number }) => void
     'stop-imported-local-audio': () => void

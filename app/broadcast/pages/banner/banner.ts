@@ -56,8 +56,8 @@ function offerActions(message: BroadcastMessage) {
     const voice = createSoundPlayer(draw)
     function draw() {
       if (voice.hasFailed()) showProblem('语音无法播放')
-      const press = () => (voice.isOn() ? voice.stop() : voice.play(address, address, 'now'))
-      render(html`<button class=${actionButton(message)} @click=${press}>${voice.isOn() ? '停止播放' : '播放语音'}</button>`, place)
+      const press = () => (voice.playing() ? voice.stop() : voice.play(address, address, 'now'))
+      render(html`<button class=${actionButton(message)} @click=${press}>${voice.playing() ? '停止播放' : '播放语音'}</button>`, place)
     }
     draw()
     if (!bannerRotationReplay) voice.play(address, address, 'inTurn')

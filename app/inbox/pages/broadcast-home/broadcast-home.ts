@@ -17,7 +17,7 @@ import { createFilterPanel } from './filter-panel'
 import { drawMessage } from './message-card'
 import { drawPrinters } from './printer-panel'
 import { reportRead } from './read-reporter'
-import { followSound } from './sound'
+import { endSoundOf, followSound, stopButton, stopSound } from './sound'
 
 const NEW_MS = 5000
 
@@ -84,6 +84,7 @@ function drawToolbar(): void {
             ? html`<span class="pill warn">连不上学校，先看本机保存的记录</span>`
             : nothing
       }</span>
+      ${stopButton()}
       <button class="button soft ${selected.size ? 'danger' : ''}" ?disabled=${!selected.size} @click=${removeSelected}>${icon('trash')}批量删除</button>`,
     element('toolbar'),
   )
@@ -186,6 +187,7 @@ async function removeSelected(): Promise<void> {
 async function remove(ids: readonly string[]): Promise<void> {
   try {
     await ask('delete-inbox-messages', ids)
+    endSoundOf(ids)
     for (const id of ids) selected.delete(id)
   } catch (error) {
     showToast(textForPeople(error) || '没有删除，请再试一次', { danger: true })
@@ -198,6 +200,7 @@ followOwnClass((own) => {
   if (own.classId === classId) return
   classId = own.classId
   selected.clear()
+  stopSound()
   void load(everything)
 })
 listen('inbox-changed', ({ isNew }) => {

@@ -1,5 +1,7 @@
+import { html, nothing } from 'lit-html'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
 import { createSoundPlayer } from '../../../media/kit/sound-player'
+import { icon } from '../../../page-kit/icons'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 
 let redraw = () => {}
@@ -12,6 +14,14 @@ export function followSound(draw: () => void): void {
   redraw = draw
   // Nobody could stop it from another tool.
   hearShell('dashboard-tool-left', stopSound)
+}
+
+/** What is heard may be deleted, on another page, or further down. */
+export const stopButton = () =>
+  player.playing() ? html`<button class="button soft" @click=${stopSound}>${icon('stop')}停止播放</button>` : nothing
+
+export function endSoundOf(ids: readonly string[]): void {
+  if (ids.includes(player.playing() ?? '')) stopSound()
 }
 
 export const soundButton = ({ id, mediaUrl }: InboxMessageRecord) => player.view(id, mediaUrl, 'aside')
