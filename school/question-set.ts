@@ -197,3 +197,6 @@ export const PRACTICE: readonly SampleQuestion[] = SHEETS.map(({ name, all, colo
     point: '分数的初步认识',
   }
 })
+
+/** What the class's teachers have put into their library. */
+export const UPLOADED = [...PRACTICE, ...TYPED]

@@ -3,7 +3,7 @@ import { fields, firstText, list, number, text } from '../../app/desktop/shared/
 import { sameAnswer } from '../../app/questions/shared/daily-practice'
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { AS_TYPED, optionsOf, PRACTICE, QUESTIONS, type SampleQuestion, TYPED, withPictures } from '../question-set'
+import { AS_TYPED, optionsOf, PRACTICE, QUESTIONS, type SampleQuestion, TYPED, UPLOADED, withPictures } from '../question-set'
 import { placeOf } from './questions'
 
 const SUBJECTS = ['数学', '语文', '英语']
@@ -105,7 +105,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
     'POST /api/v2/daily-challenge/teacher-packs': ({ body, classId }) => {
       const questions = list(fields(body).questions).flatMap((named) => {
         const id = firstText(named, 'questionId')
-        const question = PRACTICE[Number(id) - 1]
+        const question = UPLOADED[Number(id) - 1]
         return question ? [{ id, question }] : []
       })
       const { id } = keep({ classId, mode: firstText(body, 'mode'), questions })

@@ -1,12 +1,14 @@
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'
-import { digestOf, optionsOf, PICTURES, PRACTICE, type SampleQuestion } from '../question-set'
+import { digestOf, optionsOf, PICTURES, type SampleQuestion, UPLOADED, withPictures } from '../question-set'
 import { HEAD_TEACHER, SCHOOL } from '../sample'
 
 const BASE = 'GET /api/v2/teacher-papers/classroom-library'
 const PAPER = { id: 9018, title: '看图说分数', metadata: { subject: '数学', grade: '三年级', volume: '上册', textbookCode: 'm3' } }
 const BOOK = { code: 'm3', subject: '数学', grade: '三年级', volume: '上册' }
 const PAGE = 20
+/** Beside the paper itself. */
+const placeOf = (name: string) => `assets/${digestOf(name)}.png`
 
 /** The questions that the class's teachers have uploaded, and those that the school shares. */
 export function teacherLibrary({ routes, findClass }: Ground) {
@@ -20,14 +22,17 @@ export function teacherLibrary({ routes, findClass }: Ground) {
     systemDraft: {
       questionType: question.type,
       questionText: question.text,
-      questionHtml: `<p>${question.text}</p><p><img src="assets/${digestOf(question.picture ?? '')}.png"></p>`,
-      options: optionsOf(question).map(({ key, text }) => ({ key, text, html: text })),
+      questionHtml: withPictures(
+        question.html ?? `<p>${question.text}</p>${question.picture ? `<p>{${question.picture}}</p>` : ''}`,
+        placeOf,
+      ),
+      options: optionsOf(question).map(({ key, text }) => ({ key, text, html: withPictures(text, placeOf) })),
       textbookCode: 'm3',
       correctAnswer: question.answer,
       solution: question.explanation,
     },
   })
-  const all = PRACTICE.map(describe)
+  const all = UPLOADED.map(describe)
 
   routes({
     [`${BASE}/context`]: ({ classId }) =>

@@ -1,7 +1,8 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Outcome } from '../../../desktop/shared/outcome'
-import { type BankPage, previewText, type QuizBankQuestion } from '../../shared/question-library'
+import { questionPreview } from '../../kit/question-preview'
+import type { BankPage, QuizBankQuestion } from '../../shared/question-library'
 
 const MOST = 20
 
@@ -83,7 +84,7 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
             (question) => html`
               <label class="check">
                 <input type="checkbox" .checked=${live(chosen.has(question.id))} @change=${(event: Event) => check(question, (event.target as HTMLInputElement).checked)}>
-                <span><small>${[question.sourceName, question.subject, question.grade, question.title].filter(Boolean).join(' · ')}</small>${previewText(question.questionText) || '图文题目'}</span>
+                <span><small>${[question.sourceName, question.subject, question.grade, question.title].filter(Boolean).join(' · ')}</small><span ${questionPreview(question.questionText || '图文题目')}></span></span>
               </label>`,
           )}
         </div>
@@ -99,6 +100,8 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
       dialog,
     )
   }
+
+  document.addEventListener('desktop-question-math-ready', () => dialog.open && draw())
 
   return {
     ids: () => [...chosen.keys()],

@@ -39,7 +39,7 @@ async function load(): Promise<void> {
     const read = orThrow(await pushedQuestionAI.read())
     if (ticket !== newestLoad) return
     task = read.task
-    element('title').textContent = `${task.title} · 第${task.index + 1}题`
+    element('title').textContent = `第${task.index + 1}题 · ${task.title}`
     element('pictures').replaceChildren(...task.questionImages.map(picture))
     fill(read.result)
     say(READY)

@@ -84,11 +84,17 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
       return pressed
     }
     const { title, index, total, deliveryIndex, deliveryTotal } = question
-    const number = isShared ? `${title} · 第 ${deliveryIndex + 1} / ${deliveryTotal} 题` : `第 ${index + 1} / ${total} 题`
+    const number = isShared ? ` · 第 ${deliveryIndex + 1} / ${deliveryTotal} 题` : `第 ${index + 1} / ${total} 题`
     return create(
       'header',
       {},
-      create('b', { className: 'one-line', textContent: number }),
+      // However long the title is, one reads which question this is.
+      create(
+        'b',
+        {},
+        create('span', { className: 'one-line', textContent: isShared ? title : '' }),
+        create('span', { textContent: number }),
+      ),
       create('span', { className: 'one-line grow', textContent: kindOf(question) }),
       act('solve', 'AI解题'),
       ...(canGrade ? [act('grade', 'AI批改')] : []),
@@ -104,7 +110,7 @@ function isPrinted(options: ShownQuestion['options'], stem: HTMLElement): boolea
   const copy = stem.cloneNode(true) as HTMLElement
   for (const line of copy.querySelectorAll('br')) line.replaceWith('\n')
   // Each paragraph is a line of its own.
-  for (const block of copy.querySelectorAll('p, div, td, li')) block.append('\n')
+  for (const block of copy.querySelectorAll('p, div, td, li, pre, h1, h2, h3, h4, h5, h6')) block.append('\n')
   const text = copy.textContent ?? ''
   return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|\\s)${key}[.．、]`).test(text))
 }

@@ -1,8 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ref } from 'lit-html/directives/ref.js'
-import { LONGEST_IN_TEXT, renderDesktopQuestionText } from '../../../page-kit/question-text'
-import { type Choice, previewText, type QuizBankQuestion } from '../../../questions/shared/question-library'
+import { questionPreview } from '../../../questions/kit/question-preview'
+import type { Choice, QuizBankQuestion } from '../../../questions/shared/question-library'
 import type { QuizLibrary } from '../../shared/channels'
 import { type BankBrowser, classificationNote, createBankBrowser, emptyNote, type Filter, type SyncMode, TYPE_LABELS } from './bank-browser'
 import type { Dialogs } from './dialogs'
@@ -111,12 +110,6 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
     void bank.find()
   }
 
-  /** A formula shows as such as soon as the page can draw it: the list is drawn again then. */
-  const preview = (question: QuizBankQuestion) => {
-    const text = previewText(question.questionText || question.title || question.id).slice(0, 2 * LONGEST_IN_TEXT)
-    return html`<b ${ref((place) => place && renderDesktopQuestionText(place, text))}></b>`
-  }
-
   const entry = (question: QuizBankQuestion) => {
     const { id, subject, grade, textbookVolume, knowledgePoints = [], uploadedAt = '' } = question
     const about = [subject, grade, textbookVolume, ...knowledgePoints.slice(0, 2), uploadedAt.slice(0, 10)].filter(Boolean).join(' · ')
@@ -124,7 +117,7 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
       await quiz.choose(id, place)
       dialog.close()
     }
-    return html`<button @click=${() => quiz.attempt(choose)}><small>${about}</small>${preview(question)}</button>`
+    return html`<button @click=${() => quiz.attempt(choose)}><small>${about}</small><b ${questionPreview(question.questionText || question.title || id)}></b></button>`
   }
 
   const dialog = dialogs.add(
