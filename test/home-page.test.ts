@@ -53,17 +53,25 @@ test('the longest motto and what is to do are read to their end, also on the sma
     { id: 1, title: '交春游回执', content: '请组长收齐本组回执，放学前交到讲台。' },
     { id: 2, title: '更换图书角图书', content: '每人带一本课外书，读完的带回家。' },
   ]
-  const dutyToday = { items: ['林诗涵', '何嘉豪', '郭晓彤', '马天佑', '罗雅静'].map((name) => ({ student_name: name })) }
+  const [short, long] = ['林诗涵 何嘉豪 郭晓彤 马天佑 罗雅静', '阿卜杜拉·买买提江 迪丽努尔·阿布都热依木 古丽扎尔·艾尼瓦尔 努尔艾力·吐尔逊江']
+    .map((names) => names.split(' ').map((student_name) => ({ student_name }))) // biome-ignore format: as a table
   // In the main window on screens of 1366 and 1920.
-  for (const [width, height] of [
-    [1123, 564],
-    [1344, 800],
+  for (const [width, height, onDuty, away] of [
+    [1123, 564, short, []],
+    [1344, 800, short, []],
+    [1123, 564, long, long],
+    [1344, 800, long, long],
   ] as const) {
     const page = await (await browser).newPage({ viewport: { width, height } })
-    await page.addInitScript(answerHomePage, { todos, dutyToday, now: chinaMoment('2026-09-02', '11:10') })
+    await page.addInitScript(answerHomePage, {
+      todos,
+      dutyToday: { items: onDuty },
+      attendanceToday: { leaves: away },
+      now: chinaMoment('2026-09-02', '11:10'),
+    })
     await page.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)
     await page.locator('#todoList', { hasText: '带回家' }).waitFor()
-    await page.getByText('罗雅静').waitFor()
+    await page.locator('#dutyContainer', { hasText: onDuty === long ? '等 4 人' : '罗雅静' }).waitFor()
     await page.getByText('Ask the question; someone else needs the answer too.').waitFor()
     // Letters are lower than their line.
     const cut = await page
@@ -78,6 +86,34 @@ test('the longest motto and what is to do are read to their end, also on the sma
   }
 })
 
+test('the last lesson of a long day is seen on the timetable', async () => {
+  const periods = SUBJECTS.slice(0, 9).map((_, index) => ({
+    period_name: `第${index + 1}节`,
+    start_time: `${index + 8}:00`,
+    end_time: `${index + 8}:40`,
+  }))
+  const courses = periods.flatMap(({ period_name }, index) =>
+    [1, 2, 3, 4, 5].flatMap((day_of_week) => [
+      { day_of_week, period_name, subject_name: SUBJECTS[index], week_type: index === 5 ? 'single' : 'all' },
+      ...(index === 5 ? [{ day_of_week, period_name, subject_name: '音乐', week_type: 'double' }] : []),
+    ]),
+  )
+  for (const [width, height] of [
+    [1123, 564],
+    [1344, 800],
+  ] as const) {
+    const page = await (await browser).newPage({ viewport: { width, height } })
+    await page.addInitScript(answerHomePage, { courses, periods, now: chinaMoment('2026-09-02', '11:10') })
+    await page.addInitScript(() => addEventListener('DOMContentLoaded', () => document.documentElement.classList.add('framed')))
+    await page.goto(pathToFileURL(resolve('dist/app/renderer/electronic-schedule.html')).href)
+    await page.locator('#timetable table').waitFor()
+    const [table, last] = [await page.locator('#timetable').boundingBox(), await page.locator('#timetable tr').last().boundingBox()]
+    const hidden = (last?.y ?? 0) + (last?.height ?? 0) - (table?.y ?? 0) - (table?.height ?? 0)
+    assert.ok(hidden <= 2, `${hidden} px of it are cut at ${width}`)
+    await page.close()
+  }
+})
+
 /** Runs in the page, in the client's place. */
 function answerHomePage({ now, ...data }: { now: number; [module: string]: unknown }) {
   Date.now = () => now
@@ -85,6 +121,7 @@ function answerHomePage({ now, ...data }: { now: number; [module: string]: unkno
     async ask(name: string, said?: { module: string }) {
       if (name === 'get-own-class') return { classId: '7', className: '三年级二班', schoolName: '', grade: '' }
       if (name === 'read-class-tool-data') return { classId: '7', data: (said && data[said.module]) ?? [] }
+      if (name === 'read-class-schedule') return { courses: { data: data.courses }, periods: { data: data.periods }, stale: false }
       return name === 'get-welcome-quote-settings' ? { quoteLanguage: 'en' } : {}
     },
     tell() {},

@@ -166,6 +166,14 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await handle.first().locator('body').click()
   await handle.last().getByRole('button', { name: '课堂答题' }).click()
   await isShown().waitFor()
+
+  // Its question has ended: it lies over nothing that the class turns to next.
+  room.school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', durationSeconds: 5 })
+  await isShown().waitFor({ state: 'hidden' })
+  await room.gone('student-points-reward')
+  await handle.first().locator('body').click()
+  await handle.last().getByRole('button', { name: '课堂答题' }).click()
+  await isShown().waitFor()
   await controls.getByRole('button', { name: '答题设置' }).click()
   await isShown().waitFor({ state: 'hidden' })
   await room.screen.locator('iframe[data-page="quiz-full"]').waitFor()

@@ -41,6 +41,16 @@ const question = {
   assetCount: 0,
 }
 
+test('what is not there yet is said in a card, where no taskbar lies over it', async () => {
+  for (const modules of [{}, { safety: false }]) {
+    const page = await open({ ...richDay(AT, { modules }), unavailable: ['praise'] }, { width: 1366, height: 768 })
+    const box = await page.getByText('部分信息暂未同步').boundingBox()
+    const bottom = (box?.y ?? 768) + (box?.height ?? 0)
+    assert.ok(bottom < 728, `at ${bottom}`)
+    await page.close()
+  }
+})
+
 test('on every screen all cards are whole, beside the icons, and read from the last row', async () => {
   const away = pupils.slice(0, 25).map((name) => ({ name, attendanceUnit: 'day', durationMinutes: 1440, periodCount: 0, period: '' }))
   const days: [string, DynamicDesktopSnapshot][] = [

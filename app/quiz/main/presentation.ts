@@ -165,7 +165,9 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   function isForgotten(): boolean {
     const next = needs.comesNext()
     const isLesson = needs.isLesson()
-    const isNews = next.some((one) => !others.includes(one))
+    // Whoever has solved it well is rewarded while the teacher still explains it.
+    const isExplained = windows.has('canvas')
+    const isNews = next.some((one) => !others.includes(one) && !(isExplained && one === 'reward'))
     const lessonBegins = isLesson && !wasLesson
     isLeftOver ||= wasLesson && !isLesson
     others = next
