@@ -85,6 +85,24 @@ test('questions wait behind the lock', async () => {
   await room.gone('app-lock')
   await room.letPass(5000)
   assert.deepEqual([(await window())?.visible, (await window())?.focused], [true, true])
+
+  // After the next lock the class goes on with it, whether or not the main window stood below.
+  const main = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
+  const shell = await room.page('dashboard-shell')
+  const onTop = () =>
+    room.screen.evaluate(() => (document.elementFromPoint(innerWidth / 2, innerHeight / 2) as HTMLElement | null)?.dataset.page)
+  for (const isOpen of [false, true]) {
+    await shell.evaluate((name) => desktop.tell(name), isOpen ? 'show-main-window' : 'minimize-to-floating')
+    room.school.questions.send('新题', [1])
+    await room.letPass(2500)
+    assert.equal(await onTop(), 'question-display')
+    room.school.remoteControl.lock('123456')
+    await room.page('app-lock')
+    room.school.remoteControl.unlock()
+    await room.gone('app-lock')
+    await room.letPass(2500)
+    assert.deepEqual([await onTop(), (await main())?.visible, (await main())?.maximized], ['question-display', isOpen, false])
+  }
 })
 
 test("a whole paper shows only its own pictures, and the class's answer until the teacher sends a newer version", async () => {

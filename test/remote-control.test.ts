@@ -51,11 +51,15 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await type(await room.page('app-lock'), '123456', '立即解锁')
   await room.gone('app-lock')
   const mainWindow = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
+  // It stands as after any start.
+  while ((await mainWindow())?.visible) await wait(50)
   const main = await mainWindow()
-  assert.deepEqual([main?.visible, main?.maximized, main?.kiosk, main?.alwaysOnTop], [true, true, false, false])
+  assert.deepEqual([main?.maximized, main?.kiosk, main?.alwaysOnTop], [false, false, false])
 
   // An exam that has the screen goes on after the lock.
   const exam = await room.page('dashboard-shell')
+  await exam.evaluate(() => desktop.tell('show-main-window'))
+  while (!(await mainWindow())?.visible) await wait(50)
   await exam.evaluate(() => document.documentElement.requestFullscreen())
   while (!(await mainWindow())?.fullScreen) await wait(50)
   await room.school.connected()

@@ -47,6 +47,14 @@ export function createLayers() {
     }
   }
 
+  /** What may cover a window, from the lowest on. */
+  function seenAbove(window: Layered): readonly Layered[] {
+    const all = [...windows.keys()]
+    const higher = all.slice(all.indexOf(window) + 1)
+    const isOnTop = window.isAlwaysOnTop()
+    return all.filter((other) => isUp(other) && (other.isAlwaysOnTop() === isOnTop ? higher.includes(other) : !isOnTop))
+  }
+
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
@@ -70,12 +78,13 @@ export function createLayers() {
       for (const [one, { raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isUp(one) && one.isAlwaysOnTop()) raise()
     },
     isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
-    /** What may cover a window. */
-    seenAbove(window: Layered): readonly Layered[] {
-      const all = [...windows.keys()]
-      const higher = all.slice(all.indexOf(window) + 1)
-      const isOnTop = window.isAlwaysOnTop()
-      return all.filter((other) => isUp(other) && (other.isAlwaysOnTop() === isOnTop ? higher.includes(other) : !isOnTop))
+    seenAbove,
+    /** Returns what brings those above a window again that are above it now. */
+    rememberAbove(window: Layered): () => void {
+      const above = seenAbove(window)
+      return () => {
+        for (const one of above) if (isUp(one)) one.moveTop()
+      }
     },
     /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
     put(window: Layered, layer: Layer | undefined): void {

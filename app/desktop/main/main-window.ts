@@ -242,6 +242,25 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     },
     reveal,
     showMainWindowAndHideFloating: () => reveal(),
+    /** Shows it without a word, and returns what puts it back as it stands now; nothing where there is no window. */
+    showForLock(): (() => void) | undefined {
+      const shown = live()
+      if (!shown) return undefined
+      const wasUp = shown.isVisible() && !shown.isMinimized()
+      const [wasMaximized, wasFullScreen, bounds] = [shown.isMaximized(), shown.isFullScreen(), shown.getBounds()]
+      raise(shown)
+      return () => {
+        if (shown.isDestroyed()) return
+        // Not every system remembers how it was, once the lock has had the whole screen.
+        if (wasFullScreen) shown.setFullScreen(true)
+        else if (wasMaximized) shown.maximize()
+        else {
+          if (shown.isMaximized()) shown.unmaximize()
+          shown.setBounds(bounds)
+        }
+        if (!wasUp) shown.hide()
+      }
+    },
     /** Somebody has touched it just now. */
     noteUse(): void {
       isInUse = true
@@ -300,6 +319,8 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     setWelcomeAutoVisibility(asked: { mode?: unknown; reason?: unknown; switchToWelcome?: unknown }) {
       const shown = live()
       if (!shown) return { success: false as const, reason: 'main-window-unavailable' }
+      // It is asked again soon.
+      if (isLocked()) return { success: true as const, mode: asked.mode === 'show' ? 'show' : 'hide', skipped: 'locked' }
       if (asked.mode !== 'show') {
         if (manualLock) return { success: true as const, mode: 'hide', skipped: 'manual-override' }
         if (isHeld(shown)) return { success: true as const, mode: 'hide', skipped: 'in-use' }

@@ -16,12 +16,10 @@ export interface AppLockNeeds extends Pick<Core, 'clock' | 'settings' | 'channel
   /** The client's window that has the keyboard; none while another program has it. */
   focusedWindow: () => BrowserWindow | null
   screen: Pick<Screen, 'getDisplayMatching' | 'getPrimaryDisplay'>
-  mainWindow: Pick<MainWindowControl, 'current' | 'on'>
+  mainWindow: Pick<MainWindowControl, 'current' | 'on' | 'createMainWindow' | 'showForLock' | 'scheduleMinimizeMainToFloatingAfterLoad'>
   /** The PC is locked from this moment on. */
   locked: () => void
   unlocked: () => void
-  /** Brings the main window up over the whole screen; false when there is none. */
-  showMainWindow: () => boolean
   taskbar: TaskbarController
   /** Opens every lock of this PC; empty when there is none. */
   masterCode: string
@@ -37,8 +35,8 @@ export function createAppLock(needs: AppLockNeeds) {
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
   let overlay: BrowserWindow | null = null
-  /** An exam had the screen when the lock came, and goes on behind it. */
-  let hadFullScreen = false
+  /** Gives the class back what it was at: the main window as it stood, and above it what stood there. */
+  let putBack = () => {}
   const lockPages = senders.page('app-lock', 'dashboard-shell')
 
   const state = (): AppLockState => ({ active: lock.active, hasCode: lock.unlockCodeHash !== '' })
@@ -127,14 +125,23 @@ export function createAppLock(needs: AppLockNeeds) {
   }
 
   function putUp(next: AppLockPayload): boolean {
-    if (!lock.active) hadFullScreen = mainWindow.current()?.isFullScreen() ?? false
+    const isNew = !lock.active
+    const before = mainWindow.current()
+    const raiseOthers = before?.isVisible() ? needs.layers.rememberAbove(before) : () => {}
     // Locked before the window comes up, so that nothing puts it away again.
     change(next)
     needs.locked()
-    const isShown = needs.showMainWindow()
+    if (!before) mainWindow.createMainWindow()
+    const putWindowBack = mainWindow.showForLock()
+    if (isNew && before) {
+      putBack = () => {
+        putWindowBack?.()
+        raiseOthers()
+      }
+    }
     setAppLockWindowMode(true)
     showOverlay()
-    return isShown
+    return putWindowBack !== undefined
   }
 
   function releaseAppLockMode(): void {
@@ -142,9 +149,7 @@ export function createAppLock(needs: AppLockNeeds) {
     change(UNLOCKED)
     closeOverlay()
     setAppLockWindowMode(false)
-    // Not every system remembers how it was, once the lock has had the whole screen.
-    if (hadFullScreen) mainWindow.current()?.setFullScreen(true)
-    else mainWindow.current()?.maximize()
+    putBack()
     void taskbar.restore()
     needs.unlocked()
   }
@@ -161,7 +166,9 @@ export function createAppLock(needs: AppLockNeeds) {
 
   // A main window that comes with a new login finds the PC still locked.
   mainWindow.on('created', () => {
-    if (lock.active) setAppLockWindowMode(true)
+    if (!lock.active) return
+    setAppLockWindowMode(true)
+    putBack = mainWindow.scheduleMinimizeMainToFloatingAfterLoad
   })
   channels.answer('get-app-lock-state', lockPages, state)
   channels.answer('app-lock-overlay-unlocked', senders.page('app-lock'), unlock)
@@ -184,7 +191,11 @@ export function createAppLock(needs: AppLockNeeds) {
     /** The lock that was on when the client ended, if any. */
     restorePersistedAppLockMode(): boolean {
       const stored = kept.read(clock.now())
-      return stored !== null && putUp({ ...stored, timestamp: clock.now() })
+      if (!stored) return false
+      const isShown = putUp({ ...stored, timestamp: clock.now() })
+      // Whether it comes up with the client was not settled yet.
+      putBack = mainWindow.scheduleMinimizeMainToFloatingAfterLoad
+      return isShown
     },
     /** Somebody has logged in anew, and uses this PC: what was locked before must not come back some morning. */
     forgetPersistedAppLockMode: () => void (lock.active || kept.keep(UNLOCKED)),

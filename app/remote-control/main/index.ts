@@ -32,15 +32,6 @@ export function createRemoteControl(
   /** What can be launched beside the programs of the PC. */
   const tools = new Map<string, RemoteCommand>()
 
-  /** Over the whole screen, since what it shows now is for everybody in the room. */
-  function showMainWindow(): boolean {
-    if (!mainWindow.current()) mainWindow.createMainWindow()
-    if (!mainWindow.reveal()) return false
-    const shown = mainWindow.current()
-    if (!shown?.isFullScreen()) shown?.maximize()
-    return true
-  }
-
   async function runSystemControlCommand([program, ...args]: [string, ...string[]], message: string): Promise<Outcome> {
     const failed = '系统控制执行失败'
     try {
@@ -71,7 +62,6 @@ export function createRemoteControl(
     mainWindow,
     locked: supervision.tellLocked,
     unlocked: supervision.tellUnlocked,
-    showMainWindow,
     taskbar,
     masterCode: environment.DESKTOP_APP_LOCK_MASTER_UNLOCK_CODE || identity.appLockMasterUnlockCode,
   })
