@@ -67,14 +67,22 @@ test('missing homework is registered once, made up for, and found again with the
   await page.getByText('已标记补交 1 条记录。').waitFor()
   assert.deepEqual([await owing(), written()], [['王一诺', '苏睿'], 4])
 
+  // A teacher's phone takes one in while the board is open, and somebody has chosen that pupil there.
+  await page.locator('.pupil', { hasText: '苏睿' }).locator('visible=true').click()
+  await room.letPass(120_000, () => school.online().length > 0)
+  const owed = school.homework.onDesk(school.classId).missing.find(({ name, subject }) => name === '苏睿' && subject === '科学')
+  school.homework.takeIn(owed?.id ?? 0)
+  await page.getByRole('region', { name: '已交' }).getByText('苏睿').waitFor()
+  await page.getByText('点击未交同学，可标记补交或撤销误登记').waitFor()
+
   await school.stop()
   await press(page, '刷新')
   await page.getByText('当前离线，已显示客户端本地记录').waitFor()
-  assert.deepEqual(await owing(), ['王一诺', '苏睿'])
+  assert.deepEqual(await owing(), ['王一诺'])
   await press(page, '本地历史查询')
   await page.getByLabel('范围').selectOption('全部本地记录')
   await page.getByLabel('科目').locator('visible=true').selectOption('科学')
-  await page.getByText('共查到 3 条记录：未补交 2 条，已补交 1 条').waitFor()
+  await page.getByText('共查到 3 条记录：未补交 1 条，已补交 2 条').waitFor()
   await page.getByRole('row', { name: '丁诺' }).getByText('已补交').waitFor()
 })
 

@@ -46,11 +46,24 @@ export function createBoard(
   const owes = (pupil: Pupil) => openOf(keyOf(pupil)).length > 0
 
   /** Returns what went wrong. */
-  async function load(): Promise<string> {
-    const ticket = ++newest
+  function load(): Promise<string> {
     records = undefined
     chosen = new Set()
     say('正在读取已登记的作业记录…')
+    return read()
+  }
+
+  /** What a phone has taken in meanwhile. Whoever is chosen stays so, but for those who owe nothing any more. */
+  async function renew(): Promise<void> {
+    if (!records) return
+    const owing = [...chosen].filter((key) => openOf(key).length)
+    await read()
+    chosen = new Set([...chosen].filter((key) => !owing.includes(key) || openOf(key).length))
+    draw()
+  }
+
+  async function read(): Promise<string> {
+    const ticket = ++newest
     const answer = await ask('homework-missing-records', { classId, ...context }).catch(
       (error) => ({ success: false, message: textForPeople(error) || '操作失败' }) as const,
     )
@@ -98,8 +111,9 @@ export function createBoard(
         const changed = await ask('change-missing-homework', { press: '', entry: { ...own, action, operatorCode }, pupils: listed })
         if (!changed || own.classId !== classId) return
         const fault = await load()
-        // The screen names them; here they stay chosen for another try.
-        chosen = new Set(open.filter(({ id }) => changed.left.includes(id)).map(({ pupil }) => keyOf(pupil)))
+        // The screen names them; here they stay chosen for another try, if there still is something to do.
+        const left = open.filter(({ id, pupil }) => changed.left.includes(id) && owes(pupil))
+        chosen = new Set(left.map(({ pupil }) => keyOf(pupil)))
         if (changed.stored) say(`已${ACTIONS[action]} ${changed.stored} 条记录。${fault}`, Boolean(fault))
         else draw()
       },
@@ -171,6 +185,7 @@ export function createBoard(
 
   return {
     load,
+    renew,
     begin(next: HomeworkContext) {
       if (!context.date) this.choose(next)
     },

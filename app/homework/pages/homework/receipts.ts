@@ -311,6 +311,14 @@ export function createReceipts(picker: () => StudentPicker) {
 
   return {
     draw,
+    /** What is handed in from now on is today's: the next start begins or finds today's record. */
+    beginNewDay() {
+      const wasScanning = phase !== 'idle'
+      leave()
+      begin('', { submitted: 0, expected: 0 })
+      draw()
+      if (wasScanning) void showMessage('新的一天开始了，昨天的收作业已结束。请重新开始扫码。')
+    },
     /** Another class: what was received is not its own, and nobody is left to end the session. */
     of(next: string) {
       if (next === classId) return

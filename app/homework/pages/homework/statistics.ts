@@ -54,6 +54,10 @@ export function createStatistics(
       board.choose(context)
       choose('board')
     },
+    /** Somebody else has registered homework. */
+    renew() {
+      if (isShown && view === 'board') void board.renew()
+    },
     /** The class list is another one. */
     draw() {
       if (isShown) board.draw()
