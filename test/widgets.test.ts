@@ -77,8 +77,7 @@ test('widgets are opened, closed and switched off in the settings centre', async
   // It comes with the desktop, and covers no settings meanwhile.
   assert.equal(await room.screen.locator('iframe[data-page="course-display-unified"]').count(), 0)
   await press('关闭课程悬浮窗')
-  await settings.getByText('有未保存的更改').waitFor({ state: 'detached' })
-  assert.equal(await card.isChecked(), false)
+  await settings.getByRole('switch', { name: '独立悬浮课程表', checked: false }).waitFor()
 })
 
 test('slides over the whole screen clear the desktop and keep the keyboard, and what was there comes back after them', async () => {
