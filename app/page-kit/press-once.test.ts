@@ -59,6 +59,7 @@ test('a second press does not undo the first, nor hit what has come up under the
     'the next one in a list, under the same word': `html\`<ul>\${['1号设备', '2号设备'].slice(state.at).map((name) =>
       html\`<li>\${name}<button @click=\${press('a', { at: 1 })}>移除</button></li>\`)}</ul>\``,
     'a view that moves on under the same word': `html\`<button class="button" @click=\${press('a', { on: true })}>下一题</button>\${state.on}\``,
+    'what unfolds': `html\`<details @toggle=\${press('a')}><summary style="height: 60px">更多</summary>诊断工具</details>\``,
     'a box to tick': `html\`<label><input type="checkbox" @change=\${press('a')}>朗读</label>\``,
   }
   for (const [name, buttons] of Object.entries(cases)) {

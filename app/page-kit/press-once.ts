@@ -113,7 +113,8 @@ function meaningOf(button: Element | undefined): string {
   const isTicked = field instanceof HTMLInputElement && field.type === 'checkbox' && field.checked
   const states = STATES.map((name) => button.getAttribute(name))
   const row = button.closest(ROWS)?.textContent?.trim() ?? ''
-  const words = [button.localName, isTicked, ...states, button.innerHTML, row].join('|').replace(/\d+/g, '')
+  const isUnfolded = button.closest('details')?.open
+  const words = [button.localName, isTicked, isUnfolded, ...states, button.innerHTML, row].join('|').replace(/\d+/g, '')
   return row.slice(0, NAME_LENGTH) + words
 }
 
