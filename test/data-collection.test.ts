@@ -10,11 +10,10 @@ test('a form is filled in for several pupils and arrives complete, once each', a
   await school.connected()
   const page = await openClassTool(room, '数据收集')
   const submit = page.getByRole('button', { name: '提交', exact: true })
-  const choose = async (name: string) => {
-    await page.getByRole('button', { name: '春游报名与用餐登记' }).click()
-    await page.locator('html:not(.resting) .pupil', { hasText: name }).click()
-  }
+  const openForm = () => page.getByRole('button', { name: '春游报名与用餐登记' }).click()
+  const choose = (name: string) => page.locator('html:not(.resting) .pupil', { hasText: name }).click()
 
+  await openForm()
   await choose('丁诺')
   await page.getByRole('button', { name: '参加', exact: true }).click()
   await submit.click()
@@ -25,22 +24,25 @@ test('a form is filled in for several pupils and arrives complete, once each', a
   await submit.click()
   await page.getByRole('alert').getByText('请稍后再试').waitFor()
   await submit.dblclick()
-  await page.getByText('是否参加春游：参加；午餐选哪些：米饭、牛奶；身高（厘米）：142.5').waitFor()
+  await page.getByText('是否参加春游：参加；午餐选哪些：米饭、牛奶；身高（厘米）：142.5').waitFor({ state: 'attached' })
 
-  await page.getByRole('tab', { name: '正在收集' }).click()
+  // The same form waits for the next pupil.
+  await page.getByText('请先点击座位上的姓名').waitFor()
   await choose('苏睿')
+  assert.equal(await page.getByLabel('身高').inputValue(), '')
   await page.getByRole('button', { name: '不参加' }).click()
   await page.getByLabel('身高').fill('139')
   // The next one does not wait for the school, and keeps what is entered meanwhile.
   school.delay('data-collection/submit', 1500)
   await submit.click()
   await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click()
+  await openForm()
   await choose('王一诺')
   await page.getByLabel('身高').fill('140')
   await page.getByText('身高（厘米）：139').waitFor({ state: 'attached' })
   await page.getByRole('button', { name: '不参加' }).click()
   await submit.click()
-  await page.getByText('身高（厘米）：140').waitFor()
+  await page.getByText('身高（厘米）：140').waitFor({ state: 'attached' })
   assert.deepEqual(
     school.dataCollection.onDesk(school.classId).answers.map(({ name, data }) => [name, data]),
     [

@@ -122,7 +122,11 @@ async function sendMessage({ continueAfterVisionSwitch = false } = {}): Promise<
   // The question would go without the document that it is about.
   if (attachments.isUploading()) return showToast('文档还在上传，请稍候再发送')
   const model = models.active()
-  if (!model) return showMessage('请先选择一个 AI 模型！')
+  if (!model) {
+    const fault = await models.ensure()
+    if (models.active()) return sendMessage({ continueAfterVisionSwitch })
+    return showMessage(fault || '学校还没有可用的 AI 模型，请在管理后台配置。')
+  }
   if (attachments.hasPictures() && !isVisionModel(model)) {
     const seeing = models.forPictures()
     if (seeing && models.switchToModel(seeing)) {

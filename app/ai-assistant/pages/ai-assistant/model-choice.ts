@@ -44,7 +44,8 @@ export function createModelChoice(changed: () => void) {
     take(localStorage.getItem(LAST_MODEL) ?? '', false) || take(first, false)
   }
 
-  async function load(): Promise<void> {
+  /** Returns what went wrong. */
+  async function load(): Promise<string> {
     const ticket = ++newest
     hasFailed = false
     say('正在加载模型列表...')
@@ -52,10 +53,11 @@ export function createModelChoice(changed: () => void) {
       success: false as const,
       message: `加载失败 - ${textForPeople(error) || '请检查网络连接'}`,
     }))
-    if (ticket !== newest) return
+    if (ticket !== newest) return ''
     hasFailed = !answer.success
     if (answer.success) fill(answer.groups)
     else say(answer.message)
+    return answer.success ? '' : answer.message
   }
 
   say('加载中...')
@@ -63,8 +65,18 @@ export function createModelChoice(changed: () => void) {
   // Whoever looks for a model wants one: the school may be back.
   select.onpointerdown = () => void (hasFailed && load())
 
+  /** Whoever asks something needs no list: it is read again when the school could not give it before. */
+  let reading: Promise<string> | undefined
+  function ensure(): Promise<string> {
+    reading ??= load().finally(() => {
+      reading = undefined
+    })
+    return reading
+  }
+
   return {
     load,
+    ensure,
     active: () => active,
     switchToModel: (model: string) => take(model, true),
     forPictures: () => findPreferredVisionModel(values()),

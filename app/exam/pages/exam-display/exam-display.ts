@@ -227,6 +227,7 @@ const setup: SetupActions = {
     preview = undefined
     show()
   },
+  endSession: () => void endExam(),
 }
 
 const bigScreen = createBigScreen({
@@ -239,8 +240,12 @@ const bigScreen = createBigScreen({
       if (!longer) back()
       return longer
     }),
-  end: () => changeHeld('结束本场考试', '确认提前结束本场考试？', (session) => ({ ...session, endedAt: Date.now() })),
+  end: endExam,
 })
+
+function endExam(): Promise<void> {
+  return changeHeld('结束本场考试', '确认提前结束本场考试？', (session) => ({ ...session, endedAt: Date.now() }))
+}
 
 /** Changes the exam that is held, unless it has ended or changed while the question stood. */
 async function changeHeld(title: string, text: string, next: (session: ExamSession) => ExamSession | undefined): Promise<void> {
