@@ -39,6 +39,21 @@ test('pictures that one teacher sends in one go come as one group, before what f
     files.map(({ fileName }) => fileName),
     ['d.jpg', 'e.jpg', 'f.jpg', 'g.jpg'],
   )
+
+  // What is to be printed is fetched one by one, and does not join what is not.
+  files.length = shown.length = 0
+  for (const name of ['h.jpg', 'i.jpg']) send(picture(1, name, { metadata: { enablePrinting: true, printCopies: 2 } }))
+  send(picture(1, 'j.jpg'))
+  await clock.advance(1500)
+  assert.deepEqual(shown, ['image_group h.jpg i.jpg', 'file j.jpg'])
+  assert.deepEqual(
+    files.map(({ fileName, printOptions }) => [fileName, printOptions.printCopies]),
+    [
+      ['h.jpg', 2],
+      ['i.jpg', 2],
+      ['j.jpg', 0],
+    ],
+  )
 })
 
 test('the teacher’s words are shown and spoken, also when an address came along', async () => {

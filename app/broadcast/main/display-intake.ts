@@ -63,6 +63,7 @@ export function createDisplayIntake({
 
   function display(message: BroadcastMessage) {
     const shown = message.type === 'file' ? prepareFile(message) : message
+    if (message.type === 'image_group') printPictures(message)
     if (isLocalRecurringMessage(shown)) showBroadcastWindow(shown)
     else enqueue(shown)
   }
@@ -88,6 +89,14 @@ export function createDisplayIntake({
     if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
     fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
     return message
+  }
+
+  /** A group is only looked at, and each of its pictures fetched when it is to be printed. */
+  function printPictures(message: BroadcastMessage): void {
+    const printOptions = printOptionsOf(message)
+    if (!printOptions.enablePrinting) return
+    for (const { url, fileName, fileSize } of message.imageGroup)
+      if (/^https?:/i.test(url)) fetchFile({ url, fileName, fileSize, printOptions })
   }
 
   return {
@@ -120,6 +129,7 @@ function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage
       isLocalRecurringMessage(message),
       message.expiresAt ?? null,
       getPopupDurationSeconds(message),
+      printOptionsOf(message),
     ])
   const alone = (message: BroadcastMessage) => !text(message.senderAccountId) || message.needsConfirmation
   return !alone(first) && !alone(next) && groupOf(first) === groupOf(next)

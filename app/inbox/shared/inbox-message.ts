@@ -84,7 +84,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     fileName: message.fileName || picture?.fileName || nameIn(mediaUrl),
     fileSize: message.fileSize || picture?.fileSize || 0,
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
-    printCopies: type === 'file' && enablePrinting ? printCopies : 0,
+    printCopies: (type === 'file' || type === 'image_group') && enablePrinting ? printCopies : 0,
     morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameIn(url) })),
   }
 }
