@@ -29,21 +29,30 @@ export interface SafeHtml {
 }
 const MOST_ROWS = 200
 
+/** Reads its rules once, which takes as long as a short text. */
+function createPurifier(...more: string[]) {
+  const purifier = DOMPurify(window)
+  purifier.setConfig({
+    ALLOWED_TAGS: [...TEXT_ELEMENTS, '#text', 'img', ...more],
+    ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href', ...FORMULA_ATTRIBUTES],
+    ALLOW_DATA_ATTR: false,
+    ALLOW_ARIA_ATTR: false,
+    KEEP_CONTENT: true,
+    FORBID_CONTENTS: NO_TEXT,
+    RETURN_DOM_FRAGMENT: true,
+  })
+  return (markup: string) => purifier.sanitize(markup) as unknown as DocumentFragment
+}
+const purify = createPurifier()
+const purifyWithLinks = createPurifier('a')
+
 /**
  * A copy of HTML that others wrote, fit for a page. Of its elements those stay that only give a text its form, without any
  * attributes but the size of cells and the number that a list begins with. Others go alone, and the text in them stays, but
  * for what can act or is no text.
  */
 export function safeHtml(markup: string, { withLinks = false, picture, widestCell = 20 }: SafeHtml = {}): DocumentFragment {
-  const copy = DOMPurify.sanitize(tidyMarkup(markup), {
-    ALLOWED_TAGS: [...TEXT_ELEMENTS, '#text', ...(withLinks ? ['a'] : []), ...(picture ? ['img'] : [])],
-    ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href', ...FORMULA_ATTRIBUTES],
-    ALLOW_DATA_ATTR: false,
-    ALLOW_ARIA_ATTR: false,
-    KEEP_CONTENT: true,
-    FORBID_CONTENTS: [...NO_TEXT, 'img'],
-    RETURN_DOM_FRAGMENT: true,
-  }) as DocumentFragment
+  const copy = (withLinks ? purifyWithLinks : purify)(tidyMarkup(markup))
   const pictures = [...copy.querySelectorAll('img')].map((image) => {
     const place = document.createComment('')
     image.replaceWith(place)

@@ -7,6 +7,7 @@ import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { outcomeOf } from '../../desktop/main/told'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { pictureSources } from '../../desktop/shared/markup'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import type { Attempt } from '../shared/channels'
@@ -120,6 +121,9 @@ export function createDailyPractice(
     if (characters) void kept.file.save()
   }
 
+  /** The pictures of the answers that the school has explained last. */
+  let explained: ReadonlySet<string> = new Set()
+
   /** Only what belongs to the pack that the class has. */
   async function picture(asked: unknown): Promise<string | null> {
     const kept = own()
@@ -127,7 +131,7 @@ export function createDailyPractice(
     const isOwn = kept?.pack?.questions.some(({ pictures, optionPictures }) =>
       [...pictures, ...Object.values(optionPictures)].includes(place),
     )
-    if (!kept || !isOwn || kept.login !== loginOf(connection)) return null
+    if (!kept || !(isOwn || explained.has(place)) || kept.login !== loginOf(connection)) return null
     return kept.pictures[place] ?? (await fetchPicture(place))?.url ?? null
   }
 
@@ -137,7 +141,9 @@ export function createDailyPractice(
     const answer = await connection.request({ method: 'POST', path, body, classId })
     // The same pupil's second attempt counts as the first: it may be sent again.
     if (!answer.success && answer.cause === 'unconfirmed') refuse('没有收到学校的确认，请再提交一次')
-    return readAttemptResult(orThrow(answer).data)
+    const result = readAttemptResult(orThrow(answer).data)
+    explained = new Set(result.details.flatMap(({ solution }) => pictureSources(solution)))
+    return result
   }
 
   // ---- The class's own libraries ----

@@ -20,9 +20,9 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
   const stem = create('div', questionHtml ? 'markup' : 'stem')
   const inline = new Set<string>()
   const pictureAt = (source: string) => {
+    inline.add(source)
     if (OWN_PICTURE.test(source)) return Object.assign(emptyPicture(area, '题目配图'), { src: source })
     if (!pictures.includes(source)) return '[配图未加载]'
-    inline.add(source)
     return picture(area, source, '题目配图', view)
   }
   stem.append(written({ text: questionText, html: questionHtml }, { picture: pictureAt }))
@@ -46,7 +46,7 @@ function emptyPicture(area: HTMLElement, alt: string): HTMLImageElement {
   return image
 }
 
-function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }: View): HTMLImageElement {
+export function picture(area: HTMLElement, place: string, alt: string, { fetchPicture }: Pick<View, 'fetchPicture'>): HTMLImageElement {
   const image = emptyPicture(area, alt)
   void fetchPicture(place).then((url) => {
     if (url) image.src = url
