@@ -67,14 +67,18 @@ test('a teacher looks into the room and records it; what is meant for another cl
   const { message, filePath } = await command('start-local-recording')
   assert.equal(message, '本地录像已在进行中')
   // It grows while it runs.
-  while (!statSync(String(filePath)).size) await desk.waitForTimeout(100)
+  const size = () => statSync(String(filePath)).size
+  while (!size()) await desk.waitForTimeout(100)
+  // It goes on while another teacher looks at the screen, and ends with the camera: the file is still told of.
+  assert.equal((await command('desktop')).mode, 'desktop')
+  const before = size()
+  while (size() < before + 20_000) await desk.waitForTimeout(100)
+  assert.equal((await command('status')).recording, true)
+  await command('stop')
   const { fileSize } = await command('stop-local-recording')
   const film = readFileSync(String(filePath))
   assert.deepEqual([film.length, film.subarray(0, 4).toString('hex')], [fileSize, '1a45dfa3'])
 
-  assert.equal((await command('desktop')).mode, 'desktop')
-  assert.equal((await command('status')).viewerCount, 1)
-  await command('stop')
   assert.equal((await command('status')).streamActive, false)
   assert.equal((await command('dance')).message, '不支持的摄像头操作')
   assert.ok(!room.school.received.frames.some(({ frame }) => frame.transferId === 'for-another-class'))

@@ -8,7 +8,7 @@ import { type CameraManager, createCameraManager } from './camera-manager'
 import type { ViewerSignal } from './viewers'
 
 type Answer = Fields & { success: boolean }
-type Action = (manager: CameraManager, command: { deviceId: string; quality: unknown }) => Promise<Answer> | Answer
+type Action = (manager: CameraManager, command: { deviceId: string; quality: unknown; teacher: string }) => Promise<Answer> | Answer
 
 const labelOf = (devices: readonly CameraDevice[], id: unknown) => devices.find(({ deviceId }) => deviceId === id)?.label ?? ''
 const named = (devices: readonly CameraDevice[]) =>
@@ -32,8 +32,8 @@ const actions: Record<string, Action> = {
     const { mode, viewerCount } = manager.getStatus()
     return { success: true, enabled: true, mode, viewerCount }
   },
-  stop(manager) {
-    manager.stopCamera()
+  stop(manager, { teacher }) {
+    manager.stopCamera(teacher)
     return { success: true }
   },
   async 'list-devices'(manager) {
@@ -70,6 +70,9 @@ const actions: Record<string, Action> = {
     return { success: true, ...status, selectedDeviceLabel: labelOf(await manager.getCameras(), status.deviceId) }
   },
 }
+
+/** A phone may ask again and again, long after its teacher has gone. */
+const ONLY_ASKS = ['status', 'list-devices']
 
 /** The way between teachers and the camera, which is not touched before one of them needs it. */
 export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
@@ -113,7 +116,10 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
       if (!cameraManager && action === 'stop') return answer({ success: false, message: '摄像头管理器未初始化' })
       try {
         const quality = first(command, 'videoQuality', 'video_quality', 'quality')
-        await answer(await run(ensureCameraManagerReady(), { deviceId: text(command.deviceId), quality }))
+        const teacher = firstText(command, 'senderAccountId', 'sender_account_id', 'fromTeacherAccountId')
+        const manager = ensureCameraManagerReady()
+        if (!ONLY_ASKS.includes(action)) manager.noteWanted()
+        await answer(await run(manager, { deviceId: text(command.deviceId), quality, teacher }))
       } catch (error) {
         await answer({ success: false, message: (error as Error).message })
       }

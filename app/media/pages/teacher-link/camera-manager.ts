@@ -9,6 +9,9 @@ import { createViewers, type ViewerSignal } from './viewers'
 
 /** The last teacher may look in again soon. */
 const IDLE_RELEASE_MS = 60_000
+/** On the school's media server teachers may look without a word to the classroom. */
+const PUBLISHED_RELEASE_MS = 2 * 3_600_000
+const LOOK_EVERY_MS = 2000
 const LAST_CAMERA = 'tavrel_attendance_camera_device_id'
 const GONE = new Set(['NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError'])
 const FAILURES: Readonly<Record<string, string>> = {
@@ -54,7 +57,9 @@ export function createCameraManager({
   let starting: Promise<void> | undefined
   /** Settles once the picture has its sound, or will have none. */
   let listening: Promise<unknown> = Promise.resolve()
-  let idleRelease: ReturnType<typeof setTimeout> | undefined
+  /** When somebody last looked, recorded or wanted something of the camera, by a clock that nobody can set. */
+  let wantedAt = 0
+  let idleLook: ReturnType<typeof setInterval> | undefined
   /** Rises with each stop: what was being opened then is closed at once. */
   let stops = 0
 
@@ -62,22 +67,24 @@ export function createCameraManager({
   const viewers = createViewers({
     sendSignal,
     limit,
-    changed: scheduleIdleRelease,
+    changed: look,
     configuration,
   })
   const publisher = createPublisher({ configuration, limit })
-  const recorder = createLocalRecorder()
+  const recorder = createLocalRecorder(look)
 
   const isLive = () => localStream?.getVideoTracks()[0]?.readyState === 'live'
 
-  function cancelIdleRelease(): void {
-    clearTimeout(idleRelease)
-    idleRelease = undefined
+  /** A teacher wants something: the camera stays for a while. */
+  function noteWanted(): void {
+    wantedAt = performance.now()
   }
-  /** Counts from when the last viewer went away, whatever is learned of that one later. */
-  function scheduleIdleRelease(): void {
-    if (!localStream || viewers.count()) cancelIdleRelease()
-    else idleRelease ??= setTimeout(() => stopCamera(), IDLE_RELEASE_MS)
+  /** Nobody is filmed whom nobody looks at. */
+  function look(): void {
+    if (!localStream) return
+    if (viewers.count() || recorder.startedAt() !== null) noteWanted()
+    const patience = publisher.isPublished() ? PUBLISHED_RELEASE_MS : IDLE_RELEASE_MS
+    if (performance.now() - wantedAt > patience) stopCamera()
   }
 
   function limit(sender: RTCRtpSender, size = 1): void {
@@ -142,7 +149,8 @@ export function createCameraManager({
     localStream = stream
     streamMode = mode
     listening = microphone.then((track) => addSound(stream, track))
-    cancelIdleRelease()
+    noteWanted()
+    idleLook ??= setInterval(look, LOOK_EVERY_MS)
     await viewers.show(stream)
     closeStream(before)
     return picture
@@ -201,24 +209,26 @@ export function createCameraManager({
     return own
   }
 
-  /** Those who look are told the message, where there is one. */
-  function stopCamera(message?: string): void {
+  /** Those who look are told the message, where there is one, but for the teacher who has closed it. */
+  function stopCamera(message?: string, closedBy?: string): void {
     stops += 1
     // Whoever looks in from now on does not wait for what is being closed.
     starting = undefined
-    cancelIdleRelease()
+    clearInterval(idleLook)
+    idleLook = undefined
     publisher.show(undefined)
-    void recorder.stop()
+    recorder.end()
     const before = localStream
     localStream = undefined
     streamMode = 'camera'
-    viewers.removeAll(message)
+    viewers.removeAll(message, closedBy)
     closeStream(before)
   }
 
   return {
     startCamera,
-    stopCamera: () => stopCamera(),
+    noteWanted,
+    stopCamera: (teacher: string) => stopCamera('摄像头已由其他老师关闭', teacher),
     setVideoQuality,
     handleRemoteIceCandidate: viewers.handleRemoteIceCandidate,
     removeViewer: viewers.remove,
@@ -247,6 +257,7 @@ export function createCameraManager({
     setWatchAudioEnabled(enabled: boolean): void {
       watchAudioEnabled = enabled
       for (const track of localStream?.getAudioTracks() ?? []) track.enabled = enabled
+      recorder.setSound(enabled)
     },
 
     async getCameras(): Promise<readonly CameraDevice[]> {
@@ -268,7 +279,7 @@ export function createCameraManager({
     },
 
     async startLocalRecording(asked: unknown) {
-      // What joins later would end the recording.
+      // What joins later would be missing from the recording.
       await listening
       if (!localStream || !isLive()) return { success: false as const, recording: false, message: '摄像头未启动，无法开始本地录像' }
       if (recorder.startedAt() === null) setVideoQuality(asked)

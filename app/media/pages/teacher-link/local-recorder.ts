@@ -1,9 +1,12 @@
 import { type Outcome, refuse } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
+import { closeStream } from '../../kit/close-stream'
 import type { CameraQualityPreset } from '../../shared/camera-quality'
 
 const SLICE_MS = 1000
 const STOP_TIMEOUT_MS = 10_000
+/** Longer than any lesson: somebody has forgotten it. */
+const LONGEST_MS = 2 * 3_600_000
 const NOT_SAVED = '保存本地录像失败'
 const EMPTY = '没有录到画面，请检查摄像头后重新录像'
 
@@ -21,20 +24,26 @@ export type CameraRecordingResult = Outcome<object> & {
 
 interface Recording {
   recorder: MediaRecorder
+  sound: readonly MediaStreamTrack[]
   filePath: string
   startedAt: number
-  ended: Promise<CameraRecordingResult>
+  saved: Promise<CameraRecordingResult>
 }
 
-/** Records what the camera sees into a file of this PC, which grows second by second: a lesson would fill the memory. */
-export function createLocalRecorder() {
+/**
+ * Records what the camera sees into a file of this PC, which grows second by second: a lesson would fill the memory. It has
+ * picture and sound of its own, so that it goes on whatever teachers look at meanwhile. `ended`: the camera may be let go.
+ */
+export function createLocalRecorder(ended: () => void) {
   let current: Promise<Recording> | undefined
   let startedAt: number | null = null
-  /** Nobody has been told yet that the last one broke off, perhaps since the disk was full. */
-  let failure: CameraRecordingResult | undefined
+  /** How the last one went that ended by itself, until somebody asks: the camera was closed, or the disk was full. */
+  let untold: CameraRecordingResult | undefined
+  let saving: Promise<CameraRecordingResult> | undefined
 
-  async function begin(stream: MediaStream, quality: CameraQualityPreset): Promise<Recording> {
+  async function begin(shown: MediaStream, quality: CameraQualityPreset): Promise<Recording> {
     const { id, filePath } = await ask('camera-recording-open')
+    const stream = new MediaStream(shown.getTracks().map((track) => track.clone()))
     const mimeType = ['video/webm;codecs=vp9', 'video/webm;codecs=vp8', 'video/webm'].find((type) => MediaRecorder.isTypeSupported(type))
     const recorder = new MediaRecorder(stream, { mimeType, videoBitsPerSecond: quality.recorderBitrate })
     const begun = Date.now()
@@ -55,10 +64,15 @@ export function createLocalRecorder() {
     }
     recorder.onerror = (event) => console.warn('[camera] recorder:', event)
 
-    const finish = async (): Promise<CameraRecordingResult> => {
+    const end = () => {
+      if (recorder.state !== 'inactive') recorder.stop()
+    }
+    const limit = setTimeout(end, LONGEST_MS)
+    // Somebody has pulled the camera out: with its sound alone the film would go on as a still picture.
+    for (const track of stream.getVideoTracks()) track.onended = end
+
+    const save = async (): Promise<CameraRecordingResult> => {
       const durationMs = Math.round(performance.now() - begunAt)
-      current = undefined
-      startedAt = null
       await written
       try {
         const { fileSize } = await ask('camera-recording-close', id)
@@ -67,15 +81,24 @@ export function createLocalRecorder() {
         return { success: true, recording: false, filePath, fileSize, durationMs, mimeType: recorder.mimeType || 'video/webm', quality }
       } catch (error) {
         console.error('[camera] recording not saved:', error)
-        return (failure = { success: false, recording: false, filePath, message: textForPeople(error) || NOT_SAVED, durationMs })
+        return { success: false, recording: false, filePath, message: textForPeople(error) || NOT_SAVED, durationMs }
       }
     }
-    const ended = new Promise<CameraRecordingResult>((resolve) => {
-      recorder.onstop = () => resolve(finish())
+    const saved = new Promise<CameraRecordingResult>((resolve) => {
+      recorder.onstop = async () => {
+        clearTimeout(limit)
+        closeStream(stream)
+        current = undefined
+        startedAt = null
+        saving = save()
+        untold = await saving
+        resolve(untold)
+        ended()
+      }
     })
     recorder.start(SLICE_MS)
     startedAt = begun
-    return { recorder, filePath, startedAt: begun, ended }
+    return { recorder, filePath, startedAt: begun, saved, sound: stream.getAudioTracks() }
   }
 
   return {
@@ -86,7 +109,7 @@ export function createLocalRecorder() {
       if (!('MediaRecorder' in globalThis)) return { success: false, recording: false, message: '当前桌面端不支持本地录像' }
       const isNew = !current
       current ??= begin(stream, quality)
-      failure = undefined
+      untold = undefined
       try {
         const { filePath, startedAt: at } = await current
         const running = { success: true as const, recording: true, filePath, startedAt: at }
@@ -98,18 +121,33 @@ export function createLocalRecorder() {
       }
     },
 
+    /** The room is heard, or is not. */
+    setSound(isOn: boolean): void {
+      void current?.then(({ sound }) => {
+        for (const track of sound) track.enabled = isOn
+      })
+    },
+
+    /** The camera is closed. How the recording went is told to whoever wants to stop it. */
+    end(): void {
+      void current?.then(({ recorder }) => recorder.state !== 'inactive' && recorder.stop()).catch(() => {})
+    },
+
     async stop(): Promise<CameraRecordingResult> {
-      const told = failure
-      failure = undefined
       const running = await current?.catch(() => undefined)
-      if (!running) return told ?? { success: true, recording: false, message: '没有正在进行的本地录像' }
+      if (!running) {
+        await saving
+        const told = untold
+        untold = undefined
+        return told ?? { success: true, recording: false, message: '没有正在进行的本地录像' }
+      }
       if (running.recorder.state !== 'inactive') running.recorder.stop()
       const late: CameraRecordingResult = { success: false, recording: false, message: '停止本地录像超时' }
       const result = await Promise.race([
-        running.ended,
+        running.saved,
         new Promise<CameraRecordingResult>((resolve) => setTimeout(resolve, STOP_TIMEOUT_MS, late)),
       ])
-      failure = undefined
+      untold = undefined
       return result
     },
   }

@@ -71,6 +71,8 @@ export function createPublisher({
   }
 
   return {
+    /** The media server has taken the picture, and shows it to whoever wants to see it. */
+    isPublished: () => published?.connection()?.connectionState === 'connected',
     /** Nothing takes the picture down again. */
     show(next: MediaStream | undefined): void {
       if (stream) tell('camera-publish-stop')

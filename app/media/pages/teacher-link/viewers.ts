@@ -1,4 +1,4 @@
-import { fields } from '../../../desktop/shared/read'
+import { fields, text } from '../../../desktop/shared/read'
 import { createPeer, type Description, type Peer } from '../../kit/peer'
 import { describeConnection } from './connection-summary'
 import { startQuickly } from './quick-start'
@@ -139,9 +139,10 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
 
     remove,
     /** With a message they are told why there is nothing to see any more. */
-    removeAll(message?: string): void {
+    removeAll(message?: string, knownTo?: string): void {
       for (const [viewerId, { teacher }] of [...viewers]) {
-        if (message) sendSignal({ signal: 'camera-error', viewerId, targetTeacherAccountId: teacher ?? null, message })
+        const knows = knownTo !== undefined && knownTo !== '' && knownTo === text(teacher)
+        if (message && !knows) sendSignal({ signal: 'camera-error', viewerId, targetTeacherAccountId: teacher ?? null, message })
         remove(viewerId)
       }
     },
