@@ -33,19 +33,23 @@ export function startWelcomeAutoSwitch({
   let hiddenByUser = false
   let shownByUser = false
 
+  function isOn(): boolean {
+    const { welcomeAutoSwitchEnabled, showWelcomeOnStartup } = displaySettings.getWelcomeQuoteSettingsSync()
+    return welcomeAutoSwitchEnabled && showWelcomeOnStartup
+  }
+
   /** By the bells that this PC knows. */
   function modeNow(): 'show' | 'hide' | undefined {
     const settings = displaySettings.getWelcomeQuoteSettingsSync()
-    if (!settings.welcomeAutoSwitchEnabled || !settings.showWelcomeOnStartup) return undefined
     const { data } = classData.read('periods')
     return welcomeMode(settings, data ? (data.data ?? []) : undefined, clock.now())
   }
 
   function evaluateWelcomeAutoSwitch(): void {
-    if (!connection.readAuthData()) return
-    const mode = modeNow()
+    if (!connection.readAuthData() || !isOn()) return
     // Keeps them fresh from now on; what comes is told as a change.
     classData.ensure(['periods']).catch((error) => console.error('[welcome] the bells could not be read:', error))
+    const mode = modeNow()
     if (mode === 'show') show()
     else if (mode === 'hide') hide()
   }
@@ -75,7 +79,7 @@ export function startWelcomeAutoSwitch({
     else if (!fullScreen) mainWindow.setWelcomeAutoVisibility({ mode: 'hide', reason: 'auto' })
   }
 
-  mainWindow.staysAwayAtStart(() => modeNow() === 'hide')
+  mainWindow.staysAwayAtStart(() => isOn() && modeNow() === 'hide')
   mainWindow.on('byHand', (action) => {
     hiddenByUser = action === 'hide'
     if (action === 'show') shownByUser = true

@@ -119,13 +119,19 @@ function draw(): void {
   render({ collapsed: drawCollapsed, schedule: drawSchedule, function: drawFunctions, duty: drawDuty }[view](), card)
 }
 
+/** Courses that take turns by the week stand below each other. */
+function turnsOf(subject: string): string[] {
+  return subject.split(' / ')
+}
+
 function drawCollapsed() {
   const { current, next } = lessonState(lessons(), Date.now())
+  const now = turnsOf(current?.subject ?? '课间')
   return html`
     <p class=${current ? 'now on' : 'now'}>
-      ${current ? html`<small>上课中：</small>` : nothing}<b style=${`--width: ${nameWidth(current?.subject ?? '课间')}`}>${current?.subject ?? '课间'}</b>
+      ${current ? html`<small>上课中：</small>` : nothing}<b style=${`--width: ${Math.max(...now.map(nameWidth))}`}>${now.join('\n')}</b>
     </p>
-    <p class="next"><small>下节课</small><b>${next?.subject ?? '无'}</b>${next && html`<time>${next.start}</time>`}</p>
+    <p class="next"><small>下节课</small><b>${turnsOf(next?.subject ?? '无').join('\n')}</b>${next && html`<time>${next.start}</time>`}</p>
     ${footer(html`<button class="button soft" @click=${turnTo('schedule')}>课程 | 功能</button>`)}`
 }
 
@@ -164,7 +170,7 @@ function lessonList() {
   return html`<ol class="lessons scroll">
     ${rows.map((row, index) => {
       const state = stateOf(row)
-      return html`<li class=${state} aria-current=${state === 'on' ? 'time' : nothing}><i>${index + 1}.</i><b>${row.subject}</b><time>${row.start}</time></li>`
+      return html`<li class=${state} aria-current=${state === 'on' ? 'time' : nothing}><i>${index + 1}.</i><b>${turnsOf(row.subject).join('\n')}</b><time>${row.start}</time></li>`
     })}
   </ol>`
 }
