@@ -23,7 +23,7 @@ listen('speech-sound-play', ({ id, address, volume, from }) => {
     clearTimeout(impatience)
     impatience = setTimeout(giveUp, PATIENCE_MS)
     const { currentTime, duration } = audio
-    if (currentTime > from) tell('speech-sound-progress', { id, at: currentTime, length: Number.isFinite(duration) ? duration : 0 })
+    if (currentTime) tell('speech-sound-progress', { id, at: currentTime, length: Number.isFinite(duration) ? duration : 0 })
   }
   audio.onended = () => end()
   audio.onerror = () => end(audio.error?.message || 'no sound that can be played')
