@@ -192,7 +192,8 @@ export function createSessionWindow(
         presented.window.focus()
       }
       look()
-      view(presented, camera)
+      // Nobody would know that a session films which nobody sees.
+      view(presented, camera && presented.runMode === 'window')
       changed()
     },
 

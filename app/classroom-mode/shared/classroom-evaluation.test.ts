@@ -77,6 +77,50 @@ test('the floor of a microphone is learnt from a quiet room, or from a class tha
   assert.deepEqual(loud.evaluation.bounds(), { baseline: -52, lower: -38, upper: -16 })
 })
 
+/** A look at a room: noise of so many dB below the loudest, and over it a bell or none. */
+function roomSound(noise: number, bell = 0) {
+  const loudness = 10 ** (-noise / 20) * Math.sqrt(3)
+  return waveform(Float32Array.from({ length: 2048 }, (_, at) => loudness * (Math.random() * 2 - 1) + bell * Math.sin(at / 8)))
+}
+const SOUNDS = {
+  silence: () => roomSound(56),
+  /** Now and then, while nobody speaks. */
+  chair: (index: number) => roomSound(index % 9 > 6 ? 25 : 56),
+  bell: (index: number) => roomSound(56, index < 20 ? 0.3 : 0),
+  chatter: (index: number) => roomSound(32 + ((index * 7) % 11)),
+  reading: (index: number) => roomSound(24 + ((index * 7) % 9)),
+}
+
+test('a quiet class is told to be quiet no longer than until its room was quiet for nine seconds', () => {
+  for (const start of ['chair', 'bell', 'chatter', 'reading'] as const) {
+    const room = listen('study')
+    room.hear(10, SOUNDS[start])
+    room.hear(10, SOUNDS.silence)
+    const { loud, active } = room.hear(600, SOUNDS.silence)
+    assert.deepEqual([start, loud, active], [start, false, true])
+    assert.ok(Number(room.evaluation.summary().score) >= 95, `${start}: ${room.evaluation.summary().score}`)
+    // What a quiet room has taught stays, whatever comes.
+    assert.equal(room.hear(20, SOUNDS.chatter).loud, true)
+  }
+  // Nor is a class too loud that reads after somebody has moved a chair.
+  const room = listen()
+  room.hear(10, SOUNDS.chair)
+  room.hear(10, SOUNDS.silence)
+  assert.deepEqual([room.hear(60, SOUNDS.reading).loud, room.hear(60, SOUNDS.reading).active], [false, true])
+})
+
+test('a class that is never quiet is scored by how it began, also after its page has loaded anew', () => {
+  const room = listen('study')
+  room.hear(10, SOUNDS.chatter)
+  const { profile } = room.evaluation
+  assert.equal(room.hear(600, SOUNDS.chatter).loud, true)
+  assert.equal(room.evaluation.profile, profile)
+  const next = listen('study')
+  next.evaluation.restore(room.evaluation.snapshot())
+  assert.equal(next.hear(4, SOUNDS.chatter).valid, true)
+  assert.equal(next.hear(20, SOUNDS.silence).loud, false)
+})
+
 test('only what can be heard counts, and a pause costs nothing', () => {
   const room = listen()
   room.hear(20, reading)

@@ -176,8 +176,8 @@ export class ClassroomEvaluation {
   readonly style: ReadingStyle
   profile: SoundProfile | null
   totals: EvaluationTotals = { ...NO_TOTALS }
-  /** The profile was learnt in this session, not only taken over from an earlier one. */
-  private isLearnt = false
+  /** What the profile was learnt from in this session; undefined while it is only taken over from an earlier one. */
+  private learntFrom: 'quiet' | 'noise' | undefined
   private sounds: Heard[] = []
   private learning: Heard[] = []
   private lastAt: number | undefined
@@ -221,7 +221,7 @@ export class ClassroomEvaluation {
     const { at: now } = heard
     this.lastHeardAt = now
     this.sounds = within(this.sounds, heard, SOUND_WINDOW_MS)
-    if (!this.isLearnt) this.learn(heard)
+    if (this.learntFrom !== 'quiet') this.learn(heard)
 
     const { baseline, lower, upper } = this.bounds()
     const dbfs = quantileOf(ascending(this.sounds.filter(({ at }) => now - at <= LEVEL_WINDOW_MS).map(levelOf)), 0.5)
@@ -232,7 +232,7 @@ export class ClassroomEvaluation {
     this.outsideMs = active ? 0 : this.outsideMs + credited
 
     const isLong = this.sounds.length >= 4 && now - (this.sounds[0]?.at ?? now) >= GAP_MS
-    const valid = this.isLearnt && isLong
+    const valid = this.learntFrom !== undefined && isLong
     if (valid) {
       const distance = Math.max(0, lower - dbfs, dbfs - upper)
       const tolerance = this.style === 'free' ? 12 : 8
@@ -255,17 +255,21 @@ export class ClassroomEvaluation {
     }
   }
 
-  /** Takes some nine seconds of the room, whether it is quiet or reads already. */
+  /**
+   * Takes the first nine seconds of the room, whether it is quiet or not. Of a class that reads, a bell or a moved chair the
+   * floor can only be guessed: the first nine quiet seconds then take their place.
+   */
   private learn(heard: Heard): void {
     this.learning = within(this.learning, heard, LEARNING_WINDOW_MS)
     if (this.learning.length < 8 || heard.at - (this.learning[0]?.at ?? heard.at) < LEARNING_MS) return
     const levels = ascending(this.learning.map(levelOf))
     const middle = quantileOf(levels, 0.5)
     const isQuiet = middle <= -45 && spreadOf(levels) <= 1.5
+    if (this.learntFrom && !isQuiet) return
     const baseline = between(isQuiet ? middle : quantileOf(levels, 0.1) - 12, -90, -35)
     const reference = isQuiet || middle < baseline + 8 ? null : between(quantileOf(levels, 0.6), baseline + 8, -1)
     this.profile = { baseline, reference }
-    this.isLearnt = true
+    this.learntFrom = isQuiet ? 'quiet' : 'noise'
     this.learning = []
   }
 
@@ -290,7 +294,8 @@ export class ClassroomEvaluation {
     this.totals = { ...totals }
     if (!profile) return
     this.profile = profile
-    this.isLearnt = true
+    // A quiet room tells nothing of how loud a class reads.
+    this.learntFrom = profile.reference === null ? 'quiet' : 'noise'
   }
 }
 
