@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Menu, Tray } from 'electron'
 import type { QuickActions } from './quick-actions'
@@ -31,14 +30,12 @@ export function createTray(needs: TrayNeeds) {
   }
 
   return {
-    /** Each new main window comes with a fresh tray. Without one the client still runs. */
+    /** Each new main window comes with a fresh tray. Where none can be made, the one of before stays, or the client runs without. */
     renew() {
       try {
+        const next = new Tray(join(needs.appFolder, 'assets', 'logo-rounded.png'))
         tray?.destroy()
-        tray = null
-        const icon = join(needs.appFolder, 'assets', 'logo-rounded.png')
-        if (!existsSync(icon)) return console.error('[tray] no icon at', icon)
-        tray = new Tray(icon)
+        tray = next
         tray.setToolTip(needs.displayName)
         tray.setContextMenu(menu())
         tray.on('click', needs.showMainWindow)
