@@ -20,6 +20,8 @@ export type Row = {
   source?: string
   /** A picture in place of the text. */
   image?: string
+  /** A question's choices that are pictures. They stand side by side. */
+  choices?: readonly { key: string; image: string }[]
   kind?: 'todo' | 'notice'
   time?: string
   timeLabel?: string
@@ -150,7 +152,8 @@ function questionRows(question: unknown): Row[] {
   if (number(assetCount) > pictures.length) rows.push({ content: '配图暂未加载，可在答题中心查看完整题目' })
 
   const drawn = list(options).filter((option) => isPicture(firstText(option, 'image')))
-  rows.push(...drawn.map((option) => ({ title: `${firstText(option, 'key')}.`, content: '', image: firstText(option, 'image') })))
+  const drawings = drawn.map((option) => ({ key: firstText(option, 'key'), image: firstText(option, 'image') }))
+  if (drawn.length) rows.push({ content: '', choices: drawings })
   const choices = list(options)
     .filter((option) => !drawn.includes(option))
     .map((option) => `${firstText(option, 'key')}. ${firstText(option, 'text')}`)
