@@ -1,8 +1,7 @@
 import { html, render } from 'lit-html'
+import { CODE_LENGTH } from '../desktop/shared/code-length'
 import type { Outcome } from '../desktop/shared/outcome'
 import { textForPeople } from './channels'
-
-const DIGITS = 6
 
 export interface DigitPadOptions {
   placeholder: string
@@ -27,7 +26,7 @@ export function createDigitPad(place: HTMLElement, { placeholder, action, send, 
   const input = () => place.querySelector('input') as HTMLInputElement
 
   function edit(code: string): void {
-    input().value = code.replace(/\D/g, '').slice(0, DIGITS)
+    input().value = code.replace(/\D/g, '').slice(0, CODE_LENGTH)
     say({ text: prompt })
   }
 

@@ -5,7 +5,7 @@ import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import type { Core } from '../../desktop/main/core'
 import { readJson, writeJson, writeWhole } from '../../desktop/main/files'
-import { fields, firstText, text } from '../../desktop/shared/read'
+import { fields, firstNamed, firstText, text } from '../../desktop/shared/read'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 
 /** What this PC knows of a teacher. Texts are empty when not known. */
@@ -125,8 +125,7 @@ export function createTeacherProfiles({ clock, userData, connection }: TeacherPr
 
 /** The account that a message, a login or a profile belongs to. */
 function getTeacherProfileId(record: unknown): string {
-  const names = ['senderAccountId', 'sender_account_id', 'teacherId', 'teacher_id', 'accountId', 'account_id', 'id']
-  return names.map((name) => text(fields(record)[name])).find((id) => id && id !== '0') ?? ''
+  return firstNamed(record, 'senderAccountId', 'sender_account_id', 'teacherId', 'teacher_id', 'accountId', 'account_id', 'id')
 }
 
 const entryOf = (teacherId: string, stored: unknown): TeacherProfileCacheEntry => ({

@@ -1,5 +1,5 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
-import { type Fields, fields, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { type Fields, firstNamed, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** One of the class, as every page that shows pupils knows them. */
 export interface Pupil {
@@ -15,15 +15,11 @@ export interface Pupil {
 const NAMES = ['student_name', 'studentName', 'name', 'real_name', 'nickname', 'cadre_name']
 const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_name', 'area']
 
-/** The first field that says something: the school writes 0 and blanks for nothing. */
-const said = (row: unknown, names: readonly string[]): string =>
-  names.map((name) => text(fields(row)[name])).find((value) => value && value !== '0') ?? ''
-
 /** Whom a row of the school names, their own or any about them; empty for nobody. */
-export const pupilName = (row: unknown): string => said(row, NAMES)
+export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
 
 /** What somebody on duty cleans; empty where the school does not say. */
-export const dutyArea = (row: unknown): string => said(row, AREAS)
+export const dutyArea = (row: unknown): string => firstNamed(row, ...AREAS)
 
 /** The id of the pupil in their own row, and in one about them, whose `id` is its own. */
 export const pupilId = (record: unknown): string => firstText(record, 'id', 'student_id', 'studentId', 'user_id')

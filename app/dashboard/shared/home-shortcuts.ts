@@ -1,3 +1,5 @@
+import type { ClassroomMode } from '../../classroom-mode/shared/classroom-modes'
+
 /** What the home page may lead to directly; `area` and `entry` are the navigation's. */
 export const SHORTCUTS = [
   { id: 'random', label: '随机点名', area: 'tools', entry: 'seats' },
@@ -15,6 +17,10 @@ export const SHORTCUTS = [
 ] as const
 
 export type Shortcut = (typeof SHORTCUTS)[number]
+
+type Listed<Id extends Shortcut['id']> = Id
+/** All that a class does together can be reached from its home page: a new one belongs into the list. */
+export type ModeShortcut = Listed<ClassroomMode>
 
 export const MOST_SHORTCUTS = 6
 

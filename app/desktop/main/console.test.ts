@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { PassThrough } from 'node:stream'
 import { test } from 'node:test'
-import { convertToUTF8, encodeConsoleText, installConsole } from './console'
+import { encodeConsoleText, installConsole } from './console'
+import { convertToUTF8 } from './program-output'
 
 const GBK = Buffer.from('d6d0b9fa41', 'hex') // 中国A
 

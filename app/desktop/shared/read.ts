@@ -37,6 +37,26 @@ export function firstText(record: unknown, ...names: string[]): string {
   return text(first(record, ...names))
 }
 
+/** The same, of the first record that says it in any of these fields. */
+export function firstTextIn(records: readonly unknown[], ...names: string[]): string {
+  return records.map((record) => firstText(record, ...names)).find(Boolean) ?? ''
+}
+
+/** The first of the named fields that names somebody or something, as text: the school writes 0 and blanks for nobody. */
+export function firstNamed(record: unknown, ...names: string[]): string {
+  return names.map((name) => text(fields(record)[name])).find((value) => value && value !== '0') ?? ''
+}
+
+/** The first of the named fields that is neither empty, 0 nor false. */
+export function firstFilled(record: unknown, ...names: string[]): unknown {
+  return names.map((name) => fields(record)[name]).find(Boolean)
+}
+
+/** The same, of the first record that has one. */
+export function firstFilledIn(records: readonly unknown[], ...names: string[]): unknown {
+  return records.map((record) => firstFilled(record, ...names)).find(Boolean)
+}
+
 /** The loose flag of broadcast records and stored settings. */
 export function isTrue(value: unknown): boolean {
   return value === true || value === 1 || value === '1' || value === 'true'

@@ -1,3 +1,4 @@
+import { type ClassroomMode, MODES } from '../../classroom-mode/shared/classroom-modes'
 import { fields, list, word } from '../../desktop/shared/read'
 
 /**
@@ -29,12 +30,12 @@ export const catalog = [
   'contact',
   'voiceCall',
 ] as const
-export const readingModes = ['reading', 'noon', 'study'] as const
+export const readingModes = MODES
 /** Always in the menu, and never in the stored list. */
 export const fixedTools = ['classTimer', 'wallpaperModules'] as const
 
 export type ShortcutId = (typeof catalog)[number]
-export type ReadingMode = (typeof readingModes)[number]
+export type ReadingMode = ClassroomMode
 export type MenuId = ShortcutId | (typeof fixedTools)[number]
 export type Side = 'left' | 'right'
 export type Point = { x: number; y: number }

@@ -1,6 +1,6 @@
-import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
+import { convertToUTF8 } from '../../desktop/main/program-output'
 import type { CommandResult } from '../../desktop/main/run-command'
 import { refuse } from '../../desktop/shared/outcome'
 import type { Printers } from './printers'

@@ -1,6 +1,6 @@
-import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded, SAY_UTF8, scriptArguments } from '../../desktop/main/power-shell'
+import { convertToUTF8 } from '../../desktop/main/program-output'
 import { text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import type { ChosenPrinter } from '../shared/channels'

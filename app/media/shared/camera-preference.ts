@@ -1,3 +1,4 @@
+import { readMode } from '../../classroom-mode/shared/classroom-modes'
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
@@ -40,7 +41,7 @@ export const cameraPages = [...uses.flatMap(pagesOf), SESSION_PAGE]
 
 /** The use of a page, by its name; `mode` counts for classroom sessions only. */
 export function cameraUseOf(page: string, mode: unknown): CameraUse | undefined {
-  if (page === SESSION_PAGE) return (['reading', 'noon', 'study'] as const).find((use) => use === mode)
+  if (page === SESSION_PAGE) return readMode(mode)
   return uses.find((use) => pagesOf(use).includes(page))
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { between, type Fields, fields, firstPresent, isFields, list, number } from '../../desktop/shared/read'
-import { asText, type DesktopQuestion, firstFilled, normalizeQuestion, plain } from '../shared/pushed-question'
+import { between, type Fields, fields, firstFilled, firstPresent, isFields, list, number } from '../../desktop/shared/read'
+import { asText, type DesktopQuestion, normalizeQuestion, plain } from '../shared/pushed-question'
 
 /** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
 export interface Delivery {

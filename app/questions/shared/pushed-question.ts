@@ -1,5 +1,5 @@
 import { asMarkup, hasMarkup, layoutOf, pictureSources, textOf } from '../../desktop/shared/markup'
-import { type Fields, fields, firstPresent, isFields, list } from '../../desktop/shared/read'
+import { type Fields, fields, firstFilled, firstPresent, isFields, list } from '../../desktop/shared/read'
 
 /** One question that a teacher has sent, as everything in the client knows it. */
 export interface DesktopQuestion {
@@ -91,10 +91,6 @@ export function asText(value: unknown): string {
   if (Array.isArray(value)) return value.map(asText).join('、').trim()
   return value === undefined || value === null || typeof value === 'object' ? '' : String(value).trim()
 }
-
-/** The first of the named fields that says something: neither empty, 0 nor false. */
-export const firstFilled = (record: unknown, ...names: string[]): unknown =>
-  names.map((name) => fields(record)[name]).find((value) => Boolean(value))
 
 function optionsOf(given: unknown): QuestionOption[] {
   const options = typeof given === 'string' ? parse(given) : given

@@ -1,12 +1,12 @@
 import { app, BrowserWindow, screen } from 'electron'
 import { type BroadcastMessage, parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
-import { convertToUTF8 } from '../../desktop/main/console'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import { convertToUTF8 } from '../../desktop/main/program-output'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
-import { firstText, text } from '../../desktop/shared/read'
+import { firstText, firstTextIn, text } from '../../desktop/shared/read'
 import { switchSetting } from '../../desktop/shared/setting'
 import { isTimely } from '../shared/timely'
 import { createAppLock } from './app-lock'
@@ -82,7 +82,7 @@ export function createRemoteControl(
     const wanted: Record<string, RemoteCommand> = {
       lock_app(message) {
         const given = [message, parseRemoteCommandContent(message)]
-        const either = (...names: string[]) => given.map((record) => firstText(record, ...names)).find(Boolean) ?? ''
+        const either = (...names: string[]) => firstTextIn(given, ...names)
         return appLock.lock({
           unlockCode: either('unlockCode', 'unlock_code'),
           classId: either('classId', 'class_id'),

@@ -1,8 +1,9 @@
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { CODE_LENGTH } from '../../desktop/shared/code-length'
 import { text } from '../../desktop/shared/read'
 
 /** What counts of a code, however a teacher writes it: six digits at most. */
-export const normalizeAppLockCode = (value: unknown): string => text(value).replace(/\D/g, '').slice(0, 6)
+export const normalizeAppLockCode = (value: unknown): string => text(value).replace(/\D/g, '').slice(0, CODE_LENGTH)
 
 export interface CodeDigest {
   unlockCodeHash: string

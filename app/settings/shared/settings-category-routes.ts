@@ -1,3 +1,5 @@
+import type { ClassroomMode } from '../../classroom-mode/shared/classroom-modes'
+
 /** The contents of the settings centre. A tab is there once a feature has put a panel into it. */
 export const SettingsCategoryRoutes = [
   {
@@ -19,7 +21,11 @@ export const SettingsCategoryRoutes = [
     label: '桌面与悬浮',
     tabs: { shortcuts: '侧边快捷入口', courses: '课程悬浮', leave: '请假缺勤悬浮', ai: 'AI助手悬浮', countdown: '倒计时' },
   },
-  { id: 'classroom', label: '早午读与自习', tabs: { reading: '早读设置', noon: '午读设置', study: '自习设置' } },
+  {
+    id: 'classroom',
+    label: '早午读与自习',
+    tabs: { reading: '早读设置', noon: '午读设置', study: '自习设置' } satisfies Record<ClassroomMode, string>,
+  },
   { id: 'attendance', label: '考勤与卫生', tabs: { plans: '考勤计划', behavior: '确认方式', hygiene: '卫生计划', records: '完成记录' } },
   {
     id: 'playback',

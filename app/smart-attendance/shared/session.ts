@@ -1,5 +1,5 @@
 import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
-import { type Fields, fields, first, firstText, text } from '../../desktop/shared/read'
+import { type Fields, fields, first, firstText, firstTextIn, text } from '../../desktop/shared/read'
 
 /** One roll call by camera: for whom it is, and what its page does by itself. */
 export interface SmartAttendanceSession {
@@ -40,7 +40,7 @@ const MANUAL = ['manual', 'desktop_manual']
 export function parseSmartAttendancePayload(command: unknown): Fields {
   const metadata = fields(fields(command).metadata)
   const instructions = parseRemoteCommandContent(command)
-  const named = (...names: string[]) => [instructions, metadata, command].map((record) => firstText(record, ...names)).find(Boolean) ?? ''
+  const named = (...names: string[]) => firstTextIn([instructions, metadata, command], ...names)
   return {
     ...fields(command),
     ...metadata,

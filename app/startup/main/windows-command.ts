@@ -1,4 +1,4 @@
-import { convertToUTF8 } from '../../desktop/main/console'
+import { convertToUTF8 } from '../../desktop/main/program-output'
 import type { RunCommand } from '../../desktop/main/run-command'
 
 const TIMEOUT_MS = 12_000

@@ -1,13 +1,7 @@
 import { clockOf } from '../../desktop/shared/china-time'
-import { between, type Fields, number, text } from '../../desktop/shared/read'
+import { between, type Fields, firstFilledIn, number, text } from '../../desktop/shared/read'
 
-/** The first of the named fields that says something, of the first record that has one: 0 and false say nothing. */
-export function filled(records: readonly Fields[], ...names: string[]): unknown {
-  for (const record of records) for (const name of names) if (record[name]) return record[name]
-  return undefined
-}
-
-export const filledText = (records: readonly Fields[], ...names: string[]): string => text(filled(records, ...names))
+export const filledText = (records: readonly Fields[], ...names: string[]): string => text(firstFilledIn(records, ...names))
 
 /** A number within its limits; `otherwise` stands for 0 and for whatever is no number. */
 export const bounded = (value: unknown, otherwise: number, lowest: number, highest: number): number =>

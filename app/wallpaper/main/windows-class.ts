@@ -1,5 +1,5 @@
-import { convertToUTF8 } from '../../desktop/main/console'
 import { addClass, execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
+import { convertToUTF8 } from '../../desktop/main/program-output'
 import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
 
 /** A command line of Windows holds 32,767 characters, and encoded each of these takes nearly three. */
