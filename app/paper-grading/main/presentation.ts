@@ -76,6 +76,8 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const { webContents } = created
     created.setBackgroundColor(PAPER)
     webContents.on('did-finish-load', () => {
+      // The browser's own page about a failure comes to its end too.
+      if (page === 'missing') return
       page = 'loaded'
       // Only a page that has come can be scaled.
       show()
