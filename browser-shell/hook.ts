@@ -14,5 +14,5 @@ loader._load = (request, parent, isMain) => {
   return load(request, parent, isMain)
 }
 
-// Only tests start the client with a channel to its process, and move its time by it.
+// Whoever keeps a channel to its client may be a test.
 if (process.send) ownTime()

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { checkFields } from './check-fields'
+import { takeOutSamples } from './samples'
 
 /** Types and lint alone. */
 export async function run() {
@@ -13,7 +14,8 @@ export async function run() {
 /** Whether types and lint are in order; says what is not. */
 export async function checkSources(): Promise<boolean> {
   const complaints = await Promise.all([
-    runQuietly('types', 'typescript/bin/tsc', '-b'),
+    takeOutSamples(),
+    runQuietly('types', 'typescript/bin/tsc', '-b', '.', 'tsconfig.samples.json'),
     runQuietly('lint', '@biomejs/biome/bin/biome', 'check'),
     checkFields(),
   ])

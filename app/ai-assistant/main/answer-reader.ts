@@ -6,7 +6,7 @@ export interface AnswerPiece {
   status?: { text: string } | { tool: string }
   /** The school has given up. */
   error?: string
-  /** The model has said that the answer is complete. */
+  /** It has said that this is all. */
   isDone: boolean
 }
 

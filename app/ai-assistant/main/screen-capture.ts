@@ -81,7 +81,7 @@ export function createScreenCapture({ clock, channels, openPage }: Pick<Core, 'c
         }
       }
     },
-    /** Call when the page that wanted the picture has gone. */
+    /** Whoever wanted it has gone. */
     cancel,
   }
 }

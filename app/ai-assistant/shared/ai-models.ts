@@ -44,7 +44,7 @@ function readModel(model: unknown, isConfigured: boolean): ModelEntry[] {
   return [{ id, label: isConfigured ? label : `⚠ ${label} (未配置API Key)`, isConfigured }]
 }
 
-/** How the names of models begin that read pictures. */
+/** Those that read pictures begin so. */
 const VISION_MODELS = [
   'glm-4v',
   'qwen-vl-max',

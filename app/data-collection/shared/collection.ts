@@ -22,7 +22,7 @@ export interface DataCollectionTask {
   fields: readonly DataCollectionField[]
 }
 
-/** A form that a pupil has filled in. */
+/** One that somebody has filled in. */
 export interface DataCollectionHistoryItem {
   title: string
   studentName: string

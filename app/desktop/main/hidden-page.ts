@@ -4,9 +4,9 @@ import type { Core } from './core'
 const LOAD_TIMEOUT_MS = 15_000
 
 export interface HiddenPageEvents {
-  /** The page listens now, for the first time or again. */
+  /** It listens now, for the first time or again. */
   loaded(): void
-  /** The page has crashed or was closed, and what it was doing is lost. */
+  /** It is gone with all it was doing, because it ended or was closed. */
   lost(): void
 }
 
@@ -27,7 +27,7 @@ export function createHiddenPage({ clock, openPage }: Pick<Core, 'clock' | 'open
     })
     const lose = () => created.isDestroyed() || created.destroy()
     const cancelTimeout = clock.after(LOAD_TIMEOUT_MS, () => isLoaded || lose())
-    // The work of a crashed page is lost; the next one who needs it gets a new page.
+    // What it was doing is lost, so the next need finds a new one.
     created.webContents.on('render-process-gone', lose)
     created.once('closed', () => {
       cancelTimeout()

@@ -2,10 +2,10 @@ import { basename } from 'node:path'
 import type { BrowserWindow } from 'electron'
 import { localPath } from './senders'
 
-// Pages that choose the size of their text or of their window by themselves.
+// These size their own text or their own window.
 const UNSCALED = new Set([
   ...['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'],
-  // Windows of a fixed size: with larger type, their buttons would lie outside.
+  // What has to be pressed in them would lie outside.
   ...['app-lock.html', 'exit-code.html', 'exit-progress.html', 'remote-shutdown.html'],
   ...['voice-call.html', 'scheduled-attendance.html'],
 ])

@@ -4,7 +4,7 @@ import type { Outcome } from '../shared/outcome'
 export interface QuickAction {
   id: string
   label: string
-  /** The name of an icon in `page-kit/icons.ts`. */
+  /** One of the pages' icons. */
   icon: string
   /** Only a failure has to be told. */
   run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>

@@ -43,7 +43,7 @@ export function createQuitSequence({
       quit()
     },
     restoreAtQuit: (restore: Restore) => void restores.push(restore),
-    /** `cleanUp` may run more than once. */
+    /** It may run twice. */
     stopAtQuit: (cleanUp: () => void) => void cleanUps.unshift(cleanUp),
     onNotice(notice: { preventDefault(): void }) {
       if (waitForDesktopRestoreBeforeQuit(notice)) return

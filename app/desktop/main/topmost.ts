@@ -16,7 +16,7 @@ export type ReinforceWindowTopmost = (window: BrowserWindow, options?: TopmostOp
  * so it is said several times.
  */
 export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(window: BrowserWindow): void } {
-  /** The latest hold of each window: only that one may let it go when its time is over. */
+  /** Who was held anew is let go by the last time that counts. */
   const holds = new WeakMap<BrowserWindow, object>()
 
   /** At once, for one that is held for a moment only. */
@@ -30,11 +30,11 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
     const hold = {}
     holds.set(window, hold)
     const apply = () => {
-      // The window was closed, minimised or held anew meanwhile.
+      // Somebody has put it away meanwhile.
       if (window.isDestroyed() || window.isMinimized() || (letGoAfterMs !== undefined && holds.get(window) !== hold)) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
-        // `moveTop` would show a hidden window.
+        // It would bring up one that is hidden.
         if (window.isVisible()) window.moveTop()
         window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
         if (focus) window.focus()

@@ -195,12 +195,12 @@ export function createCamera(options: CameraOptions) {
     const end = () => live === stream && stop('摄像头连接已断开，请重新开启。')
     for (const track of live?.getVideoTracks() ?? []) {
       track.addEventListener('ended', end, { once: true })
-      // The camera may have been pulled out while all were listed.
+      // It may have been pulled out while the cameras were listed.
       if (track.readyState === 'ended') end()
     }
   }
 
-  /** Lets the camera go while the page is out of sight: nobody would know that the class is filmed, and others may need it. */
+  /** Nobody would know that the class is filmed, and others may need the camera meanwhile. */
   async function followSight(): Promise<void> {
     if (sight.isSeen() === !isAway) return
     if (!isAway) {

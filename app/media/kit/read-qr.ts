@@ -28,7 +28,7 @@ export function readQr(picture: ImageData, patienceMs = PATIENCE_MS): string | u
       try {
         return decoder.decode(place.value.matrix).content
       } catch {
-        // The pattern only looked like a code.
+        // It only looked like one.
       }
     }
     return undefined

@@ -36,7 +36,7 @@ export function createReceivedFiles({
       received()
       return path
     } catch (error) {
-      // The chosen folder may have gone with its USB stick: the file goes into the one that takes its place.
+      // Somebody has pulled the stick out meanwhile.
       const other = getFileDownloadPath()
       if (other === folder) throw error
       return fetchInto(other, file)

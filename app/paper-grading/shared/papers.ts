@@ -95,7 +95,7 @@ export interface PaperReview {
   at?: string
 }
 
-/** An attempt of a model to grade a paper. */
+/** One time that a model was asked. */
 export interface AiAttempt {
   id: string
   at: string

@@ -4,7 +4,7 @@ import { asText, type DesktopQuestion, normalizeQuestion, plain } from '../share
 
 /** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
 export interface Delivery {
-  /** Tells deliveries apart: it differs whenever a class would see a difference. */
+  /** Another one for anything that a class could tell apart. */
   key: string
   title: string
   questions: DesktopQuestion[]
@@ -12,7 +12,7 @@ export interface Delivery {
   /** 0 for no limit. */
   displayDurationSeconds: number
   displayQuestionCount: number
-  /** The questions are only shown, not answered on the screen. */
+  /** Nobody answers them on the screen. */
   displayOnly: boolean
   deliveryId: string
   sessionId: string

@@ -101,7 +101,7 @@ export function createPresentation(
   }
   return {
     createFullWindow,
-    /** Call before something is opened from such a window, which would else come up behind it. */
+    /** Somebody opens something from such a window: it would come up behind one that has just come itself. */
     makeWay(): void {
       for (const window of windows) hold.letGo(window)
     },

@@ -35,11 +35,11 @@ export interface SnapshotUpload extends SessionReference {
   imageBase64: string
   /** ISO 8601; empty when it does not matter. */
   capturedAt?: string
-  /** The picture that the results are taken from. */
+  /** It shows what the results are taken from. */
   evidenceFrame?: boolean
-  /** The photo that the teacher asked for. */
+  /** It is the photo that the teacher asked for. */
   completeSnapshot?: boolean
-  /** Pupils who were found are marked in the picture. */
+  /** Whoever was found is marked in it. */
   annotated?: boolean
 }
 
@@ -76,7 +76,7 @@ declare module '../../desktop/shared/channels' {
     /** A session opened by hand, of the class that is logged in. */
     'smart-attendance-get-context': () => SmartAttendanceSession
 
-    /** Counts people. One request at a time for the whole client; a second one is refused at once, with the reason `ai-busy`. */
+    /** One at a time for the whole client: whoever comes second is refused at once, with the reason `ai-busy`. */
     'smart-attendance-run-ai-detection': (request: PersonDetectionRequest) => PersonDetectionAnswer
     'local-person-count-run-inference': (request: PersonCountRequest) => PersonDetectionAnswer
     /** Null when nothing was chosen. */

@@ -39,7 +39,7 @@ export function createOccurrencePlayer({ clock, classData, importedAudio, line, 
       mediaUrl,
       displayMode: displayModeOf(rule),
       metadata: {
-        // A reminder has no sender: its title stands there.
+        // Nobody speaks here: what it is about stands in their place.
         sender: title,
         ...rule.metadata,
         localRecurring: true,

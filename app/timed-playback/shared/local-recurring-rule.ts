@@ -80,7 +80,7 @@ export interface LocalRecurringOccurrence {
   key: string
   /** Epoch milliseconds. */
   scheduledAt: number
-  /** A teacher tries the rule out in the settings. */
+  /** Somebody tries the rule. */
   preview?: boolean
 }
 

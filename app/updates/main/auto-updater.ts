@@ -8,7 +8,7 @@ export interface AutoUpdaterEvents {
   available: (info: UpdateInfo) => void
   notAvailable: (info: UpdateInfo) => void
   progress: (progress: ProgressInfo) => void
-  /** The installer has arrived; its signature is still to be tested. */
+  /** It came whole; whether it is the maker's is not known yet. */
   downloaded: (info: UpdateInfo & { downloadedFile: string }) => void
   failed: (error: Error) => void
 }
@@ -23,7 +23,7 @@ export interface AutoUpdater {
 
 export type LoadAutoUpdater = (events: AutoUpdaterEvents) => Promise<AutoUpdater>
 
-/** Loads the updater with the first update: it is large, and most days nobody needs it. */
+/** It is large, and most days nobody needs it: it is loaded for the first update. */
 export const createAutoUpdaterLoader =
   (client: {
     version: string
@@ -71,7 +71,7 @@ export const createAutoUpdaterLoader =
     })
     Object.assign(updater, { httpExecutor: new HttpExecutor() })
     updater.autoDownload = false
-    // Quitting must not install an update whose signature was not tested.
+    // Whoever quits before the signature is proved must not install it.
     updater.autoInstallOnAppQuit = false
     // Only the installer itself is signed, not what it would fetch or be put together from.
     updater.disableWebInstaller = true

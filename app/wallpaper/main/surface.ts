@@ -35,9 +35,9 @@ export interface WallpaperSurface {
   sender: Sender
   /** What Windows itself shows on the display of the window. */
   readBackground(): Promise<DesktopBackground>
-  /** Changes whenever Windows shows another background. */
+  /** Another number: Windows shows something else. */
   backgroundRevision(): number
-  /** Call after changing Windows' background; changes by others are noticed. */
+  /** For whoever has just changed it; what others change is noticed. */
   backgroundChanged(): void
   /** `closing`: what was meant for this window alone ends, such as a preview. */
   on(name: 'closing', listener: () => void): void

@@ -83,9 +83,9 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
     /** The same picture for a minute, unless it changes. */
     read,
     invalidate,
-    /** Call when Windows' background may be another one. */
+    /** It may be another one. */
     changed,
-    /** Rises with each change. */
+    /** Another number with each change. */
     revision: () => revision,
     dispose(): void {
       cancelChange()
@@ -124,7 +124,7 @@ function stateOf(folder: string, name: string) {
   }
 }
 
-/** Empty when the folder is not there. */
+/** None for a folder that is not there. */
 function watchFolder(folder: string, changed: () => void): FSWatcher | [] {
   try {
     return watch(folder, { persistent: false }, changed).on('error', () => {})

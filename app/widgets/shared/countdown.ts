@@ -58,7 +58,7 @@ export interface CountdownView {
   calendarDays: number
   /** What is left beside the whole days: `HH:MM:SS`. */
   clock: string
-  /** Absent when nobody has set the day. */
+  /** None towards a day that nobody has set. */
   progress?: ReturnType<typeof remaining>
 }
 

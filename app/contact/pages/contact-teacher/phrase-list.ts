@@ -85,7 +85,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     if (answer === null) return
     const phrase = normalizePhrase(answer)
     if (!phrase) return say(EMPTY, 'error')
-    // A built-in phrase may get its original words back.
+    // One of ours may get its own words back.
     const others = key
       ? [
           ...defaults()

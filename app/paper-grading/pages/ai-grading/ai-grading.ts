@@ -53,7 +53,7 @@ async function readModels(): Promise<void> {
   }
 }
 
-/** Clears the page when another class may be logged in. */
+/** Another class may be logged in: nothing of this one stays on view. */
 function forgetClass(): void {
   enterScope('')
   camera.stop()

@@ -115,7 +115,7 @@ function fail(message: string): void {
   else element('status').textContent = message
 }
 
-/** Sends one press at a time, with the revision that the page shows. */
+/** One press at a time; each speaks of what its page has seen. */
 async function act(action: Act): Promise<void> {
   if (isBusy || !view?.available) return
   const { classId, revision } = view

@@ -67,7 +67,7 @@ export function createSheets(place: HTMLElement, shared: Shared) {
       shown?.fit()
       ahead?.fit()
     },
-    /** Has the same questions drawn anew. */
+    /** They are drawn anew, though they are the same. */
     forget(): void {
       shown?.remove()
       ahead?.remove()

@@ -30,7 +30,7 @@ export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
   return [{ id: 'courses', height: lessons, shape }, ...below(budget - lessons)]
 }
 
-/** Names are drawn large enough for the last row, where there is room. */
+/** They are read from the last row, where they have the room for it. */
 function cardOfNames(lists: CardLists, width: number, most: number): RailCard {
   const shapes = TYPE_SIZES.map((growth) => ({ width, growth }))
   const heightOf = (shape: Shape) => lists.natural('leaves', shape).height

@@ -47,7 +47,7 @@ export interface SmallCards {
 
 export interface Column {
   size: TypeSize
-  /** The cards that take the column's whole width. */
+  /** Those that have all its width. */
   cards: Card[]
   small?: SmallCards
   height: number

@@ -18,7 +18,7 @@ interface Drag {
   pointer: number
   from: { x: number; y: number }
   canvas: { width: number; height: number }
-  /** The corner that is dragged; without one, the whole module moves. */
+  /** None of them: all of it moves. */
   corner?: Corner
   start: CustomModuleItem
   item: CustomModuleItem
