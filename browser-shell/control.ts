@@ -103,7 +103,7 @@ export const sendPowerEvent = control('power')
 /** Answers the open file dialog, or the next one. */
 export const answerFileDialog = control('answerFileDialog')
 export const crashPage = control('crashPage')
-/** Somebody goes on in another program. */
+/** Another program takes the keyboard. */
 export const takeKeyboard = control('takeKeyboard')
 export const listWindows = control('windows')
 export const readTray = control('tray')

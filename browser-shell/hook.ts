@@ -14,5 +14,5 @@ loader._load = (request, parent, isMain) => {
   return load(request, parent, isMain)
 }
 
-// Whoever keeps a channel to its client may be a test.
+// Only tests start the client with a channel to its process, and move its time by it.
 if (process.send) ownTime()

@@ -1,23 +1,37 @@
 import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { homedir } from 'node:os'
+import path from 'node:path'
 import { classroomChromium } from './classroom-pc.mjs'
 
-/** The browser that shows the classroom's screen: the one `CHROMIUM` names, else the first on the search path. */
-export const findChromium = () => process.env.CHROMIUM || find('chromium', 'chromium-browser', 'google-chrome')
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+const WINDOWS_PLACES = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe']
+const MAC_PLACES = ['Google Chrome', 'Microsoft Edge', 'Chromium'].map((name) => `Applications/${name}.app/Contents/MacOS/${name}`)
+
+/** The browser that shows the classroom's screen: the one `CHROMIUM` names, else the first that is installed. */
+export const findChromium = () => process.env.CHROMIUM || browserPlaces().find(isProgram)
 
 /** The one for tests: that of classroom PCs, where it can be had. */
 export const findTestChromium = () => process.env.CHROMIUM || classroomChromium() || findChromium()
 
-/** @param {string[]} names */
-function find(...names) {
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram)
+/**
+ * Where a browser may lie. Only Linux has it on the search path.
+ * @param {NodeJS.Platform} platform
+ * @param {Record<string, string | undefined>} environment
+ */
+export function browserPlaces(platform = process.platform, environment = process.env, home = homedir()) {
+  if (platform === 'win32') {
+    const roots = [environment.ProgramFiles, environment['ProgramFiles(x86)'], environment.LOCALAPPDATA]
+    return WINDOWS_PLACES.flatMap((place) => roots.flatMap((root) => (root ? [path.win32.join(root, place)] : [])))
+  }
+  const folders = (environment.PATH ?? '').split(path.delimiter)
+  const onPath = NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
+  return platform === 'darwin' ? [...MAC_PLACES.flatMap((place) => [`/${place}`, path.join(home, place)]), ...onPath] : onPath
 }
 
-/** @param {string} path */
-export function isProgram(path) {
+/** @param {string} file */
+export function isProgram(file) {
   try {
-    accessSync(path, constants.X_OK)
+    accessSync(file, constants.X_OK)
     return true
   } catch {
     return false

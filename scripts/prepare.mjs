@@ -1,5 +1,6 @@
 // Prepares what a command needs on a fresh machine, then runs it: `node scripts/prepare.mjs start`.
-// Nothing but Node.js may be there yet, so this file and what it imports use no packages and no TypeScript.
+// Nothing but Node.js may be there yet, so this file and what it imports use no packages and no TypeScript. An old Node.js
+// has to understand it as well, to say that a newer one is needed.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -10,6 +11,7 @@ const commands = ['start', 'client', 'electron', 'package', 'test', 'check', 'be
 const [command = ''] = process.argv.splice(2, 1)
 if (!commands.includes(command)) stop(`Say what to run: ${commands.join(', ')}.`)
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
+refuseOldNode()
 
 if (!packagesAreCurrent('.')) mustInstall('npm packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'])
 if ((command === 'package' || isPackageTested()) && !packagesAreCurrent('packaging')) {
@@ -30,6 +32,12 @@ await script.run(process.argv.slice(2)).catch((/** @type {Error & { errors?: unk
   // What keeps the client from being built was printed where it was found.
   stop(error.errors ? 'The client could not be built.' : (error.stack ?? error.message))
 })
+
+function refuseOldNode() {
+  const wanted = parseInt(JSON.parse(readFileSync('package.json', 'utf8')).engines.node.replace('>=', ''), 10)
+  if (parseInt(process.versions.node, 10) >= wanted) return
+  stop(`This needs Node.js ${wanted} or newer, and ${process.version} runs it: please install a newer one from https://nodejs.org`)
+}
 
 /** A signal that npm gets ends the shell between it and this process, which would run on. */
 function endWithNpm() {

@@ -166,8 +166,20 @@ test('a teacher starts, follows and ends sessions from afar, and hears why one w
     const { status, errorMessage } = await school.broadcasts.acknowledged(id)
     return errorMessage || status
   }
-  assert.equal(await outcome(classroomMode.start('study', { runMode: 'silent' })), 'received')
-  await school.waitFor(() => classroomMode.onDesk(school.classId).report?.runMode === 'silent', 'a silent session')
+  await room.screen.addInitScript(() => {
+    const { getUserMedia } = MediaDevices.prototype
+    MediaDevices.prototype.getUserMedia = function (wanted) {
+      if (wanted?.video) console.error('filmed')
+      return getUserMedia.call(this, wanted)
+    }
+  })
+  const said: string[] = []
+  room.screen.on('console', (line) => said.push(line.text()))
+  // Nobody in the classroom knows of it: it never films.
+  assert.equal(await outcome(classroomMode.start('study', { runMode: 'silent', camera: true })), 'received')
+  await school.waitFor(() => classroomMode.onDesk(school.classId).report?.state === 'sampling', 'a silent session')
+  assert.equal(classroomMode.onDesk(school.classId).report?.runMode, 'silent')
+  assert.ok(!said.includes('filmed'))
   assert.equal((await windowOf(room, 'classroom-mode'))?.visible, false)
   assert.equal(await outcome(classroomMode.start('reading')), '其他课堂模式正在运行，请先结束')
   assert.equal(await outcome(classroomMode.start('study', { minutes: 500 })), '模式或时长无效')

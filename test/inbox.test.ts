@@ -7,6 +7,7 @@ import { answerFileDialog, listOpened } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
 import { openClassroom } from './classroom'
 import { openClassTool, openHomePage } from './main-window'
+import { READY } from './room'
 
 async function openInbox() {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
@@ -181,4 +182,28 @@ test('a text counts as read once somebody has had it before their eyes for some 
   // Whoever reads has touched the page before.
   await page.getByLabel('全选本页').check()
   while (!readFileSync(join(room.userData, 'settings.json'), 'utf8').includes('"notice-1"')) await wait(100)
+})
+
+test('a message whose banner has gone is answered where it is read again, over a restart too', async () => {
+  const { room, school, open } = await openInbox()
+  const id = school.broadcasts.send({ messageId: 'm-answer', content: '谁忘了交回执？', needsConfirmation: true })
+  const banner = await room.page('banner')
+  await banner.locator(READY).waitFor()
+  await banner.getByRole('button', { name: '关闭', exact: true }).click()
+  await room.gone('banner')
+  await room.restart()
+  await school.connected()
+
+  const page = await open()
+  const card = page.locator('.message').filter({ hasText: '谁忘了交回执？' })
+  await card.getByRole('button', { name: '反馈情况' }).click()
+  const feedback = await room.page('feedback')
+  await feedback.getByText('回复李文静老师：谁忘了交回执？').waitFor()
+  await room.screenshot('answer from the inbox')
+  await feedback.getByRole('button', { name: '✓ 收到，已完成' }).click()
+  await card.getByText('已反馈').waitFor()
+  await room.screenshot('answered in the inbox')
+  assert.equal(await card.getByRole('button', { name: '反馈情况' }).count(), 0)
+  const body = await school.broadcasts.confirmed(id)
+  assert.equal(body.feedbackText, '✓ 收到，已完成')
 })

@@ -9,11 +9,11 @@ const STRAY = 30
 const ANSWER_MS = 5000
 
 const BUTTONS = 'button, a, summary, label, input, [role=button], [role=switch], [role=checkbox], [role=option], [role=menuitem]'
-/** What these take comes from the keyboard or a list: pressed twice, they do no harm. */
+/** Fields that are typed into or choose from a list: a second press on them does no harm. */
 const TYPED = 'input:not([type=checkbox], [type=radio], [type=file], [type=submit]), textarea, select'
 /** The main button of a view moves on, also where its words stay, as on 下一题. Others that do so say `data-moves-on`. */
 const MOVES_ON = '.button:not(.soft, .quiet), [data-moves-on]'
-/** What stands there for somebody else after the press, under the same word. */
+/** After a press the next row may stand under the finger, with the same button for somebody else. */
 const ROWS = 'li, tr'
 /** A row begins with the name of whom or what it is about. */
 const NAME_LENGTH = 8
@@ -66,11 +66,11 @@ function look(): void {
   cancelAnimationFrame(frame)
   frame = 0
   if (!last) return
-  // What rests now would not be found.
+  // `elementFromPoint` does not find a resting button.
   resting?.button?.removeAttribute('data-resting')
   const button = buttonOf(document.elementFromPoint(last.clientX, last.clientY))
   resting?.button?.setAttribute('data-resting', '')
-  // It takes none now; what it turns into counts.
+  // A disabled button takes no press now; what it turns into counts.
   if (button && fieldOf(button).matches(':disabled')) return
   const meaning = meaningOf(button)
   if (meaning === last.meaning) return
@@ -144,7 +144,7 @@ if (typeof document !== 'undefined') {
       const button = buttonOf(event.target)
       const { clientX, clientY } = event
       begun = { clientX, clientY, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button) }
-      // What closes by a press beside it would take this for one.
+      // A menu that closes by a press beside it would take this for one.
       if (isResting(event)) event.stopImmediatePropagation()
     },
     early,

@@ -36,7 +36,7 @@ export function renderDesktopQuestionText(element: Element, value: unknown): voi
 }
 
 const UNSET = 'mjx-unset'
-/** Nobody in a class should read `\frac{1}{3}`, not for a moment. */
+/** Holds the place of a formula until it is set: no class should read `\frac{1}{3}`, not for a moment. */
 function unset(part: string | Formula): Node | string {
   if (typeof part === 'string') return part
   const place = document.createElement(UNSET)

@@ -20,7 +20,7 @@ export async function redraw(
   const height = Math.max(1, Math.round(bitmap.height * scale))
   const { canvas, context } = surface({ width, height })
   if (type === 'image/jpeg') {
-    // It knows nothing transparent, and black words would end on black.
+    // JPEG knows nothing transparent: black words would end on black.
     context.fillStyle = 'white'
     context.fillRect(0, 0, width, height)
   }

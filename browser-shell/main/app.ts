@@ -36,7 +36,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
   /** In Electron a copy from an installer; here the build as it lies in the project, unless a whole PC is played. */
   readonly isPackaged = playedPlatform !== undefined
   readonly commandLine = refuseUnknown('CommandLine', {
-    /** They are for Electron's own browser. */
+    /** Switches are for Electron's own browser, and do nothing here. */
     appendSwitch(_name: string, _value?: string) {},
   })
 

@@ -44,7 +44,7 @@ const all = new Map<number, WebContents>()
 export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top' | 'frames' | 'framesInSubtree'> {
   /** The screen's number for it; zero until the page has come. */
   [own]: number;
-  /** It was left, or its page has crashed. */
+  /** The frame was left, or its page has crashed. */
   [gone] = false
   url = ''
   parent: WebFrameMain | null

@@ -78,7 +78,7 @@ export function removeWindow(window: BrowserWindow) {
   dirty.delete(window)
   if (focused === window) focusNext()
   stackChanged()
-  // It may have been modal.
+  // A modal window gives its parent back when it closes.
   const { parent } = window[own]
   if (parent) changed(parent)
 }

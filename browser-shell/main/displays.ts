@@ -16,7 +16,7 @@ let planned = false
 let pointer: Electron.Point = { x: 0, y: 0 }
 const fitters: ((before: Electron.Rectangle | null) => void)[] = []
 
-/** These give displays with the fields that the client reads. */
+/** Members of `screen` that give displays, with the fields that the client reads. */
 type GivesDisplay = 'getPrimaryDisplay' | 'getAllDisplays' | 'getDisplayNearestPoint' | 'getDisplayMatching'
 
 class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, GivesDisplay> {

@@ -12,7 +12,7 @@ export type Offered<Ours, Theirs, Apart extends string = never> = Pick<
   Exclude<keyof Ours & keyof Theirs, keyof EventEmitter | Apart>
 >
 
-/** Nobody waits for what never happens here. */
+/** Throws when the client listens to an event that never happens here. */
 export function refuseUnknownEvents(name: string, emitter: EventEmitter, events: string[]) {
   const known = new Set<string | symbol>(['newListener', ...events])
   emitter.on('newListener', (event) => {

@@ -48,7 +48,7 @@ export function takeLock(userData: string, hear: (start: Start) => void): (() =>
         const path = join(folder, file)
         const start = readJson(path) as Start | undefined
         rmSync(path, { force: true })
-        // Others were meant for a client that is gone.
+        // Other files were meant for a client that is gone.
         if (start && file.startsWith(`start-${turn}-`)) hear(start)
       }
     }

@@ -96,7 +96,7 @@ export class BrowserWindow
     try {
       windowEvents.created(this)
     } finally {
-      // Whoever hears of it and throws gets no window, but the screen has one: blank, and nobody's to close.
+      // A listener that throws leaves the constructor without a window, though a blank one stands on the screen.
       if (options.show !== false) this.show()
     }
   }
@@ -153,7 +153,7 @@ export class BrowserWindow
     this[own].minimized = true
     changed(this)
     if (focusedWindow() === this) focusNext()
-    // Whoever prevents this event in Electron still finds the window minimised.
+    // In Electron, preventing this event does not keep the window from being minimised.
     this.emit('minimize', cancellable())
   }
   isMinimized() {
@@ -198,7 +198,7 @@ export class BrowserWindow
       return fill(this, 'fullscreen')
     }
     const { wasMaximized, fixedSize, place } = this[own]
-    // One that may not change its size keeps the one that it was given last.
+    // A window that cannot be resized keeps the size that it was given last.
     Object.assign(place, fixedSize)
     fill(this, wasMaximized ? 'maximized' : '')
     if (!this[own].shown) appear(this)

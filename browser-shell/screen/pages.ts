@@ -179,7 +179,7 @@ hear('load', (window, page, address, serial, paintsLate) => {
     view.loading = false
     tell('loaded', window, view.serial)
   }
-  // Whoever opened an empty window may have written into it by now.
+  // The opener may have written into its empty window by now.
   if (address === 'about:blank') {
     tellPainted(view)
     return loaded()
@@ -210,7 +210,7 @@ hear('crash', (window) => {
 
 hear('close', (window, force) => {
   const view = views.get(window)
-  // One that has not arrived here yet has nothing to say at its end.
+  // A page that has not loaded yet has nothing to say at its end.
   if (force) {
     if (view) remove(view)
     return tell('removed', window)

@@ -16,7 +16,7 @@ export interface Entered {
   /** The preload script's text; empty where there is none. */
   preload: string
   look(): WindowLook
-  /** Another page comes; what this one still says is of the address where it is now. */
+  /** Call before another page comes: what this one still says belongs to its own address. */
   leave(): void
   activate(): void
   close(): void

@@ -6,7 +6,7 @@ export interface AnswerPiece {
   status?: { text: string } | { tool: string }
   /** The school has given up. */
   error?: string
-  /** It has said that this is all. */
+  /** The model has said that the answer is complete. */
   isDone: boolean
 }
 

@@ -9,9 +9,9 @@ import { createAnswerReader } from './answer-reader'
 import { chatRequest } from './chat-request'
 import type { Chats } from './chats'
 
-/** Some models think for minutes before they say a word. A line that has gone dead is noticed sooner. */
+/** How long a model may be silent: some think for minutes before their first word. A dead line is noticed sooner. */
 const SILENCE_MS = 10 * 60_000
-/** Some schools leave the line open after the last word. Nobody waits for more than that. */
+/** How long the line may stay open after the last word, as some schools leave it. */
 const FAREWELL_MS = 2000
 
 type Asked = { id: number; chatId: string; model: string }
@@ -27,7 +27,7 @@ export function createAnswers({
   connection: Pick<Connection, 'requestStream' | 'classId' | 'onLogin'>
   chats: Chats
 }) {
-  /** Those that somebody waits for. */
+  /** The answers under way. */
   const running = new Map<AbortController, { chatId: string; tell: Tell }>()
   const stop = (chatId?: string) => {
     for (const [request, own] of running) {
@@ -103,7 +103,7 @@ export function createAnswers({
       })
       if (running.delete(request)) tell({ end: { feedback, chats: chats.all() } })
     },
-    /** Those of one chat, or all. */
+    /** Ends the answers of one chat, or all. */
     stop,
   }
 }

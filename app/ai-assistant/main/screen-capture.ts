@@ -81,7 +81,7 @@ export function createScreenCapture({ clock, channels, openPage }: Pick<Core, 'c
         }
       }
     },
-    /** Whoever wanted it has gone. */
+    /** Call when the page that wanted the picture has gone. */
     cancel,
   }
 }

@@ -11,7 +11,7 @@ interface CropFrame {
   layer: HTMLElement
   /** In pixels of the page: whoever draws less has only touched it. */
   least: number
-  /** Somebody draws. */
+  /** Called while a frame is being drawn. */
   drawing?: (region: Region) => void
   /** A region stands, or none does. */
   drawn: (region: Region | undefined) => void
@@ -56,7 +56,7 @@ export function createCropFrame({ layer, least, drawing, drawn }: CropFrame) {
   layer.onpointerdown = (event) => {
     if (pointer !== undefined || (event.pointerType === 'mouse' && event.button !== 0)) return
     pointer = event.pointerId
-    // It may be let go outside.
+    // The finger may be lifted outside of the picture.
     layer.setPointerCapture(pointer)
     start = at(event)
     draw(event)

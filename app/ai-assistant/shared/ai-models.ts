@@ -44,7 +44,7 @@ function readModel(model: unknown, isConfigured: boolean): ModelEntry[] {
   return [{ id, label: isConfigured ? label : `⚠ ${label} (未配置API Key)`, isConfigured }]
 }
 
-/** Those that read pictures begin so. */
+/** How the names of models begin that read pictures. */
 const VISION_MODELS = [
   'glm-4v',
   'qwen-vl-max',

@@ -37,7 +37,7 @@ declare module '../../desktop/shared/channels' {
     'open-ai-chat': (id: string) => AiChats
     'new-ai-chat': () => AiChats
     'delete-ai-chat': (id: string) => AiChats
-    /** One that an earlier version has left in the page's storage. */
+    /** Keeps a chat that an earlier version has left in the page's storage. */
     'take-over-ai-chat': (chat: unknown) => void
     /**
      * Puts a picture beside the chat in which it is to be asked about, and answers with its name there; what follows under that
@@ -63,7 +63,7 @@ declare module '../../desktop/shared/channels' {
     'capture-ready': () => void
     'capture-complete': (result: ScreenCaptureResult) => void
     'capture-cancel': () => void
-    /** Nobody waits for answers any more. */
+    /** The page was left, and nobody waits for its answers any more. */
     'leave-ai-assistant': () => void
   }
 

@@ -198,7 +198,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       },
     })
 
-  /** Somebody is at it: the countdown has ended for good, and there is room to mark who is missing. */
+  /** Ends the countdown for good, since somebody marks who is missing, and makes the window large enough for that. */
   function pause(popup: AttendancePopup): void {
     const { task, window } = popup
     if (task.paused) return

@@ -4,7 +4,7 @@ import { type Fields, fields, first, firstText, isFields, list, number, text } f
 
 // Which of the school's attendance records hold at a moment. Nothing here throws on what is wrong in a record.
 
-/** Both ends count. */
+/** Days of a leave, the first and the last included. */
 export type LeaveDateRange = { startDate: string; endDate: string; days: number }
 
 /** From `start` until just before `end`. */

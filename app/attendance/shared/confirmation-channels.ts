@@ -37,7 +37,7 @@ export interface AttendanceDraft {
 export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceSession> {
   /** A teacher has opened it, and may choose the session. */
   manual: boolean
-  /** Somebody is at it: it waits for them. */
+  /** Somebody marks pupils: the countdown has ended, and the sheet waits. */
   paused: boolean
   /** How long the countdown still runs, in milliseconds; 0 without one. */
   left: number

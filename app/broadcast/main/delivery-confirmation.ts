@@ -2,7 +2,7 @@ import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Announcer } from '../../desktop/main/pushes'
 import { first, text } from '../../desktop/shared/read'
-import { type BroadcastMessage, broadcastMessageId } from '../shared/broadcast-message'
+import { type AnsweredMessage, broadcastMessageId } from '../shared/broadcast-message'
 import type { BroadcastFeedback } from '../shared/channels'
 import type { BroadcastWindows } from './broadcast-windows'
 import type { BroadcastDisplayQueue } from './desktop-broadcast-queue'
@@ -16,8 +16,9 @@ export interface DeliveryConfirmationNeeds {
   windows: Pick<BroadcastWindows, 'live' | 'close'>
   queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
   offerAgain: FeedbackWindow['offerAgain']
-  /** The class's own notice list shows these as answered. */
-  markConfirmed: (messageIds: string[]) => void
+  dropDraft: FeedbackWindow['dropDraft']
+  /** The school has the class's answer to this message. */
+  tellAnswered: (messageId: string) => void
 }
 
 /** Brings a class's answer to the school. The message leaves the screen once the school has it. */
@@ -27,14 +28,15 @@ export function createDeliveryConfirmation({
   windows,
   queue,
   offerAgain,
-  markConfirmed,
+  dropDraft,
+  tellAnswered,
 }: DeliveryConfirmationNeeds) {
   const { request, readAuthData } = connection
 
   const windowsOf = (messageId: string) => windows.live().filter(({ message }) => broadcastMessageId(message) === messageId)
 
   /** The message says so itself; where the class does not see it any more, the window with the answers comes back. */
-  function tellUndelivered(feedback: BroadcastFeedback, answered: BroadcastMessage, reason: string) {
+  function tellUndelivered(feedback: BroadcastFeedback, answered: AnsweredMessage, reason: string) {
     const open = windowsOf(text(feedback.message_id))
     for (const { window } of open) announcer.pushToWindow(window, 'confirm-message-result', { success: false, message: reason })
     if (open.every(({ window }) => window.isMinimized())) offerAgain(answered, { ...feedback, reason })
@@ -59,7 +61,7 @@ export function createDeliveryConfirmation({
       },
     })
 
-  return async (feedback: BroadcastFeedback, answered: BroadcastMessage): Promise<void> => {
+  return async (feedback: BroadcastFeedback, answered: AnsweredMessage): Promise<void> => {
     const messageId = text(feedback.message_id)
     if (!messageId) return tellUndelivered(feedback, answered, '缺少消息编号，无法提交确认')
     const classId = first(feedback, 'class_id') ?? connection.classId()
@@ -69,7 +71,8 @@ export function createDeliveryConfirmation({
       return
     }
     const isOwnClass = text(classId) === text(readAuthData()?.classId)
-    if (answer.body.success === true && isOwnClass) markConfirmed([messageId])
+    if (answer.body.success === true && isOwnClass) tellAnswered(messageId)
+    dropDraft(messageId)
     queue.withdraw(messageId)
     for (const one of windowsOf(messageId)) if (one.page === 'popup' || one.page === 'banner') windows.close(one)
   }

@@ -3,16 +3,19 @@ import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
+import { text } from '../../desktop/shared/read'
 import { bannerHeight } from '../shared/banner-height'
-import type { BroadcastMessage } from '../shared/broadcast-message'
+import { type AnsweredMessage, broadcastMessageId } from '../shared/broadcast-message'
 import type { UndeliveredFeedback } from '../shared/channels'
 
-/** How long a message may still be answered that is gone. */
+/** How long the window stays after its message when nobody has typed. */
 const LEFT_MS = 60_000
+/** How long it stays before the lesson after the last key, or after it has come. */
+const SILENT_MS = 5 * 60_000
 
 /** What the window is open for. */
 interface Subject {
-  message: BroadcastMessage
+  message: AnsweredMessage
   isTyped?: boolean
   undelivered?: UndeliveredFeedback
 }
@@ -29,13 +32,16 @@ export function createFeedbackWindow({
   senders,
   reinforceWindowTopmost,
 }: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'senders'> & {
-  isShown: (message: BroadcastMessage) => boolean
+  isShown: (message: AnsweredMessage) => boolean
   primaryDisplay: () => Pick<Display, 'bounds' | 'workArea'>
   reinforceWindowTopmost: ReinforceWindowTopmost
 }) {
   let subject: Subject | undefined
   // Each waits until the class has dealt with the one before.
   let undelivered: Subject[] = []
+  /** What somebody has typed, by the id of the message that it answers: it is there when that is answered again. */
+  const drafts = new Map<string, string>()
+  let cancelSilence = () => {}
 
   const feedbackWindow = createFeatureWindow(() => {
     const { bounds, workArea } = primaryDisplay()
@@ -63,10 +69,17 @@ export function createFeedbackWindow({
     return window
   })
 
+  const draftOf = ({ message }: Subject) => drafts.get(broadcastMessageId(message)) ?? ''
+
   function tellPage() {
     if (!subject) return
-    announcer.pushToWindow(feedbackWindow.current(), 'init-feedback-data', subject.message)
+    announcer.pushToWindow(feedbackWindow.current(), 'init-feedback-data', { message: subject.message, draft: draftOf(subject) })
     if (subject.undelivered) announcer.pushToWindow(feedbackWindow.current(), 'feedback-undelivered', subject.undelivered)
+  }
+
+  function leaveWhenSilent() {
+    cancelSilence()
+    cancelSilence = clock.after(SILENT_MS, feedbackWindow.close)
   }
 
   /** Nobody answers any more, and it would stand before the lesson: it goes a while after its message. */
@@ -81,29 +94,44 @@ export function createFeedbackWindow({
 
   function turnTo(next: Subject) {
     subject = next
+    cancelSilence()
+    // That an answer did not arrive has to be seen.
+    if (!next.undelivered) leaveWhenSilent()
     const { window, created } = feedbackWindow.open()
     if (!created) tellPage()
     // A full-screen broadcast may be up, and the answer is to the banner above it.
     reinforceWindowTopmost(window, { focus: true })
   }
 
-  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message, { window }) => {
+  function askFor(message: AnsweredMessage): Subject {
     if (feedbackWindow.current() && subject?.undelivered) undelivered.push(subject)
     const asked: Subject = { message }
     turnTo(asked)
+    return asked
+  }
+
+  channels.hear('open-feedback-window', senders.page('banner', 'popup'), (message, { window }) => {
+    const asked = askFor(message)
     window?.once('closed', () => leaveAfter(asked))
   })
-  channels.hear('feedback-typed', fromWindow(feedbackWindow.current), () => {
-    if (subject) subject.isTyped = true
+  channels.hear('feedback-typed', fromWindow(feedbackWindow.current), ({ message_id, words }) => {
+    const messageId = text(message_id)
+    drafts.set(messageId, text(words))
+    if (!subject || broadcastMessageId(subject.message) !== messageId) return
+    subject.isTyped = true
+    leaveWhenSilent()
   })
   channels.hear('close-feedback-window', fromWindow(feedbackWindow.current), feedbackWindow.close)
 
   return {
+    askFor: (message: AnsweredMessage) => void askFor(message),
+    dropDraft: (messageId: string) => void drafts.delete(messageId),
+
     /** The message that is answered in a window, if it is this one. */
     answeredIn: (window: BrowserWindow | null) => (window && window === feedbackWindow.current() ? subject?.message : undefined),
 
     /** Tells the class that its answer did not arrive, and lets it answer again. */
-    offerAgain(message: BroadcastMessage, answer: UndeliveredFeedback) {
+    offerAgain(message: AnsweredMessage, answer: UndeliveredFeedback) {
       const failed = { message, undelivered: answer }
       if (feedbackWindow.current()) undelivered.push(failed)
       else turnTo(failed)
@@ -111,6 +139,7 @@ export function createFeedbackWindow({
 
     close() {
       undelivered = []
+      drafts.clear()
       feedbackWindow.close()
     },
   }

@@ -14,7 +14,7 @@ import { type BroadcastFrameNeeds, createBroadcastFrames } from './broadcast-fra
 import { type BroadcastIntakeNeeds, createBroadcastIntake } from './broadcast-intake'
 import { createBroadcastMemory } from './broadcast-memory'
 import { type BroadcastWindowEvents, createBroadcastWindows, fillsScreen } from './broadcast-windows'
-import { createDeliveryConfirmation, type DeliveryConfirmationNeeds } from './delivery-confirmation'
+import { createDeliveryConfirmation } from './delivery-confirmation'
 import { broadcastDisplayChannel, createBroadcastDisplayQueue } from './desktop-broadcast-queue'
 import { createDisplayIntake } from './display-intake'
 import { displayPreferencesChannels } from './display-preferences'
@@ -28,8 +28,12 @@ type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 /** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
 export interface BroadcastSinks
   extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders' | 'keepInInbox'>,
-    Pick<DisplayIntakeNeeds, 'showStudentPointsReward'>,
-    Pick<DeliveryConfirmationNeeds, 'markConfirmed'> {}
+    Pick<DisplayIntakeNeeds, 'showStudentPointsReward'> {}
+
+type BroadcastEvents = BroadcastWindowEvents & {
+  /** The school has the class's answer to a message. */
+  answered: (messageId: string) => void
+}
 
 export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
   connection: Connection
@@ -49,7 +53,6 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
     keepInInbox: async () => {},
     showStudentPointsReward: () => false,
-    markConfirmed: () => {},
   }
   const delivery: BroadcastSinks = {
     setWallpaper: (...given) => sinks.setWallpaper(...given),
@@ -59,10 +62,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
       noteRemoteBroadcastProcessed: (...copy) => sinks.localReminders.noteRemoteBroadcastProcessed(...copy),
     },
     showStudentPointsReward: (message) => sinks.showStudentPointsReward(message),
-    markConfirmed: (messageIds) => sinks.markConfirmed(messageIds),
   }
 
-  const events = createEvents<BroadcastWindowEvents>('broadcast')
+  const events = createEvents<BroadcastEvents>('broadcast')
   const reinforceWindowTopmost = createTopmost(clock)
   const teacherProfiles = createTeacherProfiles({ ...core, connection })
 
@@ -117,7 +119,14 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     reinforceWindowTopmost,
     isShown: (message) => windows.live().some((one) => broadcastMessageId(one.message) === broadcastMessageId(message)),
   })
-  const confirmDelivery = createDeliveryConfirmation({ ...delivery, ...feedbackWindow, connection, announcer, windows, queue })
+  const confirmDelivery = createDeliveryConfirmation({
+    ...feedbackWindow,
+    connection,
+    announcer,
+    windows,
+    queue,
+    tellAnswered: (messageId) => events.tell('answered', messageId),
+  })
   channels.hear('confirm-message', senders.page('feedback', 'fullscreen'), async (feedback, { window }) => {
     const message = feedbackWindow.answeredIn(window) ?? windows.live().find((one) => one.window === window)?.message
     if (message) await confirmDelivery(feedback, message)
@@ -191,6 +200,8 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   return {
     processMessageData: display.processMessageData,
     on: events.on,
+    /** Lets the class answer a message that has left the screen. */
+    askForAnswer: feedbackWindow.askFor,
     /** Where something that a broadcast names lies now; empty when the client may not open it. */
     fileAddress,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,

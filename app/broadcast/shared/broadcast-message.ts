@@ -73,6 +73,12 @@ export type BroadcastMessage = {
   bannerRotationElapsedMs: number
 }
 
+/** What an answer needs of its message. */
+export type AnsweredMessage = Pick<
+  BroadcastMessage,
+  'message_id' | 'class_id' | 'type' | 'title' | 'content' | 'textDescription' | 'fileName' | 'sender' | 'senderAccountId'
+>
+
 /** Reads the server's broadcast, whose fields stand at the top or in its metadata, in either spelling. */
 export function normalizeGatewayMessage(frame: unknown, { classId, now }: { classId: Id | null; now: number }): BroadcastMessage {
   const top = fields(frame)

@@ -7,7 +7,7 @@ export interface PupilNote {
   note?: string
   /** `now`: this is the one that it is about. */
   tone?: 'good' | 'warn' | 'danger' | 'info' | 'now'
-  /** It has just changed: the card beats once. */
+  /** The card has just changed, and beats once. */
   isNew?: boolean
 }
 

@@ -37,7 +37,7 @@ export interface StudentPickerOptions {
    * school the class list may be an older one, and what it says of the day is over.
    */
   card?: (pupil: Pupil, isOfToday: boolean) => PupilNote
-  /** One pupil at a time, instead of as many as one likes. */
+  /** Only one pupil can be chosen. */
   single?: boolean
   /** Each class gets back the view it was left in; else a class begins with its seats. */
   remember?: boolean

@@ -48,7 +48,7 @@ export function createClassDataRequest({ request }: Pick<Connection, 'request'>)
   }
 }
 
-/** One record each, which there need not be today. */
+/** Modules that are a single record, which there need not be today. */
 const SINGLE_RECORDS: readonly string[] = ['safety', 'teacherMessage', 'dutyDisplayConfig'] satisfies FetchedModule[]
 
 /** An envelope with nothing in it. A list that is empty, or null, is something. */

@@ -21,7 +21,7 @@ export function createClassDataSync({
   const waiting = new Map<string, (completion: Completion) => void>()
   let ready = false
 
-  /** Nobody may wait for it any more. */
+  /** Ends a request for a sync, if somebody still waits for it. */
   const finishClassDataSyncRequest = (clientRequestId: unknown, completion: Completion) => waiting.get(text(clientRequestId))?.(completion)
 
   connection.onFrame('identity:accepted', () => {

@@ -30,7 +30,7 @@ interface Entry {
   stale: boolean
   /** The school says it has changed since it was read. */
   dirty: boolean
-  /** It was asked for under this login, whatever came of it. */
+  /** The module was asked for under this login, whatever came of it. */
   attempted: boolean
   /** Rises with every change that an answer under way cannot hold yet. */
   revision: number

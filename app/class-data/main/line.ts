@@ -11,7 +11,7 @@ const LONGEST_WAIT_MS = 2000
 export interface Line {
   /** Settles once it stands, or does not come soon. */
   settled: () => Promise<void>
-  /** It stands. */
+  /** Call when the live connection stands. */
   up: () => void
 }
 
@@ -27,7 +27,7 @@ export function createLine({
   let opening = new AbortController()
   let settled = Promise.resolve()
   function begin(from = Promise.resolve()) {
-    // Whoever waits already goes on waiting.
+    // Requests that wait for the line already go on waiting.
     if (opening.signal.aborted) opening = new AbortController()
     const { signal } = opening
     settled = from.then(() => pause(clock, LONGEST_WAIT_MS, signal))

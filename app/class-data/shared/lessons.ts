@@ -39,7 +39,7 @@ export function lessonPeriods(periodRows: unknown): Period[] {
     .sort((one, other) => startOf(one) - startOf(other) || one.order - other.order)
 }
 
-/** Those that have a time, in minutes since midnight. */
+/** A lesson with its time, in minutes since midnight. */
 export type LessonTime = { name: string; start: number; end: number }
 
 export const lessonTimes = (periodRows: unknown): LessonTime[] =>

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { ClassData } from '../../class-data/main'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { type Appearance, createStage } from '../../desktop/main/stage'
 import { chinaMoment } from '../../desktop/shared/china-time'
@@ -11,7 +12,7 @@ import { createClassroomPlanning } from './classroom-plans'
 import type { ClassroomPreparation } from './classroom-preparation'
 import { createClassroomRecords } from './classroom-records'
 import { createClassroomScheduler } from './classroom-scheduler'
-import type { Run, Schedule, SessionWindow } from './session-window'
+import type { Run, RunningSchedule, SessionWindow } from './session-window'
 
 /** A class on a Tuesday at 8 o'clock, of whose windows only what happens to them is noted. */
 function openClass(context: TestContext, courses: object[] = []) {
@@ -29,22 +30,24 @@ function openClass(context: TestContext, courses: object[] = []) {
   } as unknown as ClassData
   const planning = createClassroomPlanning(needs, { records, classData })
   const happened: string[] = []
+  const shownModes: ClassroomMode[] = []
   const note = (what: string) => void happened.push(`${new Date(clock.now() + 8 * 3_600_000).toISOString().slice(11, 16)} ${what}`)
 
   let run: (Run & { isMinimized: boolean }) | undefined
   const stage = createStage()
   let shown: Appearance[] = []
+  let isLocked = false
   stage.report(() => shown)
   const sessionWindow = {
     now: () => run,
-    create(mode: ClassroomMode, runMode: RunMode, schedule?: Schedule) {
+    create(mode: ClassroomMode, runMode: RunMode, schedule?: RunningSchedule) {
       if (run) sessionWindow.close()
       note(`${runMode === 'silent' ? 'silent ' : ''}${mode}`)
       const opened = {
         mode,
         runMode,
         schedule,
-        openedAt: clock.now(),
+        openedAt: clock.steadyNow(),
         isPresented: false,
         isMinimized: false,
         loaded: Promise.resolve(true),
@@ -59,18 +62,21 @@ function openClass(context: TestContext, courses: object[] = []) {
       run = undefined
       note('closed')
     },
-    present: async () => {},
+    present: async ({ mode }: Run) => void shownModes.push(mode),
     turn: (mode: ClassroomMode) => Object.assign(run ?? {}, { mode }),
     raise() {},
   } as unknown as SessionWindow
   const preparation = {
-    show: async () => note('soon'),
+    show(_mode: ClassroomMode, startAt: number) {
+      note('soon')
+      return pause(clock, startAt - clock.now())
+    },
     cancel() {},
   } as unknown as ClassroomPreparation
   const core = {
     clock,
     stage,
-    supervision: { isLocked: () => false },
+    supervision: { isLocked: () => isLocked },
     isQuiting: () => false,
     quit: { stopAtQuit() {} },
   } as unknown as Core
@@ -78,9 +84,13 @@ function openClass(context: TestContext, courses: object[] = []) {
   return {
     clock,
     happened,
+    shownModes,
     scheduler,
     show: (kinds: Appearance[]) => {
       shown = kinds
+    },
+    lock: () => {
+      isLocked = true
     },
     minimize: () => Object.assign(run ?? {}, { isMinimized: true }),
     plan: (mode: ClassroomMode, start: string, end: string, more: Partial<ClassroomPlan> = {}) =>
@@ -133,6 +143,71 @@ test('a plan whose time comes while an exam ends begins after it', async (contex
   show([])
   await until('08:12')
   assert.deepEqual(happened, ['08:10 study'])
+})
+
+test('what was begun before an exam or a lock is not shown in it', async (context) => {
+  for (const begin of ['exam', 'lock'] as const) {
+    const { scheduler, command, show, lock, until, happened, shownModes } = openClass(context)
+    await scheduler.startFromAfar(command({ mode: 'reading', durationMinutes: 30 }))
+    await until('08:00:30')
+    if (begin === 'lock') lock()
+    else show([{ kind: 'exam', origin: 'live', state: 'shown' }])
+    await until('08:05')
+    assert.deepEqual([happened.at(-1)?.slice(6), shownModes], ['closed', []])
+  }
+})
+
+test('自习 in the last minute before a planned reading ends when that begins', async (context) => {
+  const { plan, until, happened, scheduler } = openClass(context)
+  await plan('reading', '08:10', '08:30')
+  await until('08:09:30')
+  scheduler.open('study')
+  await until('08:09:45')
+  scheduler.stopCurrent()
+  scheduler.open('study')
+  await until('08:40')
+  const study = ['08:09 study', '08:09 closed']
+  assert.deepEqual(happened, ['08:09 soon', ...study, '08:09 study', '08:10 closed', '08:10 reading', '08:30 closed'])
+})
+
+test('a silent reading that the class wants to see ends with its plan', async (context) => {
+  const { plan, until, happened, scheduler } = openClass(context)
+  await plan('reading', '08:10', '08:30', { runMode: 'silent' })
+  await until('08:20')
+  scheduler.open('reading')
+  await until('08:40')
+  assert.deepEqual(happened, ['08:10 silent reading', '08:20 closed', '08:20 reading', '08:30 closed'])
+})
+
+test("a session lasts as long as it was to, whatever the PC's clock is set to", async (context) => {
+  const HOUR = 3_600_000
+  for (const by of [-HOUR, HOUR, 16 * HOUR, -24 * HOUR]) {
+    const { clock, scheduler, command, plan, until } = openClass(context)
+    const isRunning = () => scheduler.snapshot().running
+    await scheduler.startFromAfar(command({ mode: 'study', durationMinutes: 10 }))
+    clock.set(by)
+    await clock.advance(9 * 60_000)
+    assert.ok(isRunning())
+    assert.equal(scheduler.snapshot().endAt, clock.now() + 60_000)
+    await clock.advance(90_000)
+    assert.ok(!isRunning())
+
+    // One that somebody opens by hand ends by hand.
+    scheduler.open('study')
+    clock.set(-by)
+    await clock.advance(60_000)
+    assert.ok(isRunning())
+    scheduler.stop()
+
+    // A lesson ends by its bell, whatever day it is.
+    await plan('reading', '08:20', '08:40')
+    await until('08:25')
+    clock.set(24 * HOUR)
+    await clock.advance(14 * 60_000)
+    assert.ok(isRunning())
+    await clock.advance(90_000)
+    assert.ok(!isRunning())
+  }
 })
 
 test('a plan that is changed in its last minute goes by its new time', async (context) => {

@@ -1,9 +1,9 @@
 import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
 import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
-import { every } from '../../desktop/main/clock'
+import { every, timeOfDay } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
-import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
+import { chinaClock, chinaDate, chinaMoment } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { isTimely } from '../../remote-control/shared/timely'
@@ -13,7 +13,7 @@ import type { ClassroomModeSnapshot } from '../shared/classroom-session'
 import type { ClassroomPlanning } from './classroom-plans'
 import { type ClassroomPreparation, PREPARATION_MS } from './classroom-preparation'
 import type { ClassroomRecords } from './classroom-records'
-import { type Schedule, type SessionWindow, scheduleOf } from './session-window'
+import { type Run, type Schedule, type SessionWindow, scheduleOf } from './session-window'
 
 const LOOK_EVERY_MS = 15_000
 /** What a class has missed by more than this it has missed. */
@@ -21,6 +21,8 @@ const LATEST_MS = 60_000
 const DAY_MS = 86_400_000
 const REMEMBERED_DAYS = 14
 const MINUTE_MS = 60_000
+/** A class that sits over its homework at midnight is not sent to bed by its PC. */
+const LONGEST_EVENING_MS = 4 * 3_600_000
 
 /** A session that waits for its time. */
 interface Waiting extends Schedule {
@@ -31,6 +33,9 @@ interface Waiting extends Schedule {
   plan?: unknown
   cancel: () => void
 }
+
+/** It begins without a notice. */
+const isQuiet = ({ runMode, mode }: Pick<Waiting, 'runMode' | 'mode'>) => runMode === 'silent' || mode === 'study'
 
 export type ClassroomScheduler = ReturnType<typeof createClassroomScheduler>
 
@@ -61,7 +66,8 @@ export function createClassroomScheduler(
   let intent = 0
 
   const hasClass = () => connection.classId() !== null && !core.isQuiting()
-  const isScreenDenied = () => core.supervision.isLocked() || core.stage.now().some(({ kind }) => kind === 'exam')
+  const isExam = () => core.stage.now().some(({ kind }) => kind === 'exam')
+  const isScreenDenied = () => core.supervision.isLocked() || isExam()
 
   /** This mode has had its run of the day. */
   function remember(mode: ClassroomMode): void {
@@ -83,27 +89,41 @@ export function createClassroomScheduler(
     preparation.cancel()
   }
 
-  /** The class gets ready first, unless it has been told already. */
+  /** The class gets ready first, unless it has been told already. What waits for its time comes all the same. */
   function start(
     mode: ClassroomMode,
     { runMode = 'window' as RunMode, camera = false, schedule = undefined as Schedule | undefined, isTold = false } = {},
   ) {
-    forget()
-    const run = sessionWindow.create(mode, runMode, schedule)
+    intent += 1
+    if (!waiting) preparation.cancel()
+    const running = schedule && { ...schedule, endsAt: clock.steadyNow() + schedule.endAt - clock.now() }
+    const run = sessionWindow.create(mode, runMode, running)
     lastRunMode = runMode
-    const isToldNow = isTold || runMode === 'silent' || mode === 'study'
-    const told = isToldNow ? Promise.resolve() : preparation.show(mode, clock.now() + PREPARATION_MS)
-    void told.then(() => sessionWindow.present(run, camera)).catch((error) => console.error('[classroom] not opened:', error))
+    const told = isTold || isQuiet({ runMode, mode }) ? Promise.resolve() : preparation.show(mode, clock.now() + PREPARATION_MS)
+    // Who begins one beside an exam wants it there.
+    const isBesideExam = isExam()
+    void told
+      .then(() => run.loaded)
+      .then(() => {
+        const isDenied = core.supervision.isLocked() || (isExam() && !isBesideExam)
+        if (!isDenied || sessionWindow.now() !== run) return sessionWindow.present(run, camera)
+        console.warn('[classroom] not shown, since an exam or a lock has begun:', mode)
+        sessionWindow.close()
+        giveBack(mode)
+      })
+      .catch((error) => console.error('[classroom] not opened:', error))
     return run
   }
 
   function wait(next: Omit<Waiting, 'cancel'>): void {
     forget()
     const now = clock.now()
-    const isQuiet = next.runMode === 'silent' || next.mode === 'study'
-    const cancelNotice = isQuiet
+    const cancelNotice = isQuiet(next)
       ? () => {}
-      : clock.after(Math.max(0, next.startAt - PREPARATION_MS - now), () => void preparation.show(next.mode, next.startAt))
+      : clock.after(
+          Math.max(0, next.startAt - PREPARATION_MS - now),
+          () => isScreenDenied() || void preparation.show(next.mode, next.startAt),
+        )
     const cancelStart = clock.after(next.startAt - now, () => {
       const { mode, runMode, camera } = next
       forget()
@@ -124,21 +144,41 @@ export function createClassroomScheduler(
     changed()
   }
 
-  function tick(): void {
+  /** From when to when a session goes by what the PC's clock shows now: a lesson by its bells, any other one by its length. */
+  function timesOf(run: Run): { startAt: number; endAt: number } | undefined {
+    const schedule = scheduleOf(run)
+    if (!schedule) return undefined
+    const day = chinaDate(clock.now())
+    if (schedule.isLesson) return { startAt: chinaMoment(day, schedule.start), endAt: chinaMoment(day, schedule.end) }
+    return { startAt: timeOfDay(clock, run.openedAt), endAt: timeOfDay(clock, schedule.endsAt) }
+  }
+
+  function isOver(run: Run): boolean {
     const now = clock.now()
+    const times = timesOf(run)
+    if (times) {
+      // Where the clock was set to before the lesson, its bell would ring hours later.
+      const hasLasted = clock.steadyNow() >= Number(scheduleOf(run)?.endsAt)
+      return now >= times.endAt || (now < times.startAt && hasLasted)
+    }
+    // What is left over from yesterday is in nobody's use.
+    const lasted = clock.steadyNow() - run.openedAt
+    return lasted > LONGEST_EVENING_MS && chinaDate(now - lasted) !== chinaDate(now)
+  }
+
+  function tick(): void {
     const run = sessionWindow.now()
     if (!hasClass()) {
       if (run || waiting) close()
       return
     }
-    const schedule = run && scheduleOf(run)
-    // What is left over from yesterday is in nobody's use.
-    const isOver = run && (schedule ? now >= schedule.endAt : chinaDate(run.openedAt) !== chinaDate(now))
-    if (isOver) {
+    // Its notice would stand over the exam for a minute.
+    if (isExam()) preparation.cancel()
+    if (run && isOver(run)) {
       sessionWindow.close()
       return
     }
-    if (schedule) return
+    if (run && scheduleOf(run)) return
     planning
       .timetable()
       .then(startDue)
@@ -180,12 +220,28 @@ export function createClassroomScheduler(
     changed()
   }
 
+  function startByHand(mode: ClassroomMode, silent: Schedule | undefined): void {
+    // Nobody knows yet of one that comes without a notice: the class is at work by then.
+    if (waiting && isQuiet(waiting)) {
+      if (waiting.plan) giveBack(waiting.mode)
+      forget()
+    }
+    // A planned session that goes on before the class still ends with its plan.
+    const lesson = silent?.isLesson && silent.mode === mode ? silent : undefined
+    const isNoticeUp = waiting && waiting.startAt - clock.now() <= PREPARATION_MS
+    start(mode, { schedule: lesson, isTold: !!lesson || !!isNoticeUp })
+  }
+
   function open(mode: ClassroomMode): Outcome {
     if (!hasClass()) return failure('请先登录班级')
     const run = sessionWindow.now()
-    if (waiting?.mode === mode) start(mode, { camera: waiting.camera, schedule: waiting, isTold: true })
+    const planned = waiting
+    if (planned?.mode === mode) {
+      forget()
+      start(mode, { camera: planned.camera, schedule: planned, isTold: true })
+    }
     // A silent one has no window to show, and what it has heard is kept.
-    else if (!run || run.runMode === 'silent') start(mode)
+    else if (!run || run.runMode === 'silent') startByHand(mode, run && scheduleOf(run))
     else {
       sessionWindow.turn(mode)
       // Whoever presses again cannot wait.
@@ -195,6 +251,7 @@ export function createClassroomScheduler(
     return { success: true }
   }
 
+  /** Ends what runs and what is yet to come. */
   function stop(): Outcome {
     const run = sessionWindow.now()
     const waited = waiting
@@ -270,6 +327,12 @@ export function createClassroomScheduler(
     open,
     close,
     stop,
+    /** Ends what the class is at. What it waits for comes all the same, unless there is nothing else. */
+    stopCurrent(): Outcome {
+      if (!sessionWindow.now()) return stop()
+      sessionWindow.close()
+      return { success: true, message: '当前课堂模式已结束' }
+    },
     startFromAfar,
     stopFromAfar(message: BroadcastMessage): Outcome {
       const command = readCommand(message)
@@ -284,7 +347,7 @@ export function createClassroomScheduler(
     },
     snapshot(): ClassroomModeSnapshot {
       const run = sessionWindow.now()
-      const schedule = run ? scheduleOf(run) : waiting
+      const times = run ? timesOf(run) : waiting
       return {
         supported: true,
         classId: text(connection.classId()),
@@ -293,8 +356,8 @@ export function createClassroomScheduler(
         silentSupported: true,
         runMode: run?.runMode ?? waiting?.runMode ?? lastRunMode,
         mode: run?.mode ?? waiting?.mode ?? null,
-        startAt: schedule?.startAt ?? null,
-        endAt: schedule?.endAt ?? null,
+        startAt: times?.startAt ?? null,
+        endAt: times?.endAt ?? null,
       }
     },
   }

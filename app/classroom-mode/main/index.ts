@@ -141,7 +141,7 @@ export function createClassroomMode(
 
   channels.answer('v2-open-classroom', launcher, (said) => scheduler.open(readMode(said) ?? 'study'))
   channels.answer('v3-classroom-status', launcher, scheduler.snapshot)
-  channels.answer('v3-classroom-stop', launcher, scheduler.stop)
+  channels.answer('v3-classroom-stop', launcher, scheduler.stopCurrent)
 
   const { own } = sessionWindow
   channels.answer('v2-classroom-session', own, (wish) => {

@@ -14,15 +14,21 @@ export interface Schedule {
   endAt: number
   start: string
   end: string
-  /** It is a lesson of the day, which curve and campus stand for. */
+  /** It is a lesson of the day, which curve and campus stand for. It ends by the bell, any other one after its length. */
   isLesson: boolean
+}
+
+export interface RunningSchedule extends Schedule {
+  /** The moment, in steady time, at which it has lasted as long as it was to. */
+  endsAt: number
 }
 
 export interface Run {
   window: BrowserWindow
   mode: ClassroomMode
   runMode: RunMode
-  schedule?: Schedule
+  schedule?: RunningSchedule
+  /** In steady time. */
   openedAt: number
   /** The class sees it, or it listens in silence. Before that it is only being prepared. */
   isPresented: boolean
@@ -31,7 +37,7 @@ export interface Run {
 }
 
 /** Whose end ends the run: not while the class has turned to something else. */
-export const scheduleOf = ({ schedule, mode }: Run): Schedule | undefined => (schedule?.mode === mode ? schedule : undefined)
+export const scheduleOf = ({ schedule, mode }: Run): RunningSchedule | undefined => (schedule?.mode === mode ? schedule : undefined)
 
 /** What the microphone would hear instead of the class. */
 const HEARD: readonly Appearance['kind'][] = ['speech', 'sound', 'call']
@@ -147,7 +153,7 @@ export function createSessionWindow(
     close,
 
     /** In the background, until `present`. */
-    create(mode: ClassroomMode, runMode: RunMode, schedule?: Schedule): Run {
+    create(mode: ClassroomMode, runMode: RunMode, schedule?: RunningSchedule): Run {
       close()
       const window = core.openPage({
         page: 'classroom-mode',
@@ -170,7 +176,7 @@ export function createSessionWindow(
         window.webContents.once('did-fail-load', () => resolve(false))
         window.once('closed', () => resolve(false))
       })
-      const created: Run = { window, mode, runMode, schedule, openedAt: clock.now(), isPresented: false, loaded }
+      const created: Run = { window, mode, runMode, schedule, openedAt: clock.steadyNow(), isPresented: false, loaded }
       run = created
       cameraClaim.setSession(sessionCamera(window))
       window.once('closed', () => run === created && close())

@@ -113,7 +113,7 @@ export function createConfirmation<
     const { task, record, isShown, isDone } = standing
     putAway()
     if (isShown && !isDone) aside = task
-    // Nobody has seen it yet, and later its minute may be over.
+    // The question was not seen yet, and its minute may be over by the time that it can be: it waits.
     else if (!isDone && !task.preview && task.session) {
       const { date, session } = task
       wait(record, [{ date, session, key: `${date}:${session}` }])
@@ -201,7 +201,7 @@ export function createConfirmation<
     const standsThere = popup.now()
     if (rest) wait(record)
     else if (isOpening) return
-    // One question at a time. What stands there unseen is still due itself.
+    // One question at a time: what falls due meanwhile waits. A question that is still loading is due itself.
     else if (isUnfinished(standsThere)) standsThere?.isShown && wait(record)
     else askNext(record)
   }
@@ -240,7 +240,7 @@ export function createConfirmation<
     done.isDone = true
     try {
       const sent = await queue.add(done.record, payload)
-      // It floats over the lesson, and after a countdown nobody may be there to close it.
+      // The outcome floats over the lesson, and after a countdown nobody may be there to close it.
       clock.after(OUTCOME_MS, () => popup.now() === done && popup.close())
       return sent
     } catch (error) {

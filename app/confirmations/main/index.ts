@@ -30,7 +30,7 @@ export function createConfirmations(core: Core, { connection, classData }: Confi
   const { clock, quit, supervision, stage, teachingMode } = core
   const place = { layout: createConfirmationWindowLayout(screen) }
   const members: Member[] = []
-  /** Nobody is at the PC, and nothing may count as answered. */
+  /** Why nobody is at the PC now, so that no countdown may run out. */
   const absences = new Set<Absence>()
 
   function restNow(): Rest {

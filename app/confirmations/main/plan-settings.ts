@@ -66,7 +66,7 @@ export function createPlanSettings<
     const now = clock.now()
     const keys = (config: Config) => rules.due(config, now).map(({ key }) => key)
     const known = keys(before).filter((key) => !kept.passed.includes(key))
-    // One that is moved to a later time is asked then.
+    // A session that is moved to a later time is asked then.
     kept.passed = keys(kept.config).filter((key) => !known.includes(key))
     const isOff = ({ session }: { session: string | null }) => session !== null && !kept.config.plans[session as Session].enabled
     const standing = current()

@@ -68,7 +68,7 @@ export interface ConfirmationRules<
   send(commit: Commit): Promise<SchoolAnswer>
   /** The day and the session that a commit is of, as `2025-03-10:morning`. */
   sessionOf(commit: Commit): string
-  /** Somebody in the classroom has opened it: it does not step aside for what goes on there. */
+  /** Whether somebody in the classroom has opened the popup: then it does not step aside for what goes on there. */
   isWanted?(task: Task): boolean
   /** The popup's page can be seen, for the first time or again. */
   shown(popup: Popup<Task, Kept>): void

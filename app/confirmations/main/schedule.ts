@@ -36,7 +36,7 @@ export function createSchedule<
       void file.save()
     },
 
-    /** Nobody can be asked now: what is due is asked later that day. */
+    /** Notes what is due while nobody can be asked, to be asked later that day. */
     wait(record: OwnRecord, sessions: readonly DueSession[] = due(record.kept.config, clock.now())): void {
       const { kept, file } = record
       const fresh = sessions.filter((each) => !isAsked(record, each) && !kept.waiting.some(({ key }) => key === each.key))

@@ -28,7 +28,7 @@ export type GatewayEvents = {
   /** A connection for this login is about to be made. */
   connecting: (auth: AuthData) => void
   opened: (auth: AuthData) => void
-  /** Whoever waits for an answer gets none; `message` says so to the user. */
+  /** The line is cut: requests that wait for an answer end with `message`, which is for people. */
   lost: (message: string) => void
   status: (status: PublishedGatewayStatus) => void
   /** The class is online on another PC. */

@@ -50,7 +50,7 @@ export function createStreams({ secureAgent }: { secureAgent: Agent }): OpenStre
       const content = body && Readable.from(body(), { objectMode: true, highWaterMark: 1 })
       asked.on('close', () => {
         signal?.removeEventListener('abort', cancel)
-        // It may hold files open.
+        // The body of a request that was given up may hold files open.
         content?.destroy()
       })
       if (!content) return void asked.end()

@@ -115,7 +115,7 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
     revision++
     const { endpoint: current } = row
     onChange?.({ previous: previous.endpoint, current, revision, epoch, basic: current.profile === 'basic' })
-    // Whoever waits for the choice goes first.
+    // Requests that wait for the choice go on first.
     if (line) setImmediate(line.followRoute)
   }
 

@@ -10,7 +10,7 @@ const SHORT_TIMEOUT_MS = 8000
 const WORD_OF_DEATH_MS = 100
 
 const READS = ['GET', 'HEAD', 'OPTIONS']
-/** They may be asked again elsewhere: nobody is logged in twice. */
+/** Requests of a login that may be sent again to another server: nobody is logged in twice by them. */
 const REPEATABLE = ['/api/v2/classes/verify', '/api/v2/auth/login', '/api/v2/auth/refresh', '/api/v2/auth/wechat/qrcode']
 const LOGIN = [...REPEATABLE, '/api/v2/auth/wechat/login', '/api/v2/auth/wechat/get-openid']
 const SHORT = /^\/api\/v2\/(devices|broadcasts|message-delivery)/

@@ -40,7 +40,7 @@ export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
   function open(options: AgentOptions, created: Created) {
     const context = known
     const socket = connect(context ? { ...options, secureContext: context } : options)
-    // Whoever asked may have left by now; until the connection is handed over, only this ends one that hangs.
+    // A request that was given up hears nothing of this connection any more: only this ends one that hangs.
     const stalled = () => socket.destroy(Object.assign(new Error('the secure connection hangs'), { code: 'ETIMEDOUT' }))
     const settled = () => socket.setTimeout(0, stalled).off('secureConnect', succeeded).off('error', failed)
     const succeeded = () => {

@@ -17,7 +17,7 @@ export type ViewportMode = { compact: boolean; dense: boolean; width: number; he
 export interface ToTools {
   /** The tool is on view: its page has loaded, or it was chosen again. The entry says what to open first. */
   'dashboard-tool-activated': (activated: { toolId: string; entry: ToolEntry }) => void
-  /** Another one is on view now, while this page stays. */
+  /** Another tool is on view now, while this page stays loaded. */
   'dashboard-tool-left': () => void
   'dashboard-viewport-mode': (mode: ViewportMode) => void
   /** To the seating plan: call somebody now. */

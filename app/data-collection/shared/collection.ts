@@ -22,7 +22,7 @@ export interface DataCollectionTask {
   fields: readonly DataCollectionField[]
 }
 
-/** One that somebody has filled in. */
+/** A form that a pupil has filled in. */
 export interface DataCollectionHistoryItem {
   title: string
   studentName: string

@@ -12,9 +12,9 @@ export interface PageWindowRequest {
   options: BrowserWindowConstructorOptions
   /** An isolated page's own bridge; without it the page gets the client's channels. */
   bridge?: string
-  /** Nobody in the classroom has asked for it: during slides it comes without the keyboard, which belongs to them. */
+  /** The window comes by itself, so during slides it leaves them the keyboard. */
   uninvited?: boolean
-  /** Nobody sees it yet: its page comes after those that people wait for. */
+  /** The window is still hidden: its page loads after those that people wait for. */
   unseen?: boolean
   /** Where it stands above all others, for one that is always on top. */
   layer?: Layer
@@ -25,7 +25,7 @@ export interface PageWindowRequest {
 export type OpenPage = (request: PageWindowRequest) => BrowserWindow
 
 const REVIVAL_DELAY_MS = 3000
-/** What most pages stand on. */
+/** The background of most pages. */
 const PAPER = '#f3f6f4'
 
 const seeThrough = ({ backgroundColor = PAPER, ...options }: BrowserWindowConstructorOptions, isPossible: boolean) =>

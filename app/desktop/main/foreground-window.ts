@@ -48,7 +48,7 @@ export function createForegroundWindowProbe({ clock, launch = startPowerShell }:
     let said = ''
     started.on('error', (error) => fail(started, error))
     started.on('exit', (code) => fail(started, `ended with ${code}`))
-    // It may end while it is asked.
+    // PowerShell may end while it is asked.
     started.stdin?.on('error', (error) => fail(started, error))
     started.stdout?.setEncoding('utf8').on('data', (text: string) => {
       const lines = (said + text).split('\n')

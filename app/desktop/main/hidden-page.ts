@@ -4,9 +4,9 @@ import type { Core } from './core'
 const LOAD_TIMEOUT_MS = 15_000
 
 export interface HiddenPageEvents {
-  /** It listens now, for the first time or again. */
+  /** The page listens now, for the first time or again. */
   loaded(): void
-  /** It is gone with all it was doing, because it ended or was closed. */
+  /** The page has crashed or was closed, and what it was doing is lost. */
   lost(): void
 }
 
@@ -27,7 +27,7 @@ export function createHiddenPage({ clock, openPage }: Pick<Core, 'clock' | 'open
     })
     const lose = () => created.isDestroyed() || created.destroy()
     const cancelTimeout = clock.after(LOAD_TIMEOUT_MS, () => isLoaded || lose())
-    // What it was doing is lost, so the next need finds a new one.
+    // The work of a crashed page is lost; the next one who needs it gets a new page.
     created.webContents.on('render-process-gone', lose)
     created.once('closed', () => {
       cancelTimeout()

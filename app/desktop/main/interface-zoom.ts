@@ -2,10 +2,10 @@ import { basename } from 'node:path'
 import type { BrowserWindow } from 'electron'
 import { localPath } from './senders'
 
-// These size their own text or their own window.
+// Pages that choose the size of their text or of their window by themselves.
 const UNSCALED = new Set([
   ...['popup.html', 'fullscreen.html', 'banner.html', 'course-display-unified.html'],
-  // What has to be pressed in them would lie outside.
+  // Windows of a fixed size: with larger type, their buttons would lie outside.
   ...['app-lock.html', 'exit-code.html', 'exit-progress.html', 'remote-shutdown.html'],
   ...['voice-call.html', 'scheduled-attendance.html'],
 ])

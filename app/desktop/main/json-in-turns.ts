@@ -20,7 +20,7 @@ interface Rows {
 export async function parseInTurns(text: Buffer, pieceBytes = PIECE_BYTES): Promise<unknown> {
   if (text.length <= pieceBytes) return JSON.parse(text.toString())
   const pieces = await inTurns(rowsOf(text, pieceBytes))
-  // What is left has a name in place of each piece, which nobody else can write.
+  // Each piece that is taken out leaves a random name in its place, which no content can hold.
   const mark = randomUUID()
   const values = new Map(pieces.map((piece, index) => [`${mark}${index}`, piece.values]))
   const ends = [0, ...pieces.map(({ to }) => to)]

@@ -5,7 +5,7 @@ const LAYERS = ['quiz', 'lock', 'message', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 
-/** What raises a window, and tells nobody of it where that has the keyboard or its level already. */
+/** Calls that raise a window without an event when it has the keyboard, or that level, already. */
 const RAISING = ['moveTop', 'focus', 'setAlwaysOnTop'] as const
 
 type Layered = Pick<
@@ -38,7 +38,7 @@ export function createLayers() {
     const isLocked = [...windows.values()].some(({ layer }) => layer === 'lock')
     // Messages do not cover what somebody opens above them, but for the lock.
     const lowest = own.layer ? rankOf(own.layer) + 1 : rankOf(isLocked ? 'lock' : 'call')
-    // One that is just closing hands the focus on before it says that it is closed.
+    // A closing window hands the focus on before its event `closed`.
     const above = [...windows].filter(([window, { layer }]) => layer && rankOf(layer) >= lowest && !window.isDestroyed())
     above.sort(([, one], [, other]) => rankOf(one.layer) - rankOf(other.layer))
     for (const [window, is] of above) {
@@ -47,7 +47,7 @@ export function createLayers() {
     }
   }
 
-  /** What may cover a window, from the lowest on. */
+  /** The windows that may cover this one, from the lowest on. */
   function seenAbove(window: Layered): readonly Layered[] {
     const all = [...windows.keys()]
     const higher = all.slice(all.indexOf(window) + 1)

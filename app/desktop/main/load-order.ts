@@ -51,7 +51,7 @@ export function createLoadOrder(clock: Clock) {
       }
       window.once('show', beginNow)
       window.once('closed', () => waiting.delete(window))
-      // What people see may still open in this turn.
+      // Windows that people wait for may still be opened in this turn of the event loop.
       clock.after(0, goOn)
       clock.after(LONGEST_WAIT_MS, beginNow)
     },

@@ -8,7 +8,7 @@ import { type Clock, systemClock } from './clock'
 /** By then all that a start needs has run once. */
 const STARTED_MS = 20_000
 const DIGEST_LENGTH = 16
-/** What a build ends with. */
+/** How many characters the digest has that stands at the end of each build. */
 const ID_LENGTH = 32
 
 /**
@@ -28,7 +28,7 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
   async function keep() {
     if (!cachedData || script.cachedDataRejected) {
       const compiled = script.createCachedData()
-      // Nobody waits for the disk: half of it is no more than none.
+      // In the background: a file that a power cut leaves half written does not count.
       await writeFile(tried, Buffer.concat([digest(source, compiled), compiled]))
     }
     await rename(tried, kept)

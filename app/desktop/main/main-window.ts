@@ -13,7 +13,7 @@ import type { Stage } from './stage'
 import type { Supervision } from './supervision'
 import { placeInside } from './window-bounds'
 
-/** Whoever has touched it so short a time ago still works in it. */
+/** A main window that was touched so short a time ago is still in use. */
 const IN_USE_MS = 60_000
 
 export interface MainWindowNeeds {
@@ -23,7 +23,7 @@ export interface MainWindowNeeds {
   openPage: OpenPage
   /** Default place and size, and the minimum size, for the primary display now. */
   bounds: () => Rectangle & { minWidth: number; minHeight: number }
-  /** What the display has free that a window stands on. */
+  /** The room without the taskbar, on the display where these bounds lie. */
   workArea: (bounds: Rectangle) => Rectangle
   title: string
   showMainWindowSwitch: boolean
@@ -39,17 +39,17 @@ export interface MainWindowNeeds {
 export type MainWindowEvents = {
   /** Its page has not loaded yet. */
   created: (window: BrowserWindow) => void
-  /** It went away, and the desktop is the class's again. Told twice at some starts. */
+  /** The main window was put away, and the desktop is free. Told twice at some starts. */
   away: () => void
-  /** Somebody brought it up. */
+  /** Somebody has brought the main window up. */
   forward: () => void
-  /** It came up by itself, for a break; `away` follows when that is over. */
+  /** The main window came up by itself, for a break; `away` follows when that is over. */
   unasked: () => void
   /** A floating entry opened one of its tools. */
   entryUsed: () => void
-  /** Somebody showed it or put it away, or something did so on a person's behalf. */
+  /** A person has shown the main window or put it away, directly or by another control. */
   byHand: (action: 'show' | 'hide') => void
-  /** One of its tools, such as an exam, has taken the whole screen, or gives it back. */
+  /** A tool in the main window, such as an exam, has taken the whole screen, or gives it back. */
   screenTaken: (isTaken: boolean) => void
 }
 
@@ -64,7 +64,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let window: BrowserWindow | null = null
   // Brought up at a person's request: the welcome page's automatic hide must leave it up.
   let manualLock = false
-  /** Somebody has put it away before it was settled whether it comes up with the client. */
+  /** The main window was put away before it was settled whether it comes up with the client. */
   let isPutAway = false
   let closeForGood = false
   let isScreenTaken = false
@@ -105,7 +105,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     if (!isDeepStrictEqual(fitted, now)) shown.setBounds(fitted)
   }
 
-  /** Somebody works in it, or a class sits an exam, answers a quiz or hands in its papers: it does not go from under their hands. */
+  /** The main window does not hide by itself while somebody works in it, or the class sits an exam, answers a quiz or hands in papers. */
   const isHeld = (shown: BrowserWindow) => shown.isVisible() && (isInUse || shown.isFullScreen() || isAnswered())
   const isAnswered = () => needs.stage.now().some(({ kind, state }) => kind === 'quiz' || (kind === 'papers' && state === 'shown'))
 
@@ -236,7 +236,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     },
     framedPages: () => pages(),
     comesUpAtStart,
-    /** Who knows when it has to step back has a say in whether it comes up with the client. */
+    /** Lets a feature keep the main window away when the client starts, as during a lesson. */
     staysAwayAtStart(asked: typeof isUntimely): void {
       isUntimely = asked
     },
@@ -261,7 +261,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         if (!wasUp) shown.hide()
       }
     },
-    /** Somebody has touched it just now. */
+    /** Call when somebody touches the main window. */
     noteUse(): void {
       isInUse = true
       cancelUse()
@@ -287,7 +287,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         if (!show) return void hideMainWindowAndRestoreFloating()
         if (isPutAway) return
         raise(shown)
-        // What teachers want done may have come a moment before, and nobody has read it.
+        // A to-do may have come a moment before, unread: the floating windows make room for it.
         events.tell('unasked')
       })
     },
@@ -319,7 +319,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     setWelcomeAutoVisibility(asked: { mode?: unknown; reason?: unknown; switchToWelcome?: unknown }) {
       const shown = live()
       if (!shown) return { success: false as const, reason: 'main-window-unavailable' }
-      // It is asked again soon.
+      // The break's timer asks again soon.
       if (isLocked()) return { success: true as const, mode: asked.mode === 'show' ? 'show' : 'hide', skipped: 'locked' }
       if (asked.mode !== 'show') {
         if (manualLock) return { success: true as const, mode: 'hide', skipped: 'manual-override' }

@@ -48,7 +48,7 @@ export function createAnnouncer({
   }
 }
 
-/** None of a page that has crashed: until it is loaded anew, each question to its frames throws. */
+/** Empty for a page that has crashed, whose frames throw until it is loaded anew. */
 export function framesOf(contents: WebContents): WebFrameMain[] {
   try {
     return contents.isDestroyed() ? [] : contents.mainFrame.framesInSubtree
@@ -61,7 +61,7 @@ function send(frame: WebFrameMain, name: string, news: unknown[]): void {
   try {
     frame.send(name, ...news)
   } catch (error) {
-    // Another page takes this one's place at this moment, and reads for itself what it needs.
+    // The frame is just loading another page, which reads for itself what it needs.
     console.warn(`[channels] ${name} reached nobody:`, error)
   }
 }
@@ -75,7 +75,7 @@ const waiting = new WeakMap<WebContents, (() => void)[]>()
  */
 export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
   const queue = waiting.get(webContents)
-  // One without an address has still to begin.
+  // A page without an address has not begun to load.
   if (!webContents.isLoadingMainFrame() && webContents.getURL()) send()
   else if (queue) queue.push(send)
   else {

@@ -4,7 +4,7 @@ import type { Outcome } from '../shared/outcome'
 export interface QuickAction {
   id: string
   label: string
-  /** One of the pages' icons. */
+  /** The name of an icon in `page-kit/icons.ts`. */
   icon: string
   /** Only a failure has to be told. */
   run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>

@@ -43,7 +43,7 @@ export function createQuitSequence({
       quit()
     },
     restoreAtQuit: (restore: Restore) => void restores.push(restore),
-    /** It may run twice. */
+    /** `cleanUp` may run more than once. */
     stopAtQuit: (cleanUp: () => void) => void cleanUps.unshift(cleanUp),
     onNotice(notice: { preventDefault(): void }) {
       if (waitForDesktopRestoreBeforeQuit(notice)) return

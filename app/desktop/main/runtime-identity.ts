@@ -39,7 +39,7 @@ export function readRuntimeIdentity({ manifest, environment }: { manifest: Field
     serviceEndpoints: environment.DESKTOP_BROADCAST_SERVICE_ENDPOINTS?.trim() || runtime.serviceEndpoints,
     /** Services outside of the school; empty where the build names none. */
     outside: {
-      /** Each says where the PC's way to the internet begins. */
+      /** Services that tell the PC's town by its address on the internet. */
       ipLocation: address('DESKTOP_BROADCAST_IP_LOCATION_URL', 'ipLocationUrl'),
       ipLocationFallback: address('DESKTOP_BROADCAST_IP_LOCATION_FALLBACK_URL', 'ipLocationFallbackUrl'),
       geocoding: address('DESKTOP_BROADCAST_GEOCODING_URL', 'geocodingUrl'),

@@ -188,7 +188,7 @@ export function backUpOnce(path: string, change: string) {
   }
 }
 
-/** What the next start will read of a value is what counts now, so a copy is what JSON makes of it. */
+/** Copies a value by way of JSON, so that it is now what the next start will read. */
 function copy(value: unknown): unknown {
   const text = JSON.stringify(value)
   return text === undefined ? undefined : JSON.parse(text)

@@ -40,12 +40,12 @@ export function createStage() {
   const now = (): Appearance[] => sources.flatMap((source) => source())
   const isThere = (kinds: readonly Appearance['kind'][]) => now().some(({ kind }) => kinds.includes(kind))
   return {
-    /** Each feature tells its own, whenever somebody asks. */
+    /** A feature hands in what tells its own appearances; it is asked each time anew. */
     report: (source: () => readonly Appearance[]) => void sources.push(source),
     now,
     /** The class sits an exam or is on the phone: what can wait comes after it. */
     isLeftInPeace: () => isThere(LEFT_IN_PEACE),
-    /** Nobody would see what does not stand above the lock. */
+    /** While the PC is locked, only windows above the lock are seen. */
     isLocked: () => isThere(['lock']),
   }
 }

@@ -57,5 +57,5 @@ export function createTeachingMode({ clock, platform, quit, probe = createForegr
 
 export type TeachingMode = ReturnType<typeof createTeachingMode>
 
-/** Somebody answers what floats above the slides. They go on below it. */
+/** The window in front is one of ours that floats above the slides: they still go on below it. */
 const isOwnMessage = ({ pid }: Fields) => number(pid) === process.pid && BrowserWindow.getFocusedWindow()?.isAlwaysOnTop() === true

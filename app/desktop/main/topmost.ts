@@ -16,7 +16,7 @@ export type ReinforceWindowTopmost = (window: BrowserWindow, options?: TopmostOp
  * so it is said several times.
  */
 export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(window: BrowserWindow): void } {
-  /** Who was held anew is let go by the last time that counts. */
+  /** The latest hold of each window: only that one may let it go when its time is over. */
   const holds = new WeakMap<BrowserWindow, object>()
 
   /** At once, for one that is held for a moment only. */
@@ -30,11 +30,11 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
     const hold = {}
     holds.set(window, hold)
     const apply = () => {
-      // Somebody has put it away meanwhile.
+      // The window was closed, minimised or held anew meanwhile.
       if (window.isDestroyed() || window.isMinimized() || (letGoAfterMs !== undefined && holds.get(window) !== hold)) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
-        // It would bring up one that is hidden.
+        // `moveTop` would show a hidden window.
         if (window.isVisible()) window.moveTop()
         window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
         if (focus) window.focus()

@@ -30,7 +30,7 @@ export function createTray(needs: TrayNeeds) {
   }
 
   return {
-    /** Each new main window comes with a fresh tray. Where none can be made, the one of before stays, or the client runs without. */
+    /** Makes the tray anew with each main window. When that fails, the old one stays, or the client runs without a tray. */
     renew() {
       try {
         const next = new Tray(join(needs.appFolder, 'assets', 'logo-rounded.png'))

@@ -32,7 +32,12 @@ const LOOKS_LIKE_TAG = new RegExp(
 /** A text as what is written between its elements, and these. What cannot be read goes, and signs that only look like an element stay text. */
 export function readMarkup(given: string): (string | Tag)[] {
   if (!given.includes('<')) return given ? [given] : []
-  const closed = new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, name = '']) => name.toLowerCase()))
+  let ends: Set<string> | undefined
+  /** Most texts hold nothing of which one has to know this. */
+  const isClosed = (name: string) => {
+    ends ??= new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, end = '']) => end.toLowerCase()))
+    return ends.has(name)
+  }
   const parts: (string | Tag)[] = []
   /** The element that is left out just now. */
   let left = ''
@@ -44,12 +49,12 @@ export function readMarkup(given: string): (string | Tag)[] {
     const { end: slash, name: written, attributes = '' } = match.groups ?? {}
     const name = written?.toLowerCase() ?? ''
     const isEnd = slash === '/'
-    if (name && !isEnd && !isElement(name, attributes, closed)) continue
+    if (name && !isEnd && !isElement(name, attributes, isClosed)) continue
     add(given.slice(end, match.index))
     end = match.index + match[0].length
     if (left) {
       if (isEnd && name === left) left = ''
-    } else if (!isEnd && closed.has(name) && NO_TEXT.includes(name)) left = name
+    } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) left = name
     else if (name) parts.push({ name, isEnd, source: match[0] })
   }
   add(given.slice(end).replace(CUT_OFF, ''))
@@ -62,7 +67,7 @@ const CUT_OFF = /<[a-z][\w:-]*\s[^<>]*=\s*["'][^<>]*$/i
 export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
 
 /** `List<String>` and `a<b>c` hold none, and neither does `a<b and b>c`. */
-function isElement(name: string, attributes: string, closed: ReadonlySet<string>): boolean {
+function isElement(name: string, attributes: string, isClosed: (name: string) => boolean): boolean {
   const given = attributes
     .replace(/[\s/]+$/, '')
     .trim()
@@ -71,7 +76,7 @@ function isElement(name: string, attributes: string, closed: ReadonlySet<string>
     given.includes('=') || given.split(/\s+/).every((word) => !word || word.startsWith('data-') || WITHOUT_VALUE.has(word))
   const isVariable = name.length === 1 && name !== 'p' && !given
   if (attributes.endsWith('/')) return areAttributes
-  if (isVariable || NO_TEXT.includes(name) || !KNOWN.has(name)) return areAttributes && (closed.has(name) || /[:-]/.test(name))
+  if (isVariable || NO_TEXT.includes(name) || !KNOWN.has(name)) return areAttributes && (/[:-]/.test(name) || isClosed(name))
   return areAttributes
 }
 

@@ -34,7 +34,7 @@ export function imageFormat(bytes: Uint8Array): Outcome<{ format: PictureFormat 
     return size ? sized('jpeg', size) : { success: false, message: 'JPEG 图片格式无效' }
   }
   if (bytes.length >= 26 && says(0, 'BM')) {
-    // One that is stored from its top down says so by a height below zero.
+    // A bitmap that is stored from its top down has a height below zero.
     const [width, height] = [Math.abs(data.getInt32(18, true)), Math.abs(data.getInt32(22, true))]
     return width * height > MAX_PIXELS ? { success: false, message: TOO_LARGE } : { success: true, format: 'bmp', width, height }
   }

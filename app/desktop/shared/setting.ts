@@ -2,7 +2,7 @@
 export interface Setting<Value> {
   /** Its path in the settings document. */
   key: string
-  /** What counts, whatever is stored: nothing on a new PC, and anything in a document that somebody has edited. */
+  /** Makes a usable value of whatever is stored: nothing on a new PC, anything in a document that somebody has edited. */
   read: (stored: unknown) => Value
 }
 

@@ -115,7 +115,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
     }
   }
 
-  /** Whoever takes the handle away wants the desktop clear: the AI icon does not come in its place. */
+  /** Takes the handle away. The AI icon, which it stands for, does not come in its place: somebody wants the desktop clear. */
   const disable = () =>
     keep(() => {
       panel.saveSettings({ enabled: false })

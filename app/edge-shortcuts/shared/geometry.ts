@@ -32,7 +32,7 @@ export interface PlacementOptions {
   entries: number
   /** How wide a second panel beside the menu would like to be. */
   secondary?: number
-  /** That one is a long list: it may have all the height on the side of the menu where there is more. */
+  /** What stands beside the menu is a long list, and may take all the height above or below, where there is more. */
   isTall?: boolean
 }
 

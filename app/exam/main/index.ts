@@ -42,7 +42,7 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
 
   mainWindow.on('screenTaken', (isTaken) => {
     if (lit !== undefined) powerSaveBlocker.stop(lit)
-    // Nobody touches the PC for two hours.
+    // The screen stays lit though nobody touches the PC for two hours.
     lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
   })
 

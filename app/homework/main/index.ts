@@ -38,7 +38,7 @@ export function createHomework(
   })
 
   channels.answer('submit-homework', isHomeworkPage, (list, speaker) => {
-    // Whoever is registered already, perhaps by a press whose answer got lost, is not registered twice.
+    // Pupils who are registered already, perhaps by a press whose answer got lost, are not registered twice.
     const known = missing.list(list.entry)
     return registrations.registerList(list, speaker, {
       what: '未交作业',

@@ -19,7 +19,7 @@ export type MissingHomeworkAction = 'supplement' | 'cancel'
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    /** Whoever is registered already stays so. */
+    /** A pupil who is registered already is not registered twice. */
     'submit-homework': (list: PupilList<MissingHomeworkEntry>) => Registered
     /** What was registered for a day and subject; from this PC's memory while the school cannot be reached. */
     'homework-missing-records': (wanted: ForClass<HomeworkContext>) => Outcome<{ records: MissingHomework[]; fromLocal: boolean }>

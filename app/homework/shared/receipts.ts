@@ -26,7 +26,7 @@ export interface ReceiptProgress {
 export interface ReceiptScan extends ReceiptProgress {
   /** Whose homework it is; nobody's when the school does not know the code. */
   pupil?: Receipt
-  /** It was handed in before. */
+  /** The homework was handed in before. */
   isRepeated: boolean
   points: number
 }

@@ -7,7 +7,7 @@ import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, text } from '../../desktop/shared/read'
-import { completed, type InboxMessageRecord, readStoredMessage } from '../shared/inbox-message'
+import { completed, type InboxMessageRecord, readStoredMessage, schoolIdOf } from '../shared/inbox-message'
 
 /** About two years of a busy class. */
 const MOST_MESSAGES = 5000
@@ -81,6 +81,16 @@ export function createInboxStore({
       }
       if (isChanged) changed(inbox)
       return isChanged
+    },
+
+    /** The school has the class's answer to a message, by the school's id. */
+    markAnswered(messageId: string): boolean {
+      const inbox = own()
+      const message = [...(inbox?.messages.values() ?? [])].find((one) => schoolIdOf(one) === messageId)
+      if (!inbox || message?.answer !== 'wanted') return false
+      inbox.messages.set(message.id, { ...message, answer: 'given' })
+      changed(inbox)
+      return true
     },
 
     /** Settles when the disk has all of it, or has refused it. */

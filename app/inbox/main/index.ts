@@ -4,7 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import { between, fields, list, number, rows, text, word } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
 import type { InboxPage } from '../shared/channels'
-import { inboxMessage, readHistoryRow } from '../shared/inbox-message'
+import { answerable, inboxMessage, readHistoryRow } from '../shared/inbox-message'
 import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
 import { createInboxStore } from './inbox-store'
 
@@ -20,7 +20,11 @@ export function createInbox(
     connection,
     broadcast,
     media,
-  }: { connection: Connection; broadcast: Pick<Broadcast, 'deliverTo' | 'fileAddress'>; media: Pick<Media, 'knowFilesSentAs'> },
+  }: {
+    connection: Connection
+    broadcast: Pick<Broadcast, 'on' | 'deliverTo' | 'fileAddress' | 'askForAnswer'>
+    media: Pick<Media, 'knowFilesSentAs'>
+  },
 ) {
   const { clock, channels, senders, announcer, quit } = core
   const showsInbox = senders.page('broadcast-home', 'welcome')
@@ -94,6 +98,15 @@ export function createInbox(
       if (store.merge([record])) tellPages(true)
       return store.settle()
     },
+  })
+
+  broadcast.on('answered', (messageId) => {
+    if (store.markAnswered(messageId)) tellPages(false)
+  })
+  channels.hear('answer-inbox-message', senders.page('broadcast-home'), (id) => {
+    const record = store.messages().find((one) => one.id === id)
+    const message = record && answerable(record, connection.classId() ?? '')
+    if (message) broadcast.askForAnswer(message)
   })
 
   media.knowFilesSentAs(() =>

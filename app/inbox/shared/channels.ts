@@ -24,6 +24,8 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     /** The inbox is looked at: the school is asked again. */
     'refresh-inbox': () => void
+    /** The class wants to answer a message, by its id here. */
+    'answer-inbox-message': (id: string) => void
   }
 
   interface Pushes {

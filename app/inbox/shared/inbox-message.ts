@@ -1,5 +1,7 @@
 import {
+  type AnsweredMessage,
   type BroadcastMessage,
+  type Id,
   type ImageGroupEntry,
   isMedia,
   normalizeGatewayMessage,
@@ -31,6 +33,11 @@ export interface InboxMessageRecord {
   printCopies: number
   /** Those of a message with several pictures that follow the first one. */
   morePictures: InboxPicture[]
+  /** Only in a message that asks the class for an answer, and has come to this PC itself. */
+  answer?: 'wanted' | 'given'
+  /** Its id as the school wrote it, and who gets the answer. */
+  messageId?: Id
+  senderAccountId?: Id
 }
 
 type InboxPicture = Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>
@@ -60,7 +67,8 @@ export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
   )
   // What a command carries is for the PC alone.
   if (!Object.keys(all).length || message.type === 'command') return undefined
-  return inboxMessage({ ...message, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
+  // Whether the class has answered is not said there.
+  return inboxMessage({ ...message, needsConfirmation: false, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
 }
 
 /** Older servers wrote where a sound lies in quotes, and without the slash that it begins with. */
@@ -86,6 +94,25 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
     printCopies: (type === 'file' || type === 'image_group') && enablePrinting ? printCopies : 0,
     morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameIn(url) })),
+    ...(message.needsConfirmation &&
+      text(message.id) && { answer: 'wanted', messageId: message.id, senderAccountId: message.senderAccountId }),
+  }
+}
+
+/** The message as whoever answers it needs it; nothing for one that wants no answer, or has it. */
+export function answerable(record: InboxMessageRecord, classId: Id): AnsweredMessage | undefined {
+  const { answer, messageId = '', senderAccountId = '', type, title, content, mediaUrl, fileName, sender } = record
+  if (answer !== 'wanted') return undefined
+  return {
+    message_id: messageId,
+    class_id: classId,
+    type,
+    title,
+    content: mediaUrl || content,
+    textDescription: type === 'text' ? '' : content,
+    fileName,
+    sender,
+    senderAccountId,
   }
 }
 
@@ -106,6 +133,8 @@ export function completed(known: InboxMessageRecord, found: InboxMessageRecord):
   return {
     ...known,
     ...Object.fromEntries(said),
+    // The school may send it once more.
+    ...(known.answer === 'given' && { answer: known.answer }),
     fileName: nameOf(found, known),
     sender: isStandIn(found.sender) ? known.sender : found.sender,
     morePictures: found.morePictures.length
@@ -131,6 +160,14 @@ function nameIn(address: string): string {
   }
 }
 
+function readAnswer(stored: unknown): Pick<InboxMessageRecord, 'answer' | 'messageId' | 'senderAccountId'> {
+  const { answer, messageId, senderAccountId } = fields(stored)
+  if ((answer !== 'wanted' && answer !== 'given') || !text(messageId)) return {}
+  return { answer, messageId: readId(messageId), senderAccountId: readId(senderAccountId) }
+}
+
+const readId = (value: unknown): Id => (typeof value === 'number' ? value : text(value))
+
 /** What this PC has kept of a message; somebody may have edited it. */
 export function readStoredMessage(stored: unknown): InboxMessageRecord | undefined {
   const word = (name: keyof InboxMessageRecord) => String(fields(stored)[name] ?? '')
@@ -153,5 +190,6 @@ export function readStoredMessage(stored: unknown): InboxMessageRecord | undefin
       mediaUrl: firstText(picture, 'mediaUrl'),
       fileName: firstText(picture, 'fileName'),
     })),
+    ...readAnswer(stored),
   }
 }

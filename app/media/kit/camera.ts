@@ -195,12 +195,12 @@ export function createCamera(options: CameraOptions) {
     const end = () => live === stream && stop('摄像头连接已断开，请重新开启。')
     for (const track of live?.getVideoTracks() ?? []) {
       track.addEventListener('ended', end, { once: true })
-      // It may have been pulled out while the cameras were listed.
+      // The camera may have been pulled out while all were listed.
       if (track.readyState === 'ended') end()
     }
   }
 
-  /** Nobody would know that the class is filmed, and others may need the camera meanwhile. */
+  /** Lets the camera go while the page is out of sight: nobody would know that the class is filmed, and others may need it. */
   async function followSight(): Promise<void> {
     if (sight.isSeen() === !isAway) return
     if (!isAway) {

@@ -26,7 +26,7 @@ export function shareSound(film?: Element): void {
     }
   })
   film.addEventListener('play', () => {
-    // It goes on by itself.
+    // The film starts by itself when its turn comes.
     if (isHeldBack) return film.pause()
     if (id) return
     id = `film-${performance.timeOrigin}-${++asked}`

@@ -48,7 +48,7 @@ export function createPeer({ sendCandidate, changed }: PeerOptions) {
     for (const candidate of early.splice(0)) await use(opened, candidate)
   }
 
-  /** Another way may still lead there. */
+  /** A candidate that fails is only logged: another one may still lead there. */
   const use = (opened: RTCPeerConnection, candidate: RTCIceCandidateInit) =>
     opened.addIceCandidate(candidate).catch((error) => console.warn('[peer] a way that cannot be used:', error))
 

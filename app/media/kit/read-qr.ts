@@ -28,7 +28,7 @@ export function readQr(picture: ImageData, patienceMs = PATIENCE_MS): string | u
       try {
         return decoder.decode(place.value.matrix).content
       } catch {
-        // It only looked like one.
+        // The pattern only looked like a code.
       }
     }
     return undefined

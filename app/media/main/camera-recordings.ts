@@ -36,7 +36,7 @@ export function createCameraRecordings(
     recordings.delete(id)
     const { size } = await file.stat()
     await file.close()
-    // Nobody should look for a lesson in it.
+    // An empty recording goes, or somebody would look for a lesson in it.
     if (!size) await rm(filePath, { force: true })
     return { fileSize: size }
   })

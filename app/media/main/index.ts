@@ -119,7 +119,7 @@ export function createMedia(
     /** Tells of the classroom's calls. */
     voiceCallWindows: createVoiceWindow(core, { connection, classData }),
     receiveFile: receivedFiles.receive,
-    /** Whoever knows what the class was sent, in earlier runs too, names the files in it. */
+    /** Names the files that the class was sent, in earlier runs too: only such files may be opened. */
     knowFilesSentAs: knownFiles.sentAs,
   }
 }

@@ -36,7 +36,7 @@ export function createReceivedFiles({
       received()
       return path
     } catch (error) {
-      // Somebody has pulled the stick out meanwhile.
+      // The chosen folder may have gone with its USB stick: the file goes into the one that takes its place.
       const other = getFileDownloadPath()
       if (other === folder) throw error
       return fetchInto(other, file)

@@ -47,7 +47,7 @@ export function createTeacherLink(
     },
     lost() {
       giveUp()
-      // It crashed at the very moment when somebody needed it.
+      // The page crashed while a teacher waits for it: the new one gets what was to be delivered.
       if (deliveries.size) page.open()
     },
   })
@@ -78,7 +78,7 @@ export function createTeacherLink(
       console.error('[teacher-link] the page does not answer:', name)
       const frame = failure()
       if (frame) connection.sendRealtimeGatewayPayload(frame)
-      // One that hangs would hang for the next teacher too.
+      // A page that hangs would hang for the next teacher too.
       if (page.isLoaded()) page.close()
     })
     deliveries.set(delivery, { push, cancelTimeout })
@@ -100,7 +100,7 @@ export function createTeacherLink(
     const { stunServers, relay } = settings.get(iceServers)
     const stored = relay.credential
     const credential = protectedText.unprotect(stored) ?? ''
-    // Whoever sets a PC up writes it in plain.
+    // The credential is written into the settings in plain when a PC is set up, and protected from its first use on.
     if (credential && credential === stored) {
       settings.set(iceServers, { stunServers, relay: { ...relay, credential: protectedText.protect(credential) } })
     }

@@ -92,7 +92,7 @@ export function createVoiceWindow(
     if (isReady) for (const frame of pending.splice(0)) announcer.pushToWindow(phone.current(), 'voice-call-event', frame)
   }
 
-  /** Whoever is at the other end must not wait for somebody who has gone. */
+  /** Ends the call when its window goes: the teacher must not wait for somebody who has gone. */
   function hangUp() {
     if (!call) return
     say({ action: 'end', callId: call.callId })

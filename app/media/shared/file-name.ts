@@ -1,6 +1,6 @@
-/** Windows counts characters. */
+/** The longest name on Windows, which counts characters. */
 const MOST_CHARACTERS = 120
-/** Others count bytes, three for a Chinese character, up to 255. Room is left for the number of a copy. */
+/** The longest name elsewhere: systems take 255 bytes, three for a Chinese character. Room is left for the number of a copy. */
 const MOST_BYTES = 240
 
 /** Names that Windows keeps for its devices, whatever their extension. */

@@ -44,7 +44,7 @@ function beginDrag(event: PointerEvent, before: readonly PaperMark[], change: Ch
   draw()
   layer.style.visibility = 'hidden'
   layer.after(shown)
-  // Another finger on the screen has no part in it.
+  // Only the finger that began the drag moves the mark.
   const move = ({ pointerId, clientX, clientY }: PointerEvent) => {
     if (pointerId !== event.pointerId) return
     marks = dragMark(before, drag, ((clientX - event.clientX) / width) * WHOLE, ((clientY - event.clientY) / height) * WHOLE)

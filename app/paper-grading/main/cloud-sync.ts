@@ -112,7 +112,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
       isBusy = false
       status.uploading = false
     }
-    // Another class is logged in by now, and has papers of its own.
+    // The class that is logged in by now has papers of its own to send.
     if (opened && !archive.isCurrent(opened.scope)) schedule(0)
     return { ...status }
   }
@@ -222,7 +222,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   }
 }
 
-/** Those that have failed come last. */
+/** The papers to send; those that have failed come last. */
 function toUpload({ store }: OpenArchive): PaperSummary[] {
   return store
     .all()

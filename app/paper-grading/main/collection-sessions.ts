@@ -84,7 +84,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   let loaded: Loaded | undefined
   const queue: Job[] = []
   const running = new Map<string, Job>()
-  /** One file after another. */
+  /** Settles once all files so far are written, one after another. */
   let written: Promise<unknown> = Promise.resolve()
   /** The last one to set the question, or to begin a collection by it. */
   let begun: Promise<unknown> = Promise.resolve()
@@ -353,7 +353,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
         if (captured.student && !session.rosterIds.includes(captured.student.id)) session.rosterIds.push(captured.student.id)
         return captured
       } catch (error) {
-        // Nobody shall go on laying down papers that are not kept.
+        // The collection pauses, so that nobody lays down papers that are not kept.
         if (error instanceof NotKept && session.status === 'capturing') session.status = 'paused'
         throw error
       } finally {

@@ -42,7 +42,7 @@ export function createHomeworkCodes({
       return await reading.codes
     } catch (error) {
       if (known === reading) known = before
-      // Those of this morning still hang on the papers when the school is away.
+      // While the school is away, the codes read before count: they are still on the papers.
       if (before) return before.codes
       throw error
     }

@@ -53,7 +53,7 @@ type Whose = Pick<StoredPaper, 'student' | 'identitySource'>
 export interface Collected {
   /** Whose turn it is; null where papers only have numbers. */
   student?: PaperGradingStudent | null
-  /** It stays, however the collection ends. */
+  /** The paper stays, however its collection ends. */
   isKept?: boolean
 }
 
@@ -69,7 +69,7 @@ export type PaperArchive = ReturnType<typeof createPaperArchive>
 
 /** What this PC keeps of pupils' photographed papers: it is the only copy until the school has them. */
 export function createPaperArchive({ clock, connection, classData, folder, getCodes, changed }: PaperArchiveNeeds) {
-  /** Those of a class stay open when another one is logged in: what was begun for it comes to its end. */
+  /** The store of each class. It stays open when another class logs in, so that what was begun comes to its end. */
   const stores = new Map<string, Promise<PaperStore>>()
   const opened = new Set<PaperStore>()
   /** Photos are taken in one by one, so that each gets its number, and the same one is known. */
@@ -139,7 +139,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
   const shown = ({ store }: OpenArchive, paper: StoredPaper): PaperRecord => publicRecord(paper, store.busy.has(paper.id))
   const statusIn = ({ store }: OpenArchive, { id, status }: PaperSummary) => shownStatus(status, store.busy.has(id))
 
-  /** One that can be changed now. */
+  /** The id of a paper that nothing is being done to. */
   function idle({ store }: OpenArchive, id: unknown, busyMessage: string): string {
     const paper = store.find(text(id)) ?? refuse(UNKNOWN_PAPER)
     if (store.busy.has(paper.id)) refuse(busyMessage)
@@ -151,7 +151,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     const students = await roster(own)
     const find = async (isAnew: boolean) => resolveCode(qrData, students, await getCodes(isAnew), own)
     const known = await find(false)
-    // It may have been printed just now.
+    // A code that is not known may have been printed just now: the school is asked once more.
     const found = 'student' in known ? known : await find(true)
     ensureCurrent()
     if ('student' in found) return found.student

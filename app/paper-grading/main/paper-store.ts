@@ -34,7 +34,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
   /** The newest first. */
   let summaries: PaperSummary[] = []
   const held = new Map<string, StoredPaper>()
-  /** Those that are being graded. */
+  /** Ids of papers that are being graded. */
   const busy = new Set<string>()
   const states = new Map<string, string>()
   let task = readTask(join(folder, 'task.json'))

@@ -17,7 +17,7 @@ const REVIVAL_DELAY_MS = 3000
 export interface PresentationNeeds {
   connection: Pick<Connection, 'classId' | 'onLogin'>
   mainWindow: Pick<MainWindowControl, 'current' | 'on' | 'openToolInDashboard'>
-  /** Nobody sees what is photographed any more. */
+  /** Pauses the collection when its page goes out of sight. */
   pause: () => Promise<unknown>
 }
 
@@ -76,6 +76,8 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const { webContents } = created
     created.setBackgroundColor(PAPER)
     webContents.on('did-finish-load', () => {
+      // The browser's own page about a failure comes to its end too.
+      if (page === 'missing') return
       page = 'loaded'
       // Only a page that has come can be scaled.
       show()
@@ -251,7 +253,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     })
   })
 
-  /** Nobody may go on with it: the PC is locked, or its class is gone. */
+  /** Closes the page for papers when the PC is locked or its class is gone. */
   function putAway(): void {
     if (mode === 'hidden') return
     suspend()

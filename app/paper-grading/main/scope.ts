@@ -11,7 +11,7 @@ export interface PaperGradingScope {
   schoolId: string
   /** Names the class's folder, whatever server of the school answers and whoever logs in. */
   key: string
-  /** Another one for each login: whoever waited compares it before something is written. */
+  /** Changes with each login. After waiting, it is compared before something is written. */
   session: string
 }
 

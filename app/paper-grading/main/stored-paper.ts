@@ -136,5 +136,8 @@ export function publicRecord(paper: StoredPaper, isBusy: boolean): PaperRecord {
   }
 }
 
-/** Nobody grades it any more: the client has ended meanwhile, or another class was logged in. */
+/**
+ * The status that people see. A paper still marked as being graded was interrupted, when nobody grades it now: the client has
+ * ended meanwhile, or another class was logged in.
+ */
 export const shownStatus = (status: PaperStatus, isBusy: boolean): PaperStatus => (status === 'grading' && !isBusy ? 'interrupted' : status)

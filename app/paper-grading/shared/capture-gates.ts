@@ -173,7 +173,7 @@ export function createPageCaptureGate({
       const { before, calm } = state
       state = { ...initial, before, empty: calm >= stableFrames ? before : undefined }
     },
-    /** Somebody has photographed what lies there: the next photo is due only once it was taken away. */
+    /** Call after a photo by hand: the next one is due only once this sheet was taken away. */
     hold(): void {
       state.taken = state.clear ? undefined : state.before
       wait('remove')

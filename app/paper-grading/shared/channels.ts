@@ -131,7 +131,7 @@ export interface PaperGradingBridge {
   /** The camera that is fixed for this page, or null. */
   cameraLock(): Promise<CameraPreference | null>
   typesetter(): Promise<string>
-  // Each returns its own undo.
+  // Listeners; each call returns what ends it.
   onOpen(hear: (opening: GradingOpening) => void): () => void
   onHostState(hear: (state: PaperGradingHostState) => void): () => void
   /** The camera goes off, and a collection pauses. */

@@ -95,7 +95,7 @@ export interface PaperReview {
   at?: string
 }
 
-/** One time that a model was asked. */
+/** An attempt of a model to grade a paper. */
 export interface AiAttempt {
   id: string
   at: string

@@ -129,7 +129,7 @@ export function createRewards(
   channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
     if (reason !== 'countdown') {
       if (shown) shown.isClosedManually = true
-      // Whoever closes one has seen enough of them all.
+      // Closing one by hand ends all that wait.
       cancelTurn()
       waiting = []
     }

@@ -54,7 +54,7 @@ export type PointPeriodStatistics = {
   /** Numbers that the school did not give are missing. */
   summary: { students: number; added?: number; deducted?: number; records?: number; net?: number; base?: number }
   categories: string[]
-  /** Those that have ended. */
+  /** Earlier periods, which have ended. */
   periods: { id: string; name: string }[]
   range: { startDate: string; endDate: string }
 }

@@ -48,7 +48,7 @@ const reader =
 
 const getFirstTextValue = reader((value) => text(value) || undefined)
 
-/** Nobody gets 0 points, or waits 0 seconds: it stands for nothing said. */
+/** A number other than 0, which stands for nothing said: nobody gets 0 points or waits 0 seconds. */
 const getFirstNumberValue = reader((value) => (Number.isFinite(number(value)) && number(value)) || undefined)
 
 const WORDS = new Map(Object.entries({ true: true, 1: true, yes: true, on: true, false: false, 0: false, no: false, off: false }))

@@ -4,7 +4,7 @@ import { asText, type DesktopQuestion, normalizeQuestion, plain } from '../share
 
 /** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
 export interface Delivery {
-  /** Another one for anything that a class could tell apart. */
+  /** Tells deliveries apart: it differs whenever a class would see a difference. */
   key: string
   title: string
   questions: DesktopQuestion[]
@@ -12,7 +12,7 @@ export interface Delivery {
   /** 0 for no limit. */
   displayDurationSeconds: number
   displayQuestionCount: number
-  /** Nobody answers them on the screen. */
+  /** The questions are only shown, not answered on the screen. */
   displayOnly: boolean
   deliveryId: string
   sessionId: string

@@ -45,7 +45,7 @@ export interface DesktopQuestionNeeds {
   fetchPicture: FetchPicture
   /** Everybody reads again. Told after whatever has brought the change about. */
   changed: () => void
-  /** Another picture for the wallpaper is there. */
+  /** Called when another picture for the wallpaper has arrived. */
   pictureLoaded: () => void
 }
 
@@ -101,7 +101,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return kept
   }
 
-  /** Those of this login and this day, without what is over. */
+  /** The questions of this login and this day, without what is over. */
   function now(): Kept | undefined {
     const kept = own()
     const login = kept ? loginOf(connection) : ''
@@ -378,7 +378,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       const display = now()?.display
       return display ? onView(display).flatMap((place) => shownAt(display, place)) : []
     },
-    /** Those that come after them, whose answers are still to be found. */
+    /** The questions of the next page, without their answers. */
     nextSnapshots(): ShownQuestion[] {
       const display = now()?.display
       return display ? next(display).flatMap((place) => shownAt(display, place, false)) : []
@@ -388,7 +388,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     aiQuestion,
     adoptReference,
     wasOpen: () => now()?.isOpen === true,
-    /** Somebody has opened or closed the window: the next start brings it back, or does not. */
+    /** Keeps whether the window is open, so that the next start brings it back or does not. */
     noteOpen(isOpen: boolean): void {
       const kept = now()
       if (!kept || kept.isOpen === isOpen) return
@@ -419,7 +419,7 @@ export const taskOf = (question: DesktopQuestion) => ({
   solution: question.explanation,
 })
 
-/** Another one with each login. The token itself is not written down once more. */
+/** A digest that tells logins apart, so that the token itself is not written down once more. */
 export const loginOf = ({ readAuthData }: Pick<Connection, 'readAuthData'>): string =>
   createHash('sha256')
     .update(firstText(readAuthData(), 'sessionToken', 'token'))

@@ -101,7 +101,7 @@ export function createPresentation(
   }
   return {
     createFullWindow,
-    /** Somebody opens something from such a window: it would come up behind one that has just come itself. */
+    /** Call before something is opened from such a window, which would else come up behind it. */
     makeWay(): void {
       for (const window of windows) hold.letGo(window)
     },

@@ -104,7 +104,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     const { action } = fields(asked)
     makeWay()
     if (isBusy) {
-      // It may lie behind the window that fills the screen.
+      // The solving window may lie behind the one that fills the screen.
       window.current()?.show()
       window.current()?.focus()
       refuse('正在解题，请稍候')
@@ -226,7 +226,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   )
 
   return {
-    /** Another login: the question is not its. */
+    /** Call at another login, which has nothing to do with this question. */
     invalidate(): void {
       forget()
       window.current()?.destroy()

@@ -47,7 +47,7 @@ export function createQuestionPictures({ fetchPicture, loaded }: { fetchPicture:
     get: (place: string): Promise<string | null> => find(place).loading,
     /** What is there already; the others are on their way, and `loaded` tells of each. */
     now: (places: readonly string[]): string[] => places.flatMap((place) => find(place).url ?? []),
-    /** Those that failed are tried again when they are wanted next. Says whether there were any. */
+    /** Lets pictures that failed be tried again when they are wanted next. Says whether there were any. */
     forgetFailed(): boolean {
       const failed = [...kept].filter(([, { url }]) => url === null)
       for (const [place] of failed) kept.delete(place)

@@ -6,7 +6,7 @@ export type QuestionDisplayMode = 'question_window' | 'question_wallpaper' | ''
 /** How the display of questions stands, for whoever steers it. */
 export interface DesktopQuestionControls {
   classId: string
-  /** Another one after each change. An action names the one that its page has seen. */
+  /** Changes with the display. An action names the revision that its page has seen. */
   revision: number
   available: boolean
   /** From 0. With several questions on view it is the first of them. */

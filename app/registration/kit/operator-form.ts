@@ -23,7 +23,7 @@ export interface OperatorFormOptions {
   label: string
   /** Whether all is chosen, apart from the code. */
   isComplete: () => boolean
-  /** Whom it is about. They stay chosen for ten minutes when somebody looks at another tool. */
+  /** The pupils to register. They stay chosen for ten minutes when somebody looks at another tool. */
   picker?: StudentPicker
   /**
    * Runs once for each press, however often it comes. What is to be sent is taken at its beginning: the page stays usable
@@ -119,7 +119,7 @@ export async function registerEach<Entry>(
   // The page is another class's by now.
   if (!registered) return false
   const named = (ids: readonly string[]) => pupils.filter(({ id }) => ids.includes(id))
-  // Somebody may have gone on choosing meanwhile.
+  // More pupils may have been chosen meanwhile.
   const others = picker.chosen.filter((pupil) => !pupils.some(({ id }) => id === pupil.id))
   picker.choose([...named(registered.left), ...others], named(registered.unconfirmed))
   if (registered.left.length) return false

@@ -57,7 +57,7 @@ export function keepChosen(picker: Pick<StudentPicker, 'classId' | 'pupils' | 'c
     },
   })
   return (isSending) => {
-    // Whom the class list does not have yet could not be chosen.
+    // Before the class list is there, nobody can be chosen.
     if (!picker.pupils.length) return
     const ids = isSending ? [] : picker.chosen.map(({ id }) => id)
     keep(picker.classId, ids.length ? ids : null)

@@ -21,7 +21,7 @@ export function createRegistrations(
   rememberUnsentMarks(core)
   const running = new Set<Promise<unknown>>()
   core.stage.report(() => (running.size || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
-  // Whoever quits meanwhile would not hear of the rest.
+  // Quitting waits for lists under way, so that somebody reads who was not registered.
   core.quit.restoreAtQuit(() => (running.size ? Promise.allSettled(running).then(notice.whenRead) : undefined))
   core.quit.stopAtQuit(unfinished.close)
   // Names are not for the next class.

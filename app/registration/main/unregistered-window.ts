@@ -7,7 +7,7 @@ import { createTopmost } from '../../desktop/main/topmost'
 import type { Unregistered } from '../shared/channels'
 
 const LOOK_EVERY_MS = 1000
-/** Nobody may be there any more. */
+/** How long quitting waits for somebody to read the names: nobody may be there any more. */
 const LONGEST_LAST_LOOK_MS = 60_000
 
 /** Names on the screen whom a press could not register, whatever has become of the page that it came from. */
@@ -41,7 +41,7 @@ export function createUnregisteredWindow({
     const isLocked = supervision.isLocked()
     if (isLocked && window.isVisible()) window.hide()
     if (!isLocked && !window.isVisible()) {
-      // Whoever is at the keyboard goes on.
+      // The keyboard stays with whoever is typing.
       window.showInactive()
       hold(window)
     }

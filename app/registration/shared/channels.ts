@@ -19,7 +19,7 @@ export type Registered = {
   stored: number
   /** The ids of those whom the school does not have, or may not have. */
   left: string[]
-  /** Those of them whose record it may have all the same. */
+  /** Pupils whose record the school may have all the same, since its answer got lost. */
   unconfirmed: string[]
 } | null
 

@@ -27,7 +27,7 @@ const reasons: Record<CancelReason, string> = {
   logout: CHANGED,
   system_suspend: CHANGED,
 }
-/** Whoever cancels for one of these tells the school by himself. */
+/** Reasons for which the canceller itself tells the school. */
 const TOLD_BY_CALLER: readonly CancelReason[] = ['remote', 'local', 'rescheduled']
 
 export interface ShutdownCountdownNeeds {
@@ -123,7 +123,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
       }
     },
     cancelPendingShutdownConfirmation,
-    /** It is counted down for, or Windows is at it. */
+    /** A shutdown is being counted down for, or Windows is carrying it out. */
     isUnderWay: () => running !== null || state.phase === 'executing',
     /** Null unless a countdown of this class runs. */
     deadline: () => (running && running.scope === getScope() ? deadline() : null),

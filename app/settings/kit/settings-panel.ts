@@ -31,7 +31,7 @@ export interface SettingsPanel<Values extends object = object> {
 /** Values that were stored differently from what was entered are named in `stored`. */
 export type SaveOutcome<Values> = Outcome<{
   stored?: Partial<Values>
-  /** It is saved, but `message` tells of something that did not come with it. */
+  /** The values are saved, but `message` tells of something that did not come with them. */
   warning?: boolean
 }>
 

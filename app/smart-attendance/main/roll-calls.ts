@@ -77,7 +77,7 @@ export function createRollCalls({
     window.once('closed', () => {
       if (hidden.get(sessionId) === window) hidden.delete(sessionId)
     })
-    /** Nobody sees this window: what ends it has to be told, and must not keep the session from being started again. */
+    /** Tells the school why a hidden roll call has ended, and lets its session be started again. */
     const fail = (reason: string) => {
       if (hidden.get(sessionId) !== window) return
       console.error('[smart-attendance] an automatic roll call has ended:', reason)

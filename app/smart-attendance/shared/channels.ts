@@ -35,11 +35,11 @@ export interface SnapshotUpload extends SessionReference {
   imageBase64: string
   /** ISO 8601; empty when it does not matter. */
   capturedAt?: string
-  /** It shows what the results are taken from. */
+  /** The picture that the results are taken from. */
   evidenceFrame?: boolean
-  /** It is the photo that the teacher asked for. */
+  /** The photo that the teacher asked for. */
   completeSnapshot?: boolean
-  /** Whoever was found is marked in it. */
+  /** Pupils who were found are marked in the picture. */
   annotated?: boolean
 }
 
@@ -76,7 +76,7 @@ declare module '../../desktop/shared/channels' {
     /** A session opened by hand, of the class that is logged in. */
     'smart-attendance-get-context': () => SmartAttendanceSession
 
-    /** One at a time for the whole client: whoever comes second is refused at once, with the reason `ai-busy`. */
+    /** Counts people. One request at a time for the whole client; a second one is refused at once, with the reason `ai-busy`. */
     'smart-attendance-run-ai-detection': (request: PersonDetectionRequest) => PersonDetectionAnswer
     'local-person-count-run-inference': (request: PersonCountRequest) => PersonDetectionAnswer
     /** Null when nothing was chosen. */

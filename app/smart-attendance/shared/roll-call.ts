@@ -26,7 +26,7 @@ export interface Attendee {
   confidence: number | null
   /** Somebody at the board has said so. */
   manuallyCorrected: boolean
-  /** It was said of this very pupil, and not of all at once: the camera does not know better. */
+  /** A teacher has chosen this very pupil for the correction, which a later look of the camera leaves as it is. */
   isFixed: boolean
   /** The address of their picture, cut out of the room's. */
   portrait: string

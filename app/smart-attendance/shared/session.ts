@@ -15,7 +15,7 @@ export interface SmartAttendanceSession {
   manualMode: boolean
   /** The page takes the roll by itself, hands it to the teacher for review, and closes. */
   autoMode: boolean
-  /** It does so with a single picture instead of several. */
+  /** The roll is taken from a single picture instead of several. */
   singleFrameMode: boolean
   /** The page only sends a picture of the room, and closes. */
   snapshotOnly: boolean

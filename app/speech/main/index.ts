@@ -130,7 +130,7 @@ export function createSpeech(
     if (!isFilm && !address) return speaker.reply('sound-state', { id, state: 'failed', at: 0, length: 0 })
     const { signal, inTurn, messageId, leave } = take(speaker, id, 'sound', { isFilm })
     const rank = turn === 'inTurn' ? inTurn : turn === 'now' ? 'pressed' : 'background'
-    // It may still be heard from when its banner had its first turn.
+    // The same message may still be playing from its banner's first turn.
     if (rank === 'pressed' && messageId) endAsked((one) => one.messageId === messageId && one.id !== id)
     let isOver = false
     const follow: Follow = (progress, state) => {

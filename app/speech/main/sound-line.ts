@@ -13,7 +13,7 @@ export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'background'
 export interface Sound<Result> {
   rank: SoundRank
   kind: 'speech' | 'sound'
-  /** Nobody wants it any more. */
+  /** Aborted when nobody wants the sound any more. */
   signal: AbortSignal
   /** Settles once it is over, or cannot be played. What was interrupted is played once more. */
   play(signal: AbortSignal): Promise<Result>
@@ -81,7 +81,7 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
     const isCalled = isOnPhone()
     const isOver = (entry: Entry) =>
       (isCalled && entry.rank === 'reminder') || (entry !== heard?.entry && now - entry.silentSince > PATIENCE_MS[entry.rank])
-    // It looks once more.
+    // `end` looks once more.
     if (line.some(isOver)) end(isOver)
     else hearNext()
   }

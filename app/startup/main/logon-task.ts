@@ -50,7 +50,7 @@ export function createLogonTask({ run, startupName, executable, userData }: Logo
     const found = await query('/TN', name, '/XML')
     if (found !== undefined) return found
     const all = await query('/FO', 'CSV', '/NH')
-    // It fails at every question where Windows 7 speaks Chinese, and does as it is told all the same.
+    // `schtasks` fails at every question on a Chinese Windows 7, though it creates and deletes tasks there.
     if (all === undefined) return readByScheduler(run, name)
     if (all.toLowerCase().includes(name.toLowerCase())) throw new Error(`${name} may not be looked at`)
     return undefined

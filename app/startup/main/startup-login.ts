@@ -26,7 +26,7 @@ export function configureStartupLogin({ app, platform, mayRegister, executable, 
   const known = app.getLoginItemSettings({ path }).launchItems.find(({ name }) => name === startupName)
   const item = { path, args: [UNATTENDED], name: startupName }
   if (existsSync(shortcut)) {
-    // One that was unpacked and started before would be started twice.
+    // An earlier entry for a program that was only unpacked would start the client twice.
     if (known) app.setLoginItemSettings({ ...item, openAtLogin: false })
     return 'installer shortcut present'
   }

@@ -161,7 +161,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     }
   }
 
-  /** It counts at once. Says whether the disk has it too. */
+  /** Takes a new state, which counts at once. Says whether the disk has it too. */
   async function keep(state: RecurringState): Promise<boolean> {
     if (!open) return false
     const saved = open.file.save(state)
@@ -254,7 +254,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     hasRules: () => rulesOf(stateNow()).length > 0,
     /** Of those that `getState` tells. */
     findRule: (ruleId: string) => visibleRules().find(({ id }) => id === ruleId),
-    /** Those whose picture or sound lies on a server. */
+    /** The rules whose picture or sound lies on a server. */
     rulesWithMedia: () => visibleRules().filter(({ mediaUrl = '' }) => /^https?:/i.test(mediaUrl)),
     /** The sound files that some rule has, those of presets that are switched off too. */
     mediaInUse(): Set<string> {

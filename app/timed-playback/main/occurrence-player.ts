@@ -39,7 +39,7 @@ export function createOccurrencePlayer({ clock, classData, importedAudio, line, 
       mediaUrl,
       displayMode: displayModeOf(rule),
       metadata: {
-        // Nobody speaks here: what it is about stands in their place.
+        // A reminder has no sender: its title stands there.
         sender: title,
         ...rule.metadata,
         localRecurring: true,

@@ -31,7 +31,7 @@ export interface ReminderLineNeeds {
 /** One occurrence, which may be shown several times. */
 export interface ReminderRun {
   key: string
-  /** It was shown at least once. */
+  /** The occurrence was shown at least once. */
   isSeen?: boolean
   /** The class gets it otherwise. */
   isWithdrawn?: boolean
@@ -41,7 +41,7 @@ interface Waiting {
   run: ReminderRun
   message: BroadcastMessage
   since: number
-  /** Nobody needs it afterwards. */
+  /** After this moment the reminder is dropped. */
   until: number
 }
 

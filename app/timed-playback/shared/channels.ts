@@ -58,7 +58,7 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
-    /** Nobody is in the settings any more who waits to hear a rule. */
+    /** The settings page was left: rules that were to be tried are not played any more. */
     'drop-local-recurring-previews': () => void
     /** Plays one imported file. The volume is 0 to 100. */
     'preview-imported-local-audio': (file: { localMediaUrl: string; volume: number }) => void

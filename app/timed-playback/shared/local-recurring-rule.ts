@@ -80,7 +80,7 @@ export interface LocalRecurringOccurrence {
   key: string
   /** Epoch milliseconds. */
   scheduledAt: number
-  /** Somebody tries the rule. */
+  /** A teacher tries the rule out in the settings. */
   preview?: boolean
 }
 

@@ -8,7 +8,7 @@ export interface AutoUpdaterEvents {
   available: (info: UpdateInfo) => void
   notAvailable: (info: UpdateInfo) => void
   progress: (progress: ProgressInfo) => void
-  /** It came whole; whether it is the maker's is not known yet. */
+  /** The installer has arrived; its signature is still to be tested. */
   downloaded: (info: UpdateInfo & { downloadedFile: string }) => void
   failed: (error: Error) => void
 }
@@ -23,7 +23,7 @@ export interface AutoUpdater {
 
 export type LoadAutoUpdater = (events: AutoUpdaterEvents) => Promise<AutoUpdater>
 
-/** It is large, and most days nobody needs it: it is loaded for the first update. */
+/** Loads the updater with the first update: it is large, and most days nobody needs it. */
 export const createAutoUpdaterLoader =
   (client: {
     version: string
@@ -71,7 +71,7 @@ export const createAutoUpdaterLoader =
     })
     Object.assign(updater, { httpExecutor: new HttpExecutor() })
     updater.autoDownload = false
-    // Whoever quits before the signature is proved must not install it.
+    // Quitting must not install an update whose signature was not tested.
     updater.autoInstallOnAppQuit = false
     // Only the installer itself is signed, not what it would fetch or be put together from.
     updater.disableWebInstaller = true

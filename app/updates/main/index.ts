@@ -21,7 +21,7 @@ import { createUpdateVerifier } from './update-verifier'
 
 const SERVER_CHECK_TIMEOUT_MS = 8000
 const START_NOTE_DELAY_MS = 5000
-/** They are on the screen all day, and show new pages as soon as the school says so. */
+/** Pages that are on the screen all day, and are loaded anew as soon as new ones were installed. */
 const PAGES_SHOWN_ALL_DAY = ['dynamic-desktop', 'course-display-unified']
 const MAIN_PAGE = 'dashboard-shell'
 const LOOK_EVERY_MS = 3000

@@ -195,7 +195,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   }
 
   async function install(reason: string): Promise<void> {
-    // It would end the client, and the shutdown with it, and nothing would be installed.
+    // Installing would end the client and the shutdown with it, and Windows would install nothing.
     if (needs.isShuttingDown()) return card.failed(SHUTTING_DOWN)
     // Without it the class would be left with no client at all.
     if (!(await isStillProved())) return fail(MISSING)
@@ -226,7 +226,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
       request = pushed
       await check(pushed.source)
     },
-    /** Somebody is at work, and the client does not end by itself until it is told to go on. */
+    /** Keeps the client from ending for an update until the school or a person says so again. */
     postpone: () => void (isPostponed = true),
     goOn: () => void (isPostponed = false),
     /** While the client is still whole: what is to be installed is looked at once more. */

@@ -74,7 +74,7 @@ export function createPackInstaller({
 
     const pack = fields(JSON.parse((await unzip(packed, { maxOutputLength: MAX_UNPACKED_BYTES })).toString('utf8')))
     if (pack.format !== PACK_FORMAT) return refuse('unsupported-format', { format: pack.format })
-    // It is signed too, so nobody can pass an older pack off as a new one.
+    // The version is signed too, so that an older pack cannot pass for a new one.
     if (text(pack.version) !== version) return refuse('version-mismatch')
     const minAppVersion = text(pack.minAppVersion)
     const refused = refuseGeneration(version, minAppVersion)

@@ -26,7 +26,7 @@ export function readCustomTypes(stored: string | null): string[] {
   }
 }
 
-/** Those that are new, and no built-in ones, come last. */
+/** Adds the school's own types at the end, without those that are there already. */
 export function addCustomTypes(types: readonly string[], names: readonly unknown[]): string[] {
   const added = names.map(cut).filter((name) => name && !VIOLATION_TYPES.includes(name))
   return [...new Set([...types, ...added])]

@@ -27,7 +27,7 @@ import { createStaticWallpaper } from './windows-static-wallpaper'
 export { createDisplaySettings, type DisplaySettings } from './display-settings'
 
 export interface WallpaperNeeds {
-  broadcast: Pick<Broadcast, 'deliverTo'>
+  broadcast: Pick<Broadcast, 'on' | 'deliverTo'>
   classData: ClassData
   connection: Connection
   displaySettings: DisplaySettings
@@ -98,7 +98,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
   displaySettings.on('changed', refresh)
   widgets.examCountdown.on('changed', refresh)
   updates.on('notice', notifications.update)
-  broadcast.deliverTo({ markConfirmed: notifications.markConfirmed })
+  broadcast.on('answered', (messageId) => notifications.markConfirmed([messageId]))
   media.voiceCallWindows.on('ringing', notifications.ringing)
   media.voiceCallWindows.on('accepted', notifications.accepted)
   media.voiceCallWindows.on('ended', notifications.ended)

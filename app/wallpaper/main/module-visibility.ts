@@ -38,7 +38,7 @@ export function createWallpaperVisibility({ connection, displaySettings, changed
   function hideAll(): void {
     for (const { id } of MODULES) if (!PROTECTED.includes(id)) hidden.add(id)
   }
-  /** Whoever wants to see the seats sees them: cards would lie over nearly all of them. */
+  /** Shows the seating chart, and puts the cards away that would lie over nearly all of it; or undoes both. */
   function setSeats(shown: boolean): void {
     if (shown && !preferences().modules.seats) {
       const before = new Set(hidden)

@@ -35,9 +35,9 @@ export interface WallpaperSurface {
   sender: Sender
   /** What Windows itself shows on the display of the window. */
   readBackground(): Promise<DesktopBackground>
-  /** Another number: Windows shows something else. */
+  /** Changes whenever Windows shows another background. */
   backgroundRevision(): number
-  /** For whoever has just changed it; what others change is noticed. */
+  /** Call after changing Windows' background; changes by others are noticed. */
   backgroundChanged(): void
   /** `closing`: what was meant for this window alone ends, such as a preview. */
   on(name: 'closing', listener: () => void): void

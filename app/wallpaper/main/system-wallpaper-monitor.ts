@@ -83,9 +83,9 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
     /** The same picture for a minute, unless it changes. */
     read,
     invalidate,
-    /** It may be another one. */
+    /** Call when Windows' background may be another one. */
     changed,
-    /** Another number with each change. */
+    /** Rises with each change. */
     revision: () => revision,
     dispose(): void {
       cancelChange()
@@ -124,7 +124,7 @@ function stateOf(folder: string, name: string) {
   }
 }
 
-/** None for a folder that is not there. */
+/** Empty when the folder is not there. */
 function watchFolder(folder: string, changed: () => void): FSWatcher | [] {
   try {
     return watch(folder, { persistent: false }, changed).on('error', () => {})

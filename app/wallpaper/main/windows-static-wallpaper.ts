@@ -93,7 +93,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
       const assertSameLogin = () => {
         if (!authSession.isCurrent(login)) refuse('班级身份已切换，已取消壁纸设置')
       }
-      // One after the other, however each ends.
+      // Pictures are set one after another, however each attempt ends.
       const done = last.then(() => (isMissed && isOutdated(parseTime(message.created_at)) ? undefined : set(message, assertSameLogin)))
       last = done.catch(() => {})
       try {
@@ -109,7 +109,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
 const TOO_MANY_BYTES = '壁纸图片不能超过 12 MB'
 const NOT_DOWNLOADED = '壁纸图片下载失败，请重新发送'
 
-/** Whoever sent the picture is told in plain words when the disk refuses it. */
+/** Writes the picture. When the disk refuses, the teacher who sent it is told in plain words. */
 function keep(write: () => void): void {
   try {
     write()

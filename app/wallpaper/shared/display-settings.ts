@@ -6,7 +6,7 @@ export type WelcomeQuoteSettings = {
   quoteSourceMode: 'preset' | 'custom'
   quoteLanguage: 'auto' | 'zh' | 'en' | 'mixed'
   quoteGradeMode: 'auto' | 'primary' | 'middle' | 'high'
-  /** Each a text, or a record with `text`, `source` and `tags`. */
+  /** The class's own quotes: each a text, or a record with `text`, `source` and `tags`. */
   customQuotes: readonly unknown[]
   quoteRotationMode: 'daily' | 'random'
   safetyTipSourceMode: 'preset' | 'custom'

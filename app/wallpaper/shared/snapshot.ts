@@ -16,7 +16,7 @@ export type DynamicDesktopSnapshot = {
   schoolName?: string
   className?: string
   moduleStates?: Partial<Record<ModuleId, ModuleState>>
-  /** Another one: the picture behind the cards has to be read again. */
+  /** When this changes, the picture behind the cards has to be read again. */
   backgroundRevision?: string
   /** The class data that is out of date or was never there. */
   unavailable?: string[]
@@ -60,9 +60,9 @@ export type SeatChart = {
 /** What waits for the class. Without a class only the empty `counts`. */
 export type WallpaperHeaderNotifications = {
   counts: Partial<Record<NotificationKind, number>>
-  /** Another one with each class and school. */
+  /** Names class and school: marks of read messages are kept under it. */
   scope?: string
-  /** Another one whenever something else is counted. */
+  /** For each kind, a key that changes whenever something else is counted. */
   keys?: Record<NotificationKind, string>
   update?: { version: string; downloaded: boolean } | null
   /** A teacher is ringing. */

@@ -28,7 +28,7 @@ export function waitingForAnswer({ todos, broadcasts, classId, confirmed, now }:
   return {
     todos: ids(readTodos(todos).filter((todo) => isOwn(todo.classId) && !isOver(todo, now) && isUnanswered(todo))),
     school: ids(asked.filter(({ target }) => target === 'school')),
-    // One that has only just come may not say that it is for the class.
+    // A notice that has only just come may not say that it is for the class.
     class: ids(asked.filter(({ target, targetId }) => ['', 'class'].includes(target) && isOwn(targetId))),
   }
 }

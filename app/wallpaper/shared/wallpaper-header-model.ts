@@ -10,7 +10,7 @@ export type HeaderItem = {
   kind: 'call' | 'missed-call' | 'todo' | 'school-notice' | 'class-notice' | 'update' | 'activity'
   title: string
   detail: string
-  /** Another one for each new reason to call the class's attention. What is only going on has none. */
+  /** Changes with each new reason to call the class's attention; empty for what is only going on. */
   key: string
 }
 

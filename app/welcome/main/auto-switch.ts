@@ -64,7 +64,7 @@ export function startWelcomeAutoSwitch({
     const { visible, minimized } = mainWindow.visibility()
     if (visible ? shownByUser : hiddenByUser) return
     shownByUser = false
-    // Whoever works in it is not sent back to the home page.
+    // Somebody who works in the main window is not sent back to the home page.
     if (visible && !minimized) return
     if (isAtWork()) return
     // Slides may go on into the break. It is asked again soon.

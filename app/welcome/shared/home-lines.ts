@@ -32,7 +32,7 @@ const ROOM_FOR_LARGE_NAMES = 24
 /** A longer name is cut off at the end of its line. */
 const LONGEST_NAME = 16
 
-/** Each name has a gap behind it. */
+/** The width that names take in a line, each with a gap behind it. */
 const roomOf = (names: readonly string[]) => names.reduce((room, { length }) => room + Math.min(length, LONGEST_NAME) + 1, 0)
 
 export const areMany = (names: readonly string[]) => roomOf(names) > ROOM_FOR_LARGE_NAMES

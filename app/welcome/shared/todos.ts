@@ -3,7 +3,7 @@ import type { LessonDay } from './lessons'
 
 export type TodoEntry = { title: string; note: string }
 
-/** Nobody reads more of it from a seat, and a page that holds a whole book is slow. */
+/** The longest text of a to-do: nobody reads more from a seat, and a page that holds a whole book is slow. */
 const LONGEST = 300
 
 /** What is still to do, as the school ordered it. */

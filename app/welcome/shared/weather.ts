@@ -11,7 +11,7 @@ export const placeKey = ({ locationMode, manualLocationName, manualLatitude, man
 export type WeatherReport = {
   /** Where this is, for people to read. */
   place: string
-  /** It may be anywhere in the country: worth nothing without its name. */
+  /** Nobody could say where the PC is: this is the weather of somewhere in the country. */
   isGuess?: true
   temperature: number | null
   /** Of the World Meteorological Organization. */

@@ -17,7 +17,7 @@ export function floatPanel(panel: HTMLElement): void {
     if (Math.abs(width - innerWidth) > 1 || Math.abs(height - innerHeight) > 1) tell('resize-window', { width, height })
   }
   new ResizeObserver(fit).observe(panel, { box: 'border-box' })
-  // It may have come to another screen.
+  // The window may have come to another screen.
   window.addEventListener('resize', fit)
   dragWindow(panel)
 }

@@ -42,7 +42,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     placeBesideQuestion: { right: 16, top: 24 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
-    // It would not come back, and perhaps nobody has read it.
+    // Put away by a main window that came by itself, a new to-do would never be read.
     staysBesideMainWindow: 'unasked',
     onLoaded: send,
     onShown: readAloud,
@@ -135,7 +135,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     const done = { ...fields(row), id, feedbackStatus: 'confirmed', feedback_status: 'confirmed' }
     classData.delta('todos', { classId, item: done })
     const [changed] = isFields(row) ? normalizeClassTodoItems([done], clock.now()) : []
-    // It is another version now, but the class has heard it.
+    // The school's answer is a new version of the to-do; the class has heard it already.
     if (changed) remember(changed)
     show(items.map((item) => (item.id === id ? { ...item, ...changed, feedbackDone: true } : item)))
     return { success: true }

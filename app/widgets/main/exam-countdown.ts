@@ -72,7 +72,7 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
     else if (connection.classId() !== null) board.open()
   }
 
-  /** Whoever sets a countdown wants it seen: the wallpaper shows it from then on. */
+  /** A countdown that somebody sets is shown on the wallpaper from then on. */
   function showOnWallpaper(): void {
     const { dynamicDesktop } = displaySettings.getWelcomeQuoteSettingsSync()
     if (dynamicDesktop.modules.countdown) return

@@ -34,9 +34,9 @@ export interface FloatingWidget {
   staysBesideMainWindow?: boolean | 'unasked'
   /** Sends its page the first data, after each load. */
   onLoaded?: (window: BrowserWindow) => void
-  /** It has come into sight: for the first time, or again after slides. */
+  /** The widget has come into sight: for the first time, or again after slides. */
   onShown?: () => void
-  /** It no longer belongs on the desktop, whoever closed it. */
+  /** The widget no longer belongs on the desktop, whoever closed it. */
   onClosed?: () => void
 }
 
@@ -44,7 +44,7 @@ export interface FloatingWindow {
   current(): BrowserWindow | null
   /** Opens it, or shows it again. Without `forced` only as its mode allows. Slides, and maybe a lesson, put it off. */
   open(options?: { forced?: boolean }): void
-  /** It comes back with the next `open`. */
+  /** Closes the widget until the next `open`. */
   close(): void
   /** Looks again whether it is to be seen now, since its mode or something else has changed. */
   refresh(): void
@@ -59,7 +59,7 @@ export interface FloatingWindowsNeeds {
 
 interface Widget extends FloatingWidget {
   window: BrowserWindow | null
-  /** It belongs on the desktop, whether or not something keeps it from being seen now. */
+  /** The widget belongs on the desktop, whether or not something keeps it from being seen now. */
   up: boolean
   /** Opened by hand although its mode speaks against it: it stays until that changes. */
   forced: boolean
@@ -135,7 +135,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const { workArea } = display
     const scale = scaleOf(display)
     const storedSize = resizable && settings.get(resizable.size)
-    // It may have been made that large on a larger screen.
+    // The stored size may be from a larger screen.
     const { width, height } = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
     const right = workArea.x + workArea.width
     const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
@@ -191,7 +191,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
     Object.assign(widget, { home: { x, y, width, height }, dragged: undefined })
     window.setBounds(widget.home)
-    // It may be larger now than it comes up.
+    // Unfolded, a widget is wider than it opens: the place is kept for its usual width.
     const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
     settings.set(position, { x: x + width - normal, y })
     if (resizable) settings.set(resizable.size, { width, height })

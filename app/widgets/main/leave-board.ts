@@ -48,7 +48,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
   return {
     ...board,
     open(options?: { forced?: boolean }): void {
-      // Whoever asks for it wants to read it.
+      // Somebody who opens the board wants to read it: it comes unfolded.
       putAside(false)
       board.open(options)
     },

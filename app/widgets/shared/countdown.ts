@@ -58,7 +58,7 @@ export interface CountdownView {
   calendarDays: number
   /** What is left beside the whole days: `HH:MM:SS`. */
   clock: string
-  /** None towards a day that nobody has set. */
+  /** Absent when nobody has set the day. */
   progress?: ReturnType<typeof remaining>
 }
 

@@ -46,7 +46,7 @@ async function change(asked: Promise<AiChats>): Promise<void> {
     const { chats, current: next, messages } = await asked
     if (next !== current || !shown) {
       current = next
-      // One that a model still answers goes on where it was.
+      // A chat whose answer is still coming is shown as it was, with that answer going on.
       const running = [...awaited.values()].find(({ chatId }) => chatId === next)
       shown = running?.conversation ?? unseen.get(next) ?? createConversation(messages)
       unseen.delete(next)

@@ -32,7 +32,7 @@ const markdown = new Marked({
       const [raw, text = ''] = /^\*\*(?=[^\s*])((?:[^*\n]|\*(?!\*))*?[^\s*])\*\*(?!\*)/.exec(source) ?? []
       return raw ? { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) } : false
     },
-    /** One wave alone is a range: 3~5 人. */
+    /** Only two waves strike a text out: a single one is a range, as in 3~5 人. */
     del: (source) => (source.startsWith('~~') ? false : undefined),
     /** An address ends where Chinese goes on. */
     url(source) {

@@ -148,7 +148,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
   return {
     pick,
     upload,
-    /** One that was photographed or cut out. */
+    /** Attaches a picture that was photographed or cut out of the screen. */
     setAttachmentPreview: (picture: Blob) => add(picture),
     clearAttachmentPreview: clear,
     isEmpty: () => !pictures.length && !document,

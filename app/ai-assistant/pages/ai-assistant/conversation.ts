@@ -13,7 +13,7 @@ const NEAR_PX = 80
 const scroller = element('conversation')
 /** So soon after somebody has touched the conversation, it scrolls because of that; else because something has another size. */
 const HAND_MS = 1000
-/** Whoever reads further up is left there. */
+/** Whether the view follows new words. It stays where it is while somebody reads further up. */
 let isFollowed = true
 let touchedAt = Number.NEGATIVE_INFINITY
 for (const touch of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {

@@ -62,10 +62,10 @@ export function createModelChoice(changed: () => void) {
 
   say('加载中...')
   select.onchange = () => take(select.value, true)
-  // Whoever looks for a model wants one: the school may be back.
+  // A list that could not be read is read again when somebody opens it: the school may be back.
   select.onpointerdown = () => void (hasFailed && load())
 
-  /** Whoever asks something needs no list: it is read again when the school could not give it before. */
+  /** The list being read anew for a question that has no model yet. */
   let reading: Promise<string> | undefined
   function ensure(): Promise<string> {
     reading ??= load().finally(() => {

@@ -13,7 +13,7 @@ const VOICE_LANGUAGES = { 'zh-CN': '中文', 'en-US': 'English' } as const
 type VoiceLanguage = keyof typeof VOICE_LANGUAGES
 
 const UNSUPPORTED = '当前设备不支持浏览器语音识别，请改用文字输入。'
-/** Some recognisers have nobody behind them: they neither hear a word nor say that they can't. */
+/** How long a recogniser may say nothing. Some browsers have one without a service behind it, which never reports that. */
 const SILENCE_MS = 15_000
 /** For one that does not even say that it has stopped. */
 const STOP_MS = 3000
@@ -139,7 +139,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
   async function failed(own: Session, kind: string): Promise<void> {
     own.cancelTimer()
     own.isListening = false
-    // Nobody is behind it, and nobody will be.
+    // The browser's recogniser has no service behind it, and never will.
     if (kind === 'network') {
       close()
       return showMessage(UNSUPPORTED)
@@ -241,7 +241,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
     render(dialog.open ? content : null, dialog)
   }
 
-  // Nobody is heard from a page that is out of sight.
+  // The microphone closes when the page is out of sight.
   sight.follow(() => sight.isSeen() || close())
   window.addEventListener('pagehide', forget)
 

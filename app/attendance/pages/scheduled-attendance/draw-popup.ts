@@ -198,7 +198,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       </footer>`
   }
 
-  /** Whom the school has otherwise: a teacher may have registered them a moment ago. */
+  /** Names pupils whose record at the school differs from the mark here, as when a phone has just registered them. */
   function drawOnRecord(all: readonly Attendee[]) {
     const others = all.flatMap(({ student, status, onRecord }) =>
       onRecord ? [`${student.name}：学校已登记${STATUS_NAMES[onRecord]}，这里标记为${STATUS_NAMES[status]}`] : [],

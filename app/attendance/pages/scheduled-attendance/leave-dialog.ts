@@ -161,7 +161,7 @@ export function askLeave(dialog: HTMLDialogElement, { names, sheet, date, previe
     </div>`
   }
 
-  /** One without `take` only shows what follows from the rest. */
+  /** An entry without `take` only shows what follows from the others. */
   const entry = (label: string, value: string, take?: false | ((value: string) => void)) => html`
     <div class="field"><span>${label}</span>
       ${take ? timeOfDay(value, (next) => change(() => take(next)), { label }) : html`<output class="numbers">${value || '—'}</output>`}

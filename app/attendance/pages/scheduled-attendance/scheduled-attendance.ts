@@ -40,7 +40,7 @@ function change(next: Partial<popup.PopupState>): void {
   draw(state)
 }
 
-/** One thing at a time; what goes wrong is told above everything else. */
+/** Runs one request at a time; a failure is told above everything else. */
 async function work<Data>(
   busy: popup.PopupState['busy'],
   run: () => Promise<Outcome<Data>>,

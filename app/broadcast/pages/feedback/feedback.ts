@@ -4,7 +4,7 @@ import { showMessage } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import type { BroadcastMessage } from '../../shared/broadcast-message'
+import { type AnsweredMessage, isMedia } from '../../shared/broadcast-message'
 import { signed } from '../display'
 
 const NORMAL = {
@@ -26,18 +26,18 @@ const ABNORMAL = {
 const SIGN = /^\S+ /
 
 const ownText = element('own-text') as HTMLInputElement
-let answered: BroadcastMessage | undefined
+let answered: AnsweredMessage | undefined
 
-listen('init-feedback-data', (message) => {
+listen('init-feedback-data', ({ message, draft }) => {
   takeNoPress()
   answered = message
   element('about').textContent = aboutOf(message)
+  ownText.value = draft
   element('undelivered').hidden = true
 })
-listen('feedback-undelivered', ({ feedback_type, feedback_text, reason }) => {
+listen('feedback-undelivered', ({ feedback_text, reason }) => {
   element('undelivered').hidden = false
   element('undelivered').textContent = `“${feedback_text.replace(SIGN, '')}”没有送到。${reason}`
-  if (feedback_type === 'custom') ownText.value = feedback_text.replace(SIGN, '')
 })
 
 const close = () => tell('close-feedback-window')
@@ -45,7 +45,9 @@ element('cancel').onclick = close
 window.onkeydown = ({ key }) => {
   if (key === 'Escape' && !document.querySelector('dialog[open]')) close()
 }
-ownText.oninput = () => tell('feedback-typed')
+ownText.oninput = () => {
+  if (answered) tell('feedback-typed', { message_id: answered.message_id, words: ownText.value })
+}
 element('own').onsubmit = (event) => {
   event.preventDefault()
   const words = ownText.value.trim()
@@ -69,8 +71,8 @@ function choices(answers: Record<string, string>) {
 }
 
 /** Several messages may wait for an answer at once. */
-function aboutOf({ sender, type, content, textDescription, fileName }: BroadcastMessage) {
-  const words = ['audio', 'file', 'image_group'].includes(type) ? fileName : content
+function aboutOf({ sender, type, content, textDescription, fileName }: AnsweredMessage) {
+  const words = isMedia(type) ? fileName : content
   return `回复${sender || '老师'}：${textDescription.trim() || words}`
 }
 

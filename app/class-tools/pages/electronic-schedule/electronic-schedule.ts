@@ -138,7 +138,7 @@ function lineLength({ subject, weekLabel }: TimetableCell['courses'][number]): n
   return length > LONGEST_LINE ? Math.ceil(length / 2) : length
 }
 
-/** Each on a line of its own; read aloud or copied they are parted as in the summary. */
+/** Draws courses that take turns each on a line of its own; read aloud or copied they are parted as in the summary. */
 function renderCourse({ subject, weekLabel }: TimetableCell['courses'][number], index: number) {
   return html`${index ? html`<span class="spoken"> / </span>` : ''}<span>${subject}${weekLabel && html`<span class="week">${weekLabel}</span>`}</span>`
 }

@@ -28,7 +28,7 @@ let plan: SeatPlan<Seat> | undefined
 let instead: { title: string; text?: string } = { title: '正在加载座位表...' }
 let picked = ''
 let rolling = ''
-/** Somebody wants a call, which waits until the seats are here. `quick`: from another page. */
+/** A random call that waits until the seats are here. `quick`: wanted from another page. */
 let wanted: { quick: boolean } | undefined
 let isLoaded = false
 let isQuick = false

@@ -181,7 +181,7 @@ for (const change of ['play', 'pause', 'ended']) player.addEventListener(change,
 form.addEventListener('submit', (event) => event.preventDefault())
 setInterval(() => recorder.status() === 'recording' && draw(), 200)
 window.addEventListener('pagehide', recorder.drop)
-// Nobody would know that the room is still being heard.
+// Recording ends when the page goes out of sight: nobody would know that the room is still heard.
 document.addEventListener('visibilitychange', () => document.hidden && recorder.stop())
 
 // What one class has begun is not for the next one.

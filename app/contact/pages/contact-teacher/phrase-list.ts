@@ -85,7 +85,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     if (answer === null) return
     const phrase = normalizePhrase(answer)
     if (!phrase) return say(EMPTY, 'error')
-    // One of ours may get its own words back.
+    // A built-in phrase may get its original words back.
     const others = key
       ? [
           ...defaults()

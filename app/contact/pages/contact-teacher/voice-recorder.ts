@@ -59,7 +59,7 @@ export function createVoiceRecorder(say: Say) {
     }
     if (!opened) return fail('无法开始录音，请检查麦克风权限。')
     capture = opened
-    // Somebody may pull the microphone out.
+    // The microphone may be pulled out.
     opened.onended(() => ticket === revision && stop())
     began = performance.now()
     limit = window.setTimeout(stop, MAX_VOICE_RECORDING_MS)
@@ -117,7 +117,7 @@ async function openCapture(): Promise<Capture> {
     if (context.state === 'suspended') await context.resume()
     const ear = context.createScriptProcessor(SAMPLES_PER_BLOCK, 1, 1)
     ear.onaudioprocess = ({ inputBuffer }) => isOpen && blocks.push(inputBuffer.getChannelData(0).slice())
-    // It only runs while it leads somewhere; nobody is to hear that.
+    // The browser runs this node only while it is connected to an output, which is therefore silent.
     const silence = context.createGain()
     silence.gain.value = 0
     context.createMediaStreamSource(stream).connect(ear).connect(silence).connect(context.destination)

@@ -10,7 +10,7 @@ const SHOWN_AFTERWARDS_MS = 8000
 export function startReceivedFilesCard(): void {
   const card = element('received-files-card')
   let hiding: ReturnType<typeof setTimeout> | undefined
-  /** Somebody needed the place; only the end is told then. */
+  /** The card was put away while files arrive: only the end is told then. */
   let putAway = false
 
   const hide = () => {

@@ -10,7 +10,7 @@ export function startUpdateCard(): void {
   const card = element('update-card')
   const line = element('update-line')
   let version = ''
-  /** Somebody has asked before there was anything to tell. */
+  /** Somebody waits to see an update, and nothing is known of one yet. */
   let isAwaited = false
 
   function open(isOpen: boolean) {

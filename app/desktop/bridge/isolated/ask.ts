@@ -13,7 +13,7 @@ export const teller =
   (...said: Parameters<Messages[Name]>): void =>
     ipcRenderer.send(name, ...said)
 
-/** What it returns takes a listener, and returns that one's own undo. */
+/** Makes a member of a bridge that takes a listener and returns what ends the listening. */
 export const hearer =
   <Name extends keyof Pushes>(name: Name) =>
   (hear: (...news: Parameters<Pushes[Name]>) => void) => {

@@ -8,7 +8,7 @@ import { createPanel } from './panel'
 
 declare const edgeShortcuts: EdgeShortcutsBridge
 
-// Both windows show this page: the handle that is always there, and the panel that it opens.
+// Two windows show this page: the handle that is always there, and the panel that it opens.
 const query = new URLSearchParams(location.search)
 const isPanel = query.get('kind') === 'panel'
 const draw = isPanel ? createPanel(edgeShortcuts) : drawCapsule

@@ -70,7 +70,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
     else edge.action(id)
   }
 
-  /** Those that this client can open; the others keep their place in the list. */
+  /** The chosen entries that this client can open; the others keep their place in the list. */
   const chosen = ({ catalog }: EdgeShortcutsState) => catalog.filter(({ id }) => selection.includes(id))
 
   /** In the order in which it came up: nothing jumps away under a finger. */
@@ -135,7 +135,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
       <button class="fold" @click=${() => edge.wallpaper({ action: 'close' })}>收起壁纸模块</button>`
   }
 
-  // Whoever uses the panel keeps it open.
+  // The panel stays open as long as a finger is on it.
   const pressed = new Set<number>()
   let reportedAt = 0
   function report(isSoon = false): void {

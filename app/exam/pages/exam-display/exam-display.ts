@@ -159,7 +159,7 @@ function closeQuestion(): void {
   for (const dialog of document.querySelectorAll('dialog')) dialog.close()
 }
 
-/** These may be changed while the exam is held, as its theme may. The others are for the next one. */
+/** Fields that change the exam that is held, as its theme does. The others are for the next one. */
 const OF_SESSION = [
   'roomNumber',
   'showRoomNumber',
@@ -211,7 +211,7 @@ const setup: SetupActions = {
     const isHeld = record.session && snapshot(record.session, Date.now()).status !== 'ended'
     const question = '当前已有一场考试正在计时，确认结束当前考试并开启新的一场？'
     if (isHeld && !(await agreed('重新开始考试', question, '班级已切换，请重新开始。'))) return
-    // It begins now, and not when the question came up.
+    // Planned anew, so that the exam begins now and not when the question came up.
     const session = accepted(plan())
     if (!session) return
     feedback = ''
@@ -301,7 +301,7 @@ function draw(): void {
     back()
     return
   }
-  // Nobody is watched after an exam. The camera's new state draws the page again.
+  // The camera stops with the exam. Its new state draws the page again.
   if (state.status === 'ended' && isActive(camera.state())) camera.stop()
   const trouble = isUnsaved && !preview ? '本机记录未保存，请勿关闭页面' : ''
   render(bigScreen.view({ exam, state, clock: clockWithSeconds(now), isPreview: !!preview, trouble }, feedback), page)

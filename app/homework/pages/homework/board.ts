@@ -159,7 +159,7 @@ export function createBoard(
     drawCards()
   }
 
-  /** Nobody is in either while nothing was registered: that homework may not have been collected at all. */
+  /** Both groups are empty while nothing was registered: that homework may not have been collected at all. */
   function groups(): Record<GroupName, Pupil[]> {
     const placed = records?.length ? pupils() : []
     const missing = placed.filter(owes)

@@ -319,7 +319,7 @@ export function createReceipts(picker: () => StudentPicker) {
       draw()
       if (wasScanning) void showMessage('新的一天开始了，昨天的收作业已结束。请重新开始扫码。')
     },
-    /** Another class: what was received is not its own, and nobody is left to end the session. */
+    /** Takes another class. What was received is not its own, and nobody is left to end the session. */
     of(next: string) {
       if (next === classId) return
       classId = next

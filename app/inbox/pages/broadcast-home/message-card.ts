@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { fileSizeText } from '../../../broadcast/shared/display-text'
 import { splitFileName } from '../../../media/shared/file-name'
+import { tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { type InboxMessageRecord, schoolIdOf } from '../../shared/inbox-message'
 import { type FileKind, fileKind, formatUTCDate } from '../../shared/inbox-query'
@@ -29,11 +30,19 @@ export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, is
       ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
       ${message.content ? html`<p class="text ${isOpen ? '' : 'short'}">${message.content}</p>` : nothing}
       ${isLong(message) && !isOpen ? html`<button class="button quiet whole" @click=${open}>${icon('down')}展开全文</button>` : nothing}
+      ${drawAnswer(message)}
       ${message.type === 'audio' ? soundButton(message) : nothing}
       ${message.type === 'file' ? drawFile(message) : nothing}
     </div>
     <button class="button quiet icon-only" title="仅从本机删除此条记录" aria-label="删除" @click=${remove}>${icon('trash')}</button>
   </li>`
+
+const drawAnswer = ({ id, answer }: InboxMessageRecord) =>
+  answer === 'wanted'
+    ? html`<button class="button soft answer" @click=${() => tell('answer-inbox-message', id)}>${icon('message')}反馈情况</button>`
+    : answer === 'given'
+      ? html`<span class="pill answer">${icon('check')}已反馈</span>`
+      : nothing
 
 /** More than the lines that a card shows of it. */
 const isLong = ({ content }: InboxMessageRecord) => content.length > 130 || content.split('\n').length > 4

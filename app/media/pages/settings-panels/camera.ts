@@ -50,7 +50,7 @@ async function nameCameras(): Promise<Outcome> {
   }
 }
 
-/** It goes by its number in the list. */
+/** The system gives such a camera no name, and the list calls it by its number. */
 const isUnnamed = ({ label }: CameraDevice) => /^摄像头 \d+$/.test(label)
 const isGone = (choice: CameraPreference | null) => !!choice && !cameras.some(({ deviceId }) => deviceId === choice.deviceId)
 

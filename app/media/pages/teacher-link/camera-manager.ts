@@ -143,7 +143,7 @@ export function createCameraManager({
       throw error
     }
     const [picture] = stream.getVideoTracks()
-    // Somebody pulled the camera out, or the screen went away.
+    // The camera was pulled out, or the screen went away.
     picture?.addEventListener('ended', () => stream === localStream && stopCamera('教室的画面已断开'), { once: true })
     const before = localStream
     localStream = stream
@@ -177,7 +177,7 @@ export function createCameraManager({
         throw error
       }
       if (deviceId && GONE.has((error as Error).name)) {
-        // It was another PC's, or is no longer plugged in.
+        // The camera chosen last belonged to another PC, or is no longer plugged in.
         localStorage.removeItem(LAST_CAMERA)
         selectedDeviceId = ''
         return openCamera('', lock)
@@ -212,7 +212,7 @@ export function createCameraManager({
   /** Those who look are told the message, where there is one, but for the teacher who has closed it. */
   function stopCamera(message?: string, closedBy?: string): void {
     stops += 1
-    // Whoever looks in from now on does not wait for what is being closed.
+    // A viewer who comes from now on does not wait for the start that was just called off.
     starting = undefined
     clearInterval(idleLook)
     idleLook = undefined
@@ -238,7 +238,7 @@ export function createCameraManager({
       const video = { width: { max: 1280 }, height: { max: 720 }, frameRate: { max: 10 } }
       try {
         const picture = await show('desktop', navigator.mediaDevices.getDisplayMedia({ video, audio: false }))
-        // Whoever looks at a screen wants to read it.
+        // A screen is looked at to be read: sharp letters count more than smooth movement.
         if (picture) picture.contentHint = 'detail'
       } catch (error) {
         console.warn('[camera] no screen:', error)
@@ -268,7 +268,7 @@ export function createCameraManager({
         const found = await listCameras()
         if (found.length) return found
         if (!track) {
-          // They are told only to who has opened one before.
+          // The browser names the cameras only to a page that has opened one before.
           closeStream(await navigator.mediaDevices.getUserMedia({ video: true }))
           return await listCameras()
         }

@@ -26,7 +26,7 @@ interface FileTransferReceiveState {
   queue: Promise<void>
   /** The store is putting an end to it, and its word counts. */
   isCompleting: boolean
-  /** It has its outcome; whatever comes later changes nothing. */
+  /** The transfer has ended, well or not; whatever comes later changes nothing. */
   terminal: boolean
   /** The store's batch; empty until it is open. */
   sessionId: string

@@ -3,7 +3,7 @@ import { createPeer, type Description, type Peer } from '../../kit/peer'
 import { describeConnection } from './connection-summary'
 import { startQuickly } from './quick-start'
 
-/** Somebody who sends the same offer again so soon only wants to be sure. */
+/** The same offer again within so short a time is a repetition, not a new viewer. */
 const REPEATED_MS = 2500
 /** Who has not got through by now has gone, or never will. */
 const CONNECT_WITHIN_MS = 30_000
@@ -38,7 +38,7 @@ export interface ViewersNeeds {
   configuration(): Promise<RTCConfiguration>
   /** Limits what one viewer takes of the network; `size` is the part of the picture's width that is sent. */
   limit(sender: RTCRtpSender, size?: number): void
-  /** Somebody has come or gone. */
+  /** A viewer has come or gone. */
   changed(): void
 }
 
@@ -102,7 +102,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       })
       if (description) sendSignal({ signal: 'answer', ...signal, answer: description })
     } catch (error) {
-      // Somebody who has left needs no excuse.
+      // A viewer who has left meanwhile is told nothing.
       if (viewers.get(viewerId) === viewer) {
         sendSignal({ signal: 'camera-error', ...signal, message: (error as Error).message || 'handle offer failed' })
         remove(viewerId)

@@ -254,7 +254,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     say,
     duration: duration.value,
     record: () => record,
-    /** Nobody can be called now. */
+    /** A call is on, or is being begun: no other one can be. */
     isBusy: () => !!record || phase === 'dialing',
     isAnswering: () => phase === 'answering' || (isRinging() && !!microphone),
     isIncoming,

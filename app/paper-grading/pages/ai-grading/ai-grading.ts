@@ -53,7 +53,7 @@ async function readModels(): Promise<void> {
   }
 }
 
-/** Another class may be logged in: nothing of this one stays on view. */
+/** Clears the page when another class may be logged in. */
 function forgetClass(): void {
   enterScope('')
   camera.stop()

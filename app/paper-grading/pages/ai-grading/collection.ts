@@ -40,7 +40,7 @@ export const whenTaskIsNew = (read: () => Promise<void>) => {
   readContext = read
 }
 
-/** One that reads photos. */
+/** The chosen model, which must read photos. */
 export function chosenModel(): string {
   const chosen = page.models.find((model) => modelValue(model) === page.model)
   if (chosen?.imageSupported === false) refuse(`${chosen.id} 不支持图片输入，请换用支持图片的模型。`)
@@ -75,12 +75,12 @@ export async function updateProgress(): Promise<void> {
   const [scope, before] = [currentScope(), page.progress]
   const progress = await call('progress')
   if (currentScope() !== scope || progress.classId !== page.context?.classId) return
-  // Whoever asked later may have been answered sooner, and it is another pupil's turn by now.
+  // A later question may have been answered sooner, and it is another pupil's turn by now.
   if (page.progress !== before) return updateProgress()
   takeProgress(progress)
 }
 
-/** One action at a time; what is pressed meanwhile was pressed twice. */
+/** Runs one action at a time; a press meanwhile was a double one. */
 async function act(run: () => Promise<void>): Promise<void> {
   if (page.isActing) return
   page.isActing = true
@@ -143,7 +143,7 @@ export async function send({ image, print, sessionId, owner }: Photo): Promise<v
   page.scan = paper.reused
     ? { title: `${name} · 已拍过`, hint: '这份作业已拍过，请换下一份' }
     : { title: `${name} · 已拍照`, hint: `${name} 已收取 ✓，请取走作业` }
-  // It is safe, whatever becomes of the news of it.
+  // The photo is safe, whether or not the progress can be read.
   await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
 }
 

@@ -42,7 +42,7 @@ export interface EyeNeeds {
   pause(): Promise<void>
 }
 
-/** It is not certain whose paper lies there: nobody photographs it by itself any more. */
+/** It is not certain whose paper lies there, so it is not photographed by itself. */
 class Doubt extends Refusal {}
 
 const codeGate = createCaptureGate()
@@ -59,7 +59,7 @@ let remembered = ''
 let standCamera: string | undefined
 /** What the stand looked like last. */
 let standState: PageGateState | undefined
-/** Somebody has read that it is to be cleared. */
+/** The hint to clear the stand was shown. */
 let isAsked = false
 let lastSeatPrint: Uint8Array | undefined
 let isRetake = false
@@ -149,13 +149,13 @@ export function beginCollection(isNew: boolean): void {
 }
 export const pauseLooking = () => codeGate.reset()
 
-/** It is another pupil's turn: what lies there was laid down for somebody else. */
+/** Call when it is another pupil's turn: the sheet that lies there was laid down for the one before. */
 export function turnChanged({ isRetaken = false } = {}): void {
   isRetake = isRetaken
   seatGate.distrust()
 }
 
-/** Another class may be there: its pupils have codes of their own. */
+/** Forgets the codes read so far when another class may be logged in. */
 export function forgetPupils(): void {
   forgetSheet()
   forgetStrangers()
@@ -390,7 +390,7 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
   const print = fingerprint(greys(photo, SMALL))
   if (isKnown || similarFingerprint(print, prints.get(student.id)))
     return say(`${student.name} 已收取`, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')
-  // It may have been taken away since the look: the photo itself has to show whose it is.
+  // The sheet may have been changed since the code was read: the photo itself has to show it.
   if ((await readCode(photo)) !== code) return codeGate.again()
   await take(codeGate, async (sessionId) => ({
     ...{ image: await encode(photo), print, sessionId },
@@ -406,7 +406,7 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
  */
 async function take(gate: { again(): void; distrust?(): void }, photo: (sessionId: string) => Promise<Photo>): Promise<void> {
   const { id = '' } = session() ?? {}
-  // Somebody has paused or ended the collection since.
+  // The collection was paused or ended meanwhile.
   if (!isCapturing() || page.isActing || page.isSending) return gate.again()
   const turn = nextStudent()?.id
   try {
@@ -424,9 +424,9 @@ async function take(gate: { again(): void; distrust?(): void }, photo: (sessionI
   }
 }
 
-/** Somebody has pressed: no gate and no likeness is asked, but a code that can be read still says whose paper it is. */
+/** Photographs at a press, without waiting for the sheet to lie still. A code that can be read still says whose paper it is. */
 export async function shootByHand(): Promise<void> {
-  // It was pressed twice.
+  // A double press.
   if (page.isSending || page.isActing) return
   const photo = photographNow()
   const { id: sessionId } = (isCapturing() && session()) || refuse('请先启动连续收卷')

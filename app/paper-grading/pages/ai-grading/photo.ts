@@ -9,7 +9,7 @@ import { draw, page, type TeachersWord } from './state'
 // Each photo has its own pixels, and its own answer to whose paper it shows: what is asked for one never meets another.
 
 const QUALITY = 0.88
-/** Somebody stands there and waits. */
+/** How long a photo may take: somebody stands there and waits. */
 const PATIENCE_MS = 6000
 
 /** All that is sent of a photo. */
@@ -89,7 +89,7 @@ let last: Promise<unknown> = Promise.resolve()
 /** Once the photo that is under way is safe, or has failed. */
 export const whenSent = () => last
 
-/** One photo at a time, from the moment at which it is taken until it is safe. */
+/** Takes one photo at a time, and the next only once this one is safe. */
 export async function onePhoto(work: () => Promise<unknown>): Promise<void> {
   if (page.isSending) refuse('正在保存上一份，请稍候')
   page.isSending = true

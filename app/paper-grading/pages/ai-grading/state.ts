@@ -27,7 +27,7 @@ export const page = {
   panel: 'capture' as GradingPanel,
   mode: 'ai' as GradingMode,
   method: 'paper' as CollectionMethod,
-  /** Somebody has just chosen one of these: what was chosen last time counts no more. */
+  /** A choice was made on this page: the one kept from last time counts no more. */
   hasChosen: false,
   startStudentId: '',
   models: [] as PaperGradingModelOption[],
@@ -40,7 +40,7 @@ export const page = {
   isReminded: false,
   camera: undefined as CameraState | undefined,
 
-  /** Somebody starts, ends or moves on; only one of these at a time. */
+  /** The collection is being started, ended or moved on; only one of these at a time. */
   isActing: false,
   /** A photo is on its way to the disk. */
   isSending: false,
@@ -124,7 +124,7 @@ function write(what: string, value: string): void {
   try {
     localStorage.setItem(keyOf(what), value)
   } catch {
-    // It only saves a press next time.
+    // Keeping the choice only saves a press next time.
   }
 }
 

@@ -27,7 +27,7 @@ function recognized(): ShownQuestion | undefined {
   return { title: `现场题目 · ${recordName(paper)}`, source: '最近识别', about, text: questionText, options: questionOptions, images: [] }
 }
 
-/** None until one has been chosen, or read from a paper. */
+/** The question by which papers are graded; empty until one was chosen or read from a paper. */
 export function shownQuestion(): ShownQuestion | undefined {
   const task = page.context?.task
   if (!task || task.source === 'external') return recognized()
@@ -63,7 +63,7 @@ export function taskPanel(question: ShownQuestion): TemplateResult {
   </section>`
 }
 
-/** It shows a question that is none any more. */
+/** Closes the large view of a question that does not count any more. */
 export const closeQuestion = () => document.querySelector<HTMLDialogElement>('.large-question')?.close()
 
 function enlarge({ title, text, options, images }: ShownQuestion): void {

@@ -59,7 +59,7 @@ async function openPapers() {
   if (!opened.success) showToast(opened.message, { danger: true })
 }
 
-/** Somebody has more or less of them now. */
+/** Call when pupils' points have changed. */
 function followPoints() {
   void statistics.refresh()
   void pets.refresh()

@@ -7,7 +7,7 @@ interface Particle {
   to: Place
   /** In radians, until it has arrived. */
   turn: number
-  /** It bursts out and fades, instead of falling evenly. */
+  /** The piece bursts out and fades, instead of falling evenly. */
   bursts: boolean
   durationMs: number
   delayMs: number
@@ -42,7 +42,7 @@ const MOST_PIXELS_ACROSS = 1280
 
 /** Frames come every 17 ms, on some screens every 20. */
 const LATE_MS = 24
-/** One late frame is nothing; when a third of them are, the PC needs less to do. */
+/** So many late frames among the last ones, a third, and the PC gets fewer pieces to draw. */
 const MOST_LATENESS = 12
 
 const between = (low: number, high: number) => low + Math.random() * (high - low)

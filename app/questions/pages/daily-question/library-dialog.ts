@@ -111,7 +111,7 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
       if (!dialog.open) dialog.showModal()
       void load('0')
     },
-    /** Another library, or another range of it. */
+    /** Clears the list for another library, or another range of it. */
     clear(): void {
       revision++
       isBusy = false

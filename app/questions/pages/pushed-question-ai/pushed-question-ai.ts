@@ -93,7 +93,7 @@ function drawTexts(): void {
 
 const drawPreview = () => renderDesktopQuestionText(element('preview'), [answer.value, solution.value].filter(Boolean).join('\n\n'))
 
-/** One thing at a time, for the question that was on view when it began. */
+/** Runs one thing at a time, for the question that was on view when it began. */
 async function work(act: (own: AiSolveTask) => Promise<void>): Promise<void> {
   if (isBusy || !task) return
   const own = task

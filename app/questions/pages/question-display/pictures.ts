@@ -11,7 +11,7 @@ export function createPictures(fetch: (place: string) => Promise<string | null>,
     [...known].filter(([place]) => questions.some((question) => isOf(place, question))).map(([, { url }]) => url)
 
   return {
-    /** Those of other questions are forgotten. */
+    /** Keeps the pictures of these questions and forgets all others. */
     keep(questions: readonly ShownQuestion[]): void {
       known = new Map([...known].filter(([place]) => questions.some((question) => isOf(place, question))))
     },

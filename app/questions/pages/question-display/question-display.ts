@@ -115,7 +115,7 @@ function fail(message: string): void {
   else element('status').textContent = message
 }
 
-/** One press at a time; each speaks of what its page has seen. */
+/** Sends one press at a time, with the revision that the page shows. */
 async function act(action: Act): Promise<void> {
   if (isBusy || !view?.available) return
   const { classId, revision } = view

@@ -9,7 +9,7 @@ import type { Pictures } from './pictures'
 const DRAWN_FOR_PIXELS = 18
 
 export interface PaneOptions {
-  /** It has the whole width. */
+  /** The question has the whole width of the window. */
   isAlone: boolean
   /** Which question it is, and what one can do with it, stands above it rather than in the window's own head and foot. */
   hasHead: boolean

@@ -67,7 +67,7 @@ export function createSheets(place: HTMLElement, shared: Shared) {
       shown?.fit()
       ahead?.fit()
     },
-    /** They are drawn anew, though they are the same. */
+    /** Has the same questions drawn anew. */
     forget(): void {
       shown?.remove()
       ahead?.remove()

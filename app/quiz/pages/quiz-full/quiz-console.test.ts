@@ -91,7 +91,10 @@ test('what comes too late belongs to nobody: not to another class, nor to the ot
 test('a question that was begun elsewhere comes on view, and counts even where it cannot be read', async () => {
   const { quiz, question, snapshot, answers } = openConsole()
   answers.question = () => Promise.reject(new Error('学校没有回应'))
+  await quiz.move(1)
+  assert.match(quiz.state.notice.text, /请确认题目后开始收答/)
   quiz.follow(snapshot({ current: question('5', { source: 'bank', sourceId: '7', status: 'active', keys: ['A', 'B'] }) }))
+  assert.equal(quiz.state.notice.text, '')
   await new Promise(setImmediate)
   const { number, source, unread, keys } = quiz.state.slot
   assert.deepEqual([number, source, unread, keys], ['5', 'bank', '7', 'AB'])

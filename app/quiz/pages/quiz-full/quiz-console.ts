@@ -91,6 +91,8 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
 
   function take(snapshot: QuizSnapshot): void {
     const isOther = !state.snapshot || classKey() !== snapshot.scope?.key
+    // Whatever was said before the question, such as what to do for it, is over once it is asked: above slides or here.
+    if (askedOf(snapshot) && askedOf(snapshot) !== askedOf(state.snapshot)) state.notice = { text: '', isError: false }
     state.snapshot = snapshot
     if (isOther) {
       Object.assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice: { text: '', isError: false } })
@@ -348,5 +350,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     },
   }
 }
+
+const askedOf = (snapshot: QuizSnapshot | undefined) => (snapshot?.current?.status === 'active' ? snapshot.current.id : undefined)
 
 export type { QuestionSource }

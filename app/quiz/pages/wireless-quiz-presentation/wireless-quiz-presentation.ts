@@ -1,6 +1,7 @@
-import { html, nothing, render } from 'lit-html'
+import { html, render } from 'lit-html'
 import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
+import { fitNow } from '../../../page-kit/fit-text'
 import { icon } from '../../../page-kit/icons'
 import { reportDrag } from '../../../page-kit/report-drag'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -49,6 +50,15 @@ function draw(): void {
   document.documentElement.style.setProperty('--unit', `${state.scale}px`)
   if (kind === 'canvas') showPicture(state.imageUrl)
   else render(kind === 'banner' ? banner(state) : controls(state), element(kind))
+  if (kind === 'banner') fitOptions(element('options'))
+}
+
+/** All options are seen at once: side by side with their counts, else above them, and then as large as there is room. */
+function fitOptions(options: HTMLElement): void {
+  options.classList.remove('above')
+  if (options.scrollHeight <= options.clientHeight) return
+  options.classList.add('above')
+  fitNow(options)
 }
 
 function banner(shown: PresentationState) {
@@ -57,7 +67,7 @@ function banner(shown: PresentationState) {
   const time = current?.status === 'active' && current.deadline ? clockOf(current.deadline, Date.now()) : ''
   return html`
     <b class="number">${title}</b>
-    <ul class=${options.length > 7 ? 'many' : nothing}>${options.map(({ label, count }) => html`<li><b>${label}</b>${count}</li>`)}</ul>
+    <ul id="options">${options.map(({ label, count }) => html`<li><b>${label}</b><span>${count}</span></li>`)}</ul>
     <span class="devices">设备<br>${online}</span>
     <span>已答 <b>${answered}</b></span>
     <span class="phase" data-phase=${phase}>${phase} <time>${time}</time></span>`

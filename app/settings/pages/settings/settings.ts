@@ -56,7 +56,7 @@ function drawCategories(): void {
   )
 }
 
-/** They stand at the foot of the main window. */
+/** Hands the tabs to the main window, which shows them at its foot. */
 function tellTabs(): void {
   const shown = navigation.shown()
   if (!shown) return

@@ -136,7 +136,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
   /** Writes the results into the roll call, shows them, and sends them on if the school has asked for them. */
   async function takeOver(call: PicturedRollCall, answer: PersonDetectionResult, { pictures, times }: Taken): Promise<void> {
     const { representative, matched, result } = wholeOf(answer, pictures.length)
-    // Whoever is found in a test is there, unless the program says otherwise.
+    // In a test, pupils who are found count as present unless the program says otherwise.
     if (call.testMedia) result.results = result.results.map((found) => ({ ...found, status: found.status || 'present' }))
     call.evidence = pictures[representative]
     call.detectedAt = times[representative] ?? now()
@@ -184,7 +184,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     }
   }
 
-  /** One after the other, as the class watches. */
+  /** Lights up the seats one after the other, as the class watches. */
   async function lightSeats(call: PicturedRollCall): Promise<void> {
     const ids = new Set<string>()
     for (const { studentId: id, status } of call.found.values()) {

@@ -52,7 +52,7 @@ export function createFlows({ source, detection, submit, say }: FlowNeeds) {
     say('正在后台获取教室照片。')
     await warmUp(session, '摄像头打开失败，无法获取教室照片')
     const frame = await source.usableFrame(12_000, EVIDENCE_QUALITY)
-    // Whoever sees the photo may ask for the roll at once, which needs the camera.
+    // The camera is let go: a teacher who sees the photo may ask for a roll call at once, which needs it.
     source.stop()
     if (!frame || frame.brightness < BLACK) throw new FlowFailure('snapshot', '摄像头画面仍为黑屏，已取消上传教室照片')
     const answer = await ask('smart-attendance-upload-snapshot', {

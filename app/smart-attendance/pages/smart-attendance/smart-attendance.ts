@@ -230,7 +230,7 @@ function beginAnew(testMedia = ''): void {
   draw()
 }
 
-/** Whoever was here yesterday need not be here today. A session of the school ends by itself. */
+/** Begins the roll anew on another day. A session of the school ends by itself. */
 function beginNewDay(): boolean {
   if (date === chinaDate(Date.now()) || call.session.sessionId) return false
   beginAnew(call.testMedia)
@@ -289,7 +289,7 @@ async function confirmAndSubmitResults(): Promise<void> {
   }
   const mine = call
   const submitting = submit(mine, { review: false })
-  // It goes on to the end without this page, and nobody is to send the same again.
+  // Sending goes on without this page, so the marks are not kept to be sent once more.
   keepMarks(null)
   await submitting
   if (mine === call) keepMarks()
@@ -297,7 +297,7 @@ async function confirmAndSubmitResults(): Promise<void> {
 
 /** Of a roll that belongs to this PC: a session of the school's own ends with its window. */
 function keepMarks(marks = marksOf(call, date)): void {
-  // Whom the class list does not have yet could get no mark.
+  // Before the class list is there, nobody has a mark.
   if (!call.session.sessionId && call.attendees.length) keepUnsent(call.session.classId, marks)
 }
 
@@ -367,7 +367,7 @@ function drawSummary() {
   </div>`
 }
 
-/** Whoever is chosen gets a status by one press; otherwise all those whom nobody has looked at. */
+/** One press gives the chosen pupils a status; without any, all whom the roll call has not come to. */
 function drawCorrection() {
   const { chosen } = picker
   if (!chosen.length) {

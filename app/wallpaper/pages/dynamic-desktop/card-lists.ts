@@ -11,7 +11,7 @@ import { steadyTime } from './steady-time'
 // What a card cannot show at once it shows page by page.
 
 export interface CardList extends Content {
-  /** Another number for each new content. */
+  /** Rises with each new content. */
   revision: number
   signature: string
   /** Only grows; the page shown is the rest of its division by the number of pages. */
@@ -22,9 +22,9 @@ export interface CardList extends Content {
   duration: number
   /** When the last page gave way to the first one. */
   cycleFinishedAt: number
-  /** None before the card was drawn. */
+  /** Absent before the card was drawn. */
   pages?: readonly Page[]
-  /** None while the card is not seen. */
+  /** Absent while the card is not seen. */
   room?: Room
   /** Holds all of it, where that stands there at once. */
   view?: HTMLElement
@@ -116,7 +116,7 @@ export function createCardLists() {
     Object.assign(list, { pages, index })
   }
 
-  /** Another draft of the same page leaves its time as it is. */
+  /** Begins a page's time on the screen. Drawn anew, the same page keeps the time that it has left. */
   function startTimer(list: CardList, duration: number, count: number): void {
     const isNew = list.fresh || duration !== list.duration || (count > 1 && list.pages?.length === 1)
     if (isNew) list.nextAt = steadyTime() + duration
@@ -150,7 +150,7 @@ export function createCardLists() {
 
   return {
     lists,
-    /** Another text whenever a card of a region has something else to show. */
+    /** A text that changes whenever a card of a region has something else to show. */
     revision: (region: HTMLElement) => [...lists].map(([id, { revision }]) => (region.contains(bodyOf(id)) ? revision : '')).join(),
     fillList,
     fill,

@@ -23,7 +23,7 @@ export function renderHeader(at = Date.now(), anew = false): void {
   const { snapshot } = shown
   const minute = Math.floor(at / 60_000)
   const { headerNotifications, headerActivity } = snapshot?.data ?? {}
-  // These end at a second.
+  // A call and an activity count seconds, so the header is drawn each second meanwhile.
   const isLive = Boolean(headerNotifications?.incomingCall || headerActivity)
   const isKnown = known.snapshot === snapshot && known.minute === minute && !isLive
   if (!isKnown) {

@@ -30,7 +30,7 @@ export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
   return [{ id: 'courses', height: lessons, shape }, ...below(budget - lessons)]
 }
 
-/** They are read from the last row, where they have the room for it. */
+/** Names are drawn large enough for the last row, where there is room. */
 function cardOfNames(lists: CardLists, width: number, most: number): RailCard {
   const shapes = TYPE_SIZES.map((growth) => ({ width, growth }))
   const heightOf = (shape: Shape) => lists.natural('leaves', shape).height

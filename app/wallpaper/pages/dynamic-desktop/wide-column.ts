@@ -47,7 +47,7 @@ export interface SmallCards {
 
 export interface Column {
   size: TypeSize
-  /** Those that have all its width. */
+  /** The cards that take the column's whole width. */
   cards: Card[]
   small?: SmallCards
   height: number

@@ -76,7 +76,7 @@ async function restore(form: WallpaperForm) {
     const outcome = await store(
       {
         ...defaults,
-        // It goes with the countdown's own settings.
+        // Whether the countdown shows belongs to the countdown's own settings.
         'shows-countdown': form.stored['shows-countdown'],
         welcomeWallpaperMode: form.tab === LAYOUT || form.values.welcomeWallpaperMode,
       },

@@ -18,7 +18,7 @@ interface Drag {
   pointer: number
   from: { x: number; y: number }
   canvas: { width: number; height: number }
-  /** None of them: all of it moves. */
+  /** The corner that is dragged; without one, the whole module moves. */
   corner?: Corner
   start: CustomModuleItem
   item: CustomModuleItem

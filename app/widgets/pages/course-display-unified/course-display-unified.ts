@@ -46,7 +46,7 @@ classToolData.subscribe(({ keys }) => {
 follow(ask('get-welcome-quote-settings'), 'welcome-quote-settings-updated', (settings) => {
   autoExpand = settings.courseDisplayAutoExpand
   term = settings.dynamicDesktop
-  // It was opened by itself, so it goes back by itself.
+  // The schedule that unfolded by itself folds by itself.
   if (!autoExpand && view === 'schedule' && !lessonState(lessons(), Date.now()).current) show('collapsed')
   else draw()
 })

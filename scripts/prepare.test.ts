@@ -1,0 +1,12 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { test } from 'node:test'
+import { classroomNode } from './classroom-pc.mjs'
+
+const oldNode = classroomNode()
+
+test('an old Node.js says in one line that a newer one is needed', { skip: !oldNode && 'there is none here' }, () => {
+  const { status, stdout, stderr } = spawnSync(oldNode ?? '', ['scripts/prepare.mjs', 'start'], { encoding: 'utf8' })
+  assert.match(stderr, /^This needs Node\.js \d+ or newer, and v16\.\S+ runs it: .+\n$/)
+  assert.deepEqual([status, stdout], [1, ''])
+})
