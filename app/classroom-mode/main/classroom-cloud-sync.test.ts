@@ -14,7 +14,7 @@ import { createClassroomSessions } from './classroom-sessions'
 const reading = (changes: Partial<ClassroomPlan>): ClassroomPlan => ({ ...usualPlan('reading'), ...changes })
 
 /** A class with a school that keeps one copy of its plans, and all of its days. */
-function openClass(context: TestContext) {
+function openClass(context: TestContext, { isSchoolTimeKnown = true } = {}) {
   for (const name of ['warn', 'error'] as const) context.mock.method(console, name, () => {})
   const copy = { revision: 0, plans: [] as unknown, contents: {} as unknown }
   const school = { failure: undefined as FakeAnswer | undefined, takesRows: true, rows: new Map<unknown, object>() }
@@ -37,7 +37,8 @@ function openClass(context: TestContext) {
       return ok({ revision: copy.revision })
     },
   })
-  const needs = { ...connection, classId: () => 7 }
+  const { now, steadyNow } = connection.clock
+  const needs = { ...connection, classId: () => 7, schoolTime: isSchoolTimeKnown ? steadyNow : now }
   const records = createClassroomRecords(needs, { connection: needs })
   context.after(records.close)
   const classData = {
@@ -47,7 +48,7 @@ function openClass(context: TestContext) {
   } as unknown as ClassData
   const planning = createClassroomPlanning(needs, { records, classData })
   const sync = createClassroomCloudSync({ connection: needs, records, planning, changed() {} })
-  const sessions = createClassroomSessions(needs, { records, planning })
+  const sessions = createClassroomSessions(needs, { connection: needs, records, planning })
   const history = createClassroomHistory(needs, { connection: needs, records, changed() {} })
   const plans = () => planning.plans() as NonNullable<ReturnType<typeof planning.plans>>
   return {
@@ -121,13 +122,41 @@ test('a save changes only what was edited, unless somebody else was faster', asy
   assert.equal((await save(reading({ enabled: true, end: '14:00' }))).success, false)
 })
 
+/** What a page has heard of a class that read as well as can be. */
+function heard(seconds: number) {
+  const sum = seconds * 100_000
+  const totals = { observedMs: seconds * 1000, validMs: seconds * 1000, qualifiedMs: 0, intensity: sum, continuity: sum, stability: sum }
+  return { version: VERSION, mode: 'reading', style: 'choral', profile: null, totals }
+}
+
+test("a session is counted on the school's day, once, whatever the PC's clock is set to", async (context) => {
+  const DAY = 86_400_000
+  for (const [isSchoolTimeKnown, date] of [
+    [true, '2026-09-01'],
+    // Whoever sets a clock knows better than the clock.
+    [false, '2026-09-02'],
+  ] as const) {
+    const { clock, sessions, history } = openClass(context, { isSchoolTimeKnown })
+    const read = async (ms: number) => {
+      const session = sessions.begin({ mode: 'reading', style: 'choral', deviceKey: 'usb' }, undefined)
+      await clock.advance(ms)
+      sessions.hear({ startedAt: session?.startedAt, deviceKey: 'usb', evaluation: heard(ms / 1000) })
+    }
+    if (isSchoolTimeKnown) clock.set(-3 * DAY)
+    await read(60_000)
+    assert.equal(history.view().rows.length, 1)
+    clock.set(DAY)
+    await read(120_000)
+    sessions.end()
+    assert.deepEqual(
+      history.view().rows.map((row) => [row.date, row.sessions, row.validSeconds]),
+      [[date, 1, 120]],
+    )
+  }
+})
+
 test('what a page has told is kept, however the session ends, and the school has it sooner or later', async (context) => {
   const { school, sessions, history, clock, settled } = openClass(context)
-  const heard = (seconds: number) => {
-    const sum = seconds * 100_000
-    const totals = { observedMs: seconds * 1000, validMs: seconds * 1000, qualifiedMs: 0, intensity: sum, continuity: sum, stability: sum }
-    return { version: VERSION, mode: 'reading', style: 'choral', profile: null, totals }
-  }
   const begin = (deviceKey: string) => sessions.begin({ mode: 'reading', style: 'choral', deviceKey }, undefined)
   const first = begin('usb')
   const tell = (seconds: number, startedAt = first?.startedAt) =>
@@ -159,7 +188,8 @@ test('what a page has told is kept, however the session ends, and the school has
   assert.deepEqual(await history.sync(), { success: false, message: '后台尚未确认部分历史，记录已保留在本机' })
   assert.equal(history.view().pending, 1)
   school.takesRows = true
-  assert.equal((await history.sync()).success, true)
+  // Nobody has to read or to log in for it.
+  await clock.advance(300_000)
   await settled()
   assert.equal(history.view().pending, 0)
 })

@@ -1,6 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import { spreadDelay } from '../../desktop/main/spread'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import type { ClassroomHistoryView } from '../shared/channels'
@@ -12,6 +13,8 @@ import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
 const CREDENTIALS = ['classToken', 'classCode', 'token', 'sessionToken', 'accessToken', 'jwt']
 const ANSWER_MS = 8000
 const SYNC_EVERY_MS = 30_000
+/** After a refusal; the classrooms of a school come one by one. */
+const ASK_AGAIN = { afterMs: 120_000, windowMs: 120_000, jitterMs: 10_000 }
 /** As many rows as the school takes at once. */
 const BATCH = 32
 
@@ -20,9 +23,18 @@ export type ClassroomHistory = ReturnType<typeof createClassroomHistory>
 /** A class's days, of which the school has a copy sooner or later. */
 export function createClassroomHistory(
   { clock }: Pick<Core, 'clock'>,
-  { connection, records, changed }: { connection: Pick<Connection, 'request'>; records: ClassroomRecords; changed: () => void },
+  {
+    connection,
+    records,
+    changed,
+  }: {
+    connection: Pick<Connection, 'request' | 'readAuthData' | 'schoolTime'>
+    records: ClassroomRecords
+    changed: () => void
+  },
 ) {
   let lastTryAt = Number.NEGATIVE_INFINITY
+  let cancelNextTry = () => {}
 
   const waiting = ({ kept }: ClassroomRecord): ClassroomDailyRow[] =>
     kept.local.filter(({ key, updatedAt }) => (kept.synced[key] ?? 0) < updatedAt)
@@ -51,7 +63,7 @@ export function createClassroomHistory(
       }
       const remote = fields(answer.data).rows
       if (!Array.isArray(remote)) return refusal
-      kept.remote = readRows(remote, classId, clock.now())
+      kept.remote = readRows(remote, classId, connection.schoolTime())
       const taken = new Map(kept.remote.map((row) => [row.key, number(fields(row.sources)[source]) || 0]))
       const isTaken = ({ key, updatedAt }: ClassroomDailyRow) => (taken.get(key) ?? 0) >= updatedAt
       kept.synced = Object.fromEntries(kept.local.filter(isTaken).map(({ key, updatedAt }) => [key, updatedAt]))
@@ -66,7 +78,8 @@ export function createClassroomHistory(
   const sync = oneAtATime(async (): Promise<Outcome<{ view: ClassroomHistoryView }>> => {
     const record = records.own()
     if (!record) return { success: false, message: '请先登录班级' }
-    lastTryAt = clock.now()
+    lastTryAt = clock.steadyNow()
+    cancelNextTry()
     // What is heard meanwhile waits for the next time.
     const rows = waiting(record)
     let problem: string | undefined
@@ -74,6 +87,11 @@ export function createClassroomHistory(
       problem = await exchange(record, rows.slice(from, from + BATCH))
     if (records.own() !== record) return { success: false, message: '班级已切换' }
     changed()
+    // Nothing else may ask for hours, as long as the connection stands and the class does not read.
+    if (problem && waiting(record).length) {
+      const wait = ASK_AGAIN.afterMs + spreadDelay(connection.readAuthData(), ASK_AGAIN.windowMs, ASK_AGAIN.jitterMs)
+      cancelNextTry = clock.after(wait, () => void sync())
+    }
     return problem ? { success: false, message: problem } : { success: true, view: view() }
   })
 
@@ -88,7 +106,7 @@ export function createClassroomHistory(
     },
     /** For whatever has changed by itself: not more often than the school likes. */
     syncSoon(): void {
-      if (Math.abs(clock.now() - lastTryAt) >= SYNC_EVERY_MS) void sync()
+      if (clock.steadyNow() - lastTryAt >= SYNC_EVERY_MS) void sync()
     },
     /** How the class read today, for its wallpaper. */
     today(date: string) {

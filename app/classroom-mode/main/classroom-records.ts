@@ -31,6 +31,9 @@ export interface SyncState {
 
 export type KeptSession = Omit<ClassroomSession, 'samples'> & {
   samples: TimelineSample[]
+  // Both in steady time, and so of no use to the next client.
+  /** Missing for one that an earlier client has begun. */
+  begunAt?: number
   /** When the class turned to something else; missing while it is at it. */
   leftAt?: number
 }

@@ -1,3 +1,4 @@
+import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { fields, number, text, word } from '../../desktop/shared/read'
@@ -36,23 +37,31 @@ export type Launch = { startAt: number; endAt: number; start: string; end: strin
 /** Keeps what the session's page hears, second by second: the page may be gone at any of them. */
 export function createClassroomSessions(
   { clock }: Pick<Core, 'clock'>,
-  { records, planning }: { records: ClassroomRecords; planning: Pick<ClassroomPlanning, 'period'> },
+  {
+    connection,
+    records,
+    planning,
+  }: { connection: Pick<Connection, 'schoolTime'>; records: ClassroomRecords; planning: Pick<ClassroomPlanning, 'period'> },
 ) {
   const events = createEvents<SessionEvents>('classroom-sessions')
   let current: KeptSession | undefined
   /** Whose session it is: another class may be logged in when it ends. */
   let record: ClassroomRecord | undefined
   let state: SessionState = STARTING
+  /** In steady time. */
   let writtenAt = 0
 
   /** Puts what was heard into the day's row, and all of it on the disk. */
   function write(): void {
     if (!record || !current) return
-    writtenAt = clock.now()
+    writtenAt = clock.steadyNow()
     const { classId, kept, file } = record
     const { evaluation, startedAt, deviceKey, measurementCount, measurementSum } = current
-    if (evaluation)
-      kept.local = recordDaily(kept.local, { classId, startedAt, deviceKey, evaluation, measurementCount, measurementSum }, writtenAt)
+    // Its day is the school's, whatever the PC's clock is set to meanwhile.
+    const now = connection.schoolTime()
+    const begunAt = current.begunAt === undefined ? startedAt : now - (writtenAt - current.begunAt)
+    const input = { classId, startedAt, begunAt, deviceKey, measurementCount, measurementSum }
+    if (evaluation) kept.local = recordDaily(kept.local, { ...input, evaluation }, now)
     void file.save()
     events.tell('recorded')
   }
@@ -60,7 +69,7 @@ export function createClassroomSessions(
   function leave(): void {
     if (!current || !record) return
     write()
-    const left = Object.assign(current, { leftAt: clock.now() })
+    const left = Object.assign(current, { leftAt: clock.steadyNow() })
     current = undefined
     events.tell('left', left, state, record.classId)
     state = STARTING
@@ -68,8 +77,8 @@ export function createClassroomSessions(
 
   function find(sessions: ClassroomRecord['kept']['sessions'], mode: ClassroomMode): KeptSession | undefined {
     const kept = sessions[mode]
-    const now = clock.now()
-    return kept && (kept === current || kept.window.endAt > now || now - (kept.leftAt ?? 0) < RETURN_WITHIN_MS) ? kept : undefined
+    if (!kept || kept === current || kept.window.endAt > clock.now()) return kept
+    return kept.leftAt !== undefined && clock.steadyNow() - kept.leftAt < RETURN_WITHIN_MS ? kept : undefined
   }
 
   return {
@@ -94,10 +103,10 @@ export function createClassroomSessions(
       const lesson = known?.window.scheduled ? known.window : undefined
       const window = () => lesson ?? courseWindow({ plan: own.kept.plans[mode], period: planning.period(mode), launch, now: startedAt })
       const heard = { evaluation: null, samples: [], measurementCount: 0, measurementSum: 0 }
-      current = next ?? { mode, style, startedAt, window: window(), deviceKey, ...heard }
+      current = next ?? { mode, style, startedAt, begunAt: clock.steadyNow(), window: window(), deviceKey, ...heard }
       delete current.leftAt
       own.kept.sessions[mode] = current
-      writtenAt = startedAt
+      writtenAt = clock.steadyNow()
       return current
     },
 
@@ -118,8 +127,7 @@ export function createClassroomSessions(
         reason: text(said.reason).slice(0, 240),
         dbfs: typeof said.dbfs === 'number' && Number.isFinite(said.dbfs) ? said.dbfs : null,
       }
-      // Also after the PC's clock was set back.
-      if (Math.abs(clock.now() - writtenAt) >= WRITE_EVERY_MS) write()
+      if (clock.steadyNow() - writtenAt >= WRITE_EVERY_MS) write()
       events.tell('heard', current, state, record.classId)
     },
 

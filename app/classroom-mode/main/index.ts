@@ -43,7 +43,7 @@ export function createClassroomMode(
   const { clock, settings, channels, senders, announcer, quickActions, quit, stage } = core
   const records = createClassroomRecords(core, { connection })
   const planning = createClassroomPlanning(core, { records, classData })
-  const sessions = createClassroomSessions(core, { records, planning })
+  const sessions = createClassroomSessions(core, { connection, records, planning })
 
   let fillsScreen = false
   const sessionWindow = createSessionWindow(core, {
@@ -113,7 +113,7 @@ export function createClassroomMode(
   // It says in words of its own when the PC has another class by now.
   remoteControl.onCommand('classroom_start', scheduler.startFromAfar, { checksClass: () => true })
   remoteControl.onCommand('classroom_stop', scheduler.stopFromAfar, { checksClass: () => true })
-  wallpaper.show({ headerActivity: scheduler.snapshot, reading: () => history.today(chinaDate(clock.now())) })
+  wallpaper.show({ headerActivity: scheduler.snapshot, reading: () => history.today(chinaDate(connection.schoolTime())) })
   stage.report(() => (sessionWindow.now() ? [{ kind: 'session', origin: 'local', state: 'shown', fillsScreen }] : []))
   for (const mode of MODES) quickActions.offer({ id: mode, label: MODE_NAMES[mode], icon: ICONS[mode], run: () => scheduler.open(mode) })
 

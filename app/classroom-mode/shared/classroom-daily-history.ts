@@ -9,7 +9,10 @@ import { roundTo } from './quantile'
 /** One session as far as it has come. Told again and again, it counts once. */
 export interface ClassroomHistoryInput {
   classId: string
+  /** Names it. */
   startedAt: number
+  /** When it began by what is known of the time now: somebody may have set the PC's clock since. `startedAt` where missing. */
+  begunAt?: number
   /** The microphone: another one makes another session. */
   deviceKey: string
   evaluation: EvaluationSnapshot
@@ -61,11 +64,13 @@ export const oldestDay = (now: number): string => chinaDate(now - KEPT_DAYS * DA
 
 /** The rows with a session in them. Days before yesterday are closed. */
 export function recordDaily(rows: readonly ClassroomDailyRow[], input: ClassroomHistoryInput, now: number): ClassroomDailyRow[] {
-  const { classId, startedAt, deviceKey, evaluation, measurementCount, measurementSum } = input
+  const { classId, startedAt, begunAt = startedAt, deviceKey, evaluation, measurementCount, measurementSum } = input
   const { mode, style, profile } = evaluation
-  const date = chinaDate(startedAt)
+  const date = chinaDate(begunAt)
   const yesterday = chinaDate(now - DAY_MS)
-  const kept = rows.filter((row) => row.date >= oldestDay(now))
+  const id = `${startedAt}:${deviceKey}`
+  const isMoved = (row: ClassroomDailyRow) => row.date !== date && !!row.sessionTotals?.[id]
+  const kept = rows.filter((row) => row.date >= oldestDay(now)).flatMap((row) => (isMoved(row) ? without(row, id, now) : row))
   const { score, validSeconds, observedSeconds } = summarize(evaluation)
   // One in which nothing was heard was none.
   if (date < yesterday || date > chinaDate(now) || !observedSeconds) return kept
@@ -74,14 +79,23 @@ export function recordDaily(rows: readonly ClassroomDailyRow[], input: Classroom
   const calibration = profile && { ...profile, source: 'automatic' }
   const totals = { score, validSeconds, observedSeconds, measurementCount, measurementSum, deviceKey, calibration }
   const known = kept.find((row) => row.key === key)
-  const sessionTotals = { ...known?.sessionTotals, [`${startedAt}:${deviceKey}`]: totals }
-  // Where the PC's clock was set back, the school would take this for older than what it has.
-  const updatedAt = Math.max(now, (known?.updatedAt ?? 0) + 1)
+  const sessionTotals = { ...known?.sessionTotals, [id]: totals }
+  const updatedAt = laterThan(known, now)
   const row = { key, classId, date, mode, style, version: VERSION, ...combine(Object.values(sessionTotals)), updatedAt, sessionTotals }
   return newestFirst([...kept.filter((other) => other !== known), row]).map((one) => {
     const { sessionTotals: _closed, ...summary } = one
     return one.date < yesterday ? summary : one
   })
+}
+
+/** Where the PC's clock was set back, the school would take a row for older than what it has. */
+const laterThan = (row: ClassroomDailyRow | undefined, now: number) => Math.max(now, (row?.updatedAt ?? 0) + 1)
+
+/** A day without a session that has turned out to be another day's; nothing when it was the only one. */
+function without(row: ClassroomDailyRow, id: string, now: number): ClassroomDailyRow[] {
+  const { [id]: _moved, ...sessionTotals } = row.sessionTotals ?? {}
+  const left = Object.values(sessionTotals)
+  return left.length ? [{ ...row, ...combine(left), updatedAt: laterThan(row, now), sessionTotals }] : []
 }
 
 function combine(sessions: readonly SessionTotals[]) {
@@ -114,7 +128,8 @@ export function readRows(given: unknown, classId: string, now: number): Classroo
     const mode = readMode(said.mode)
     const [date, key] = [text(said.date), text(said.key)]
     if (!mode || !key || said.version !== VERSION || text(said.classId) !== classId) return []
-    if (date < oldestDay(now) || date > chinaDate(now)) return []
+    // Days to come are those of a PC whose clock is behind.
+    if (date < oldestDay(now)) return []
     const amount = (value: unknown) => Math.max(0, number(value) || 0)
     const level = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
     return [

@@ -17,6 +17,7 @@ const LOUD_AFTER_MS = 5000
 const ALERT_EVERY_MS = 30_000
 /** Clocks of one PC drift apart by less. */
 const CLOCK_JUMP_MS = 5000
+const DAY_MS = 86_400_000
 
 export const ISSUE_TEXT: Readonly<Record<EvaluationIssue, string>> = {
   paused: '评价已暂停',
@@ -33,6 +34,8 @@ export const ISSUE_TEXT: Readonly<Record<EvaluationIssue, string>> = {
 export interface Heard {
   session: ClassroomSession & { samples: TimelineSample[] }
   evaluation: ClassroomEvaluation
+  /** When it began, by what the PC's clock shows now. */
+  since: number
 }
 
 export type Listening = ReturnType<typeof createListening>
@@ -55,9 +58,11 @@ export function createListening({ microphone, preferences, save, changed, warn }
   let isPlaying = false
   let isPaused = false
   let fresh: TimelineSample[] = []
-  let toldAt = 0
+  // These are moments that no clock changes.
+  let openedAt = 0
+  let toldAt = Number.NEGATIVE_INFINITY
   let lowSince = 0
-  let alertedAt = 0
+  let alertedAt = Number.NEGATIVE_INFINITY
   let clockAhead = Date.now() - performance.now()
   /** Rises with each session that is asked for. */
   let newest = 0
@@ -72,7 +77,8 @@ export function createListening({ microphone, preferences, save, changed, warn }
     if (ticket !== newest || !session) return
     const evaluation = new ClassroomEvaluation({ mode, style, profile: preferences().profiles[microphone.state().key] })
     if (session.evaluation) evaluation.restore(session.evaluation)
-    heard = { session: { ...session, samples: [...session.samples] }, evaluation }
+    heard = { session: { ...session, samples: [...session.samples] }, evaluation, since: session.startedAt }
+    openedAt = performance.now()
     last = undefined
     fresh = []
     // It may have opened while the session was on its way.
@@ -92,38 +98,44 @@ export function createListening({ microphone, preferences, save, changed, warn }
 
   const isInTime = ({ window }: ClassroomSession, now: number) => !window.scheduled || (now >= window.startAt && now <= window.endAt)
 
-  /** Somebody has set the PC's clock: a session without a place in the day goes on as if it had begun by the new time. */
-  function followClock(session: Heard['session'], now: number): void {
+  /**
+   * Somebody has set the PC's clock: a session goes on as if it had begun by the new time. A lesson keeps its place in the day,
+   * whichever day it is.
+   */
+  function followClock(heard: Heard, now: number): void {
     const jump = now - performance.now() - clockAhead
     if (Math.abs(jump) < CLOCK_JUMP_MS) return
     clockAhead += jump
-    const { window, samples } = session
-    if (window.scheduled) return
-    session.window = { ...window, startAt: window.startAt + jump, endAt: window.endAt + jump }
-    session.samples = samples.map(({ t, v }) => ({ t: t + jump, v }))
+    heard.since += jump
+    const { window, samples } = heard.session
+    const moved = window.scheduled ? Math.round(jump / DAY_MS) * DAY_MS : jump
+    if (!moved) return
+    heard.session.window = { ...window, startAt: window.startAt + moved, endAt: window.endAt + moved }
+    heard.session.samples = samples.map(({ t, v }) => ({ t: t + moved, v }))
   }
 
   function look(): void {
     if (!heard) return
     const now = Date.now()
+    const moment = performance.now()
+    followClock(heard, now)
     const { session, evaluation } = heard
-    followClock(session, now)
     const sound = microphone.read()
     signal = sound?.signal
     if (sound) {
       const { profile } = evaluation
       const { automaticGain, key } = microphone.state()
       const paused = isPlaying || isPaused || sound.isResting || !isInTime(session, now)
-      last = evaluation.tick(sound.signal, now, { paused, muted: sound.isMuted, automaticGain })
+      last = evaluation.tick(sound.signal, moment, { paused, muted: sound.isMuted, automaticGain })
       if (evaluation.profile && evaluation.profile !== profile) save({ profiles: { ...preferences().profiles, [key]: evaluation.profile } })
       if (last.valid) {
         session.measurementCount += 1
         session.measurementSum += sound.signal.dbfs
       }
-      watchLevel(now, sound.signal.valid ? sound.signal.dbfs : 0, paused || session.mode === 'study')
+      watchLevel(moment, sound.signal.valid ? sound.signal.dbfs : 0, paused || session.mode === 'study')
     } else last = undefined
-    if (now - toldAt < TELL_EVERY_MS && now >= toldAt) return
-    toldAt = now
+    if (moment - toldAt < TELL_EVERY_MS) return
+    toldAt = moment
     if (last && isInTime(session, now)) {
       const isHeard = last.valid || last.issue === 'baseline' || last.issue === 'warming'
       const sample = { t: now, v: isHeard ? last.percent : null }
@@ -149,7 +161,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
   function state(): Pick<ClassroomProgress, 'state' | 'reason'> {
     const { phase, message } = microphone.state()
     if (phase !== 'open') {
-      const isNew = heard !== undefined && Date.now() - heard.session.startedAt < STARTING_MS
+      const isNew = heard !== undefined && performance.now() - openedAt < STARTING_MS
       return { state: isNew ? 'starting' : 'error', reason: message }
     }
     if (isPlaying) return { state: 'paused', reason: '教室正在播放音频，暂停评价' }

@@ -16,10 +16,9 @@ function elapsed(ms: number): string {
 }
 
 export function clockView(time: string, heard: Heard | undefined, now: number) {
-  const { window, startedAt } = heard?.session ?? { startedAt: now }
   return html`
     <time>${time}</time>
-    <p><b class="numbers">${elapsed(now - (window?.scheduled === false ? window.startAt : startedAt))}</b><span>${window?.label ?? ''}</span></p>`
+    <p><b class="numbers">${elapsed(now - (heard?.since ?? now))}</b><span>${heard?.session.window.label ?? ''}</span></p>`
 }
 
 export function scoreView(mode: ClassroomMode, heard: Heard | undefined) {
