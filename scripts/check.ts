@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { checkFields } from './check-fields'
+import { checkMap } from './map'
 import { takeOutSamples } from './samples'
 
 /** Types and lint alone. */
@@ -18,6 +19,7 @@ export async function checkSources(): Promise<boolean> {
     runQuietly('types', 'typescript/bin/tsc', '-b', '.', 'tsconfig.samples.json'),
     runQuietly('lint', '@biomejs/biome/bin/biome', 'check'),
     checkFields(),
+    checkMap(),
   ])
   for (const complaint of complaints) if (complaint) console.error(complaint)
   return complaints.every((complaint) => complaint === '')

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
 import { prepareClassroomPc } from './classroom-pc.mjs'
 
-const commands = ['start', 'client', 'electron', 'package', 'test', 'check', 'bench', 'picture']
+const commands = ['start', 'client', 'electron', 'package', 'test', 'check', 'format', 'bench', 'picture']
 const [command = ''] = process.argv.splice(2, 1)
 if (!commands.includes(command)) stop(`Say what to run: ${commands.join(', ')}.`)
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
