@@ -46,7 +46,9 @@ const folderOf = ({ userData }: Room) => {
 /** Whose each photo on this PC is, by the number of the sheet that it shows. */
 async function owners(room: Room, page: Frame): Promise<[number, string][]> {
   const folder = folderOf(room)
-  const papers = readdirSync(join(folder, 'papers')).map((name) => JSON.parse(readFileSync(join(folder, 'papers', name), 'utf8')))
+  const papers = readdirSync(join(folder, 'papers'))
+    .filter((name) => name.endsWith('.json')) // beside them lie files that are still being written
+    .map((name) => JSON.parse(readFileSync(join(folder, 'papers', name), 'utf8')))
   const sheets = await sheetsOn(
     page,
     papers.map(({ photo }) => readFileSync(join(folder, photo), 'base64')),
