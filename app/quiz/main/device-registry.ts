@@ -50,6 +50,8 @@ export interface Offered {
 
 export const ONLINE_MS = 12_000
 const PRESENT_MS = 30_000
+/** A board at a cable says every two seconds that it is there. */
+const CABLE_MS = 6000
 const MOST_DEVICES = 200
 const CAPABILITIES = ['ir', 'buttons', 'teacher', 'ota', 'web', 'usb', 'target-class']
 
@@ -73,6 +75,8 @@ const targetOf = ({ targetClassKey, targetClassName }: Fields) => ({
 
 export interface RegistryNeeds {
   folder: string
+  /** Names this PC to the devices. */
+  serverId: string
   clock: Pick<Clock, 'now' | 'steadyNow'>
   onChange: () => void
 }
@@ -81,10 +85,12 @@ export interface RegistryNeeds {
  * The answer devices that this PC is connected with, whichever class is there, and those that have announced themselves. A
  * device that somebody has connected gets a token, by which it is known from then on.
  */
-export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds) {
+export function createDeviceRegistry({ folder, serverId, clock, onChange }: RegistryNeeds) {
   const path = join(folder, 'hardware-v2.json')
   const devices = readDevices(path)
   const offers: Record<string, Offered> = Object.create(null)
+  /** When somebody else last announced himself under the id of an offer, by the steady clock. */
+  const rivals = new Map<string, number>()
   const file = createBackgroundFile(path, () => JSON.stringify({ schema: 2, devices }), 0o600)
   let presence = ''
 
@@ -149,17 +155,58 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
 
   const find = (id: unknown): AnswerDevice | null => devices[clean(id)] ?? null
 
+  function withdraw(id: string): void {
+    delete offers[id]
+    rivals.delete(id)
+  }
+
+  /** It was connected before, and has the secret that it had then. */
+  const isKnown = ({ id, claimHash }: Offered) => !!devices[id] && (!devices[id].claimHash || devices[id].claimHash === claimHash)
+
+  /** Whoever announces himself under the id of another takes its place only if he is sure to be the device. */
+  function standsFirst(held: Offered, next: Offered): boolean {
+    if (next.transport === 'usb') return false
+    if (held.transport === 'usb' && now() - held.seenAt < CABLE_MS) return true
+    return isRival(held, next) && (isKnown(held) || !isKnown(next))
+  }
+
+  /**
+   * Finds a place for one more. Devices of other PCs give theirs up first, a whole school may be on this network; then an
+   * address that has taken many. So nobody keeps the others out.
+   */
+  function makeRoom(next: Offered): void {
+    const all = Object.values(offers)
+    if (all.length < MOST_DEVICES) return
+    const isForeign = ({ transport, ownerServerId }: Offered) => transport !== 'usb' && !!ownerServerId && ownerServerId !== serverId
+    const isSure = (offer: Offered) => offer.transport === 'usb' || (isKnown(offer) && !isForeign(offer))
+    const strangers = all.filter((one) => !isSure(one))
+    const counts = new Map<string, number>()
+    for (const { address } of strangers) counts.set(address, (counts.get(address) ?? 0) + 1)
+    const neighbours = ({ address }: Offered) => counts.get(address) ?? 0
+    // Those who came first stay.
+    const crowded = strangers.reduce<Offered | undefined>(
+      (most, one) => (most && neighbours(most) > neighbours(one) ? most : one),
+      undefined,
+    )
+    const leaving = strangers.find(isForeign) ?? crowded
+    const gives = leaving && !isForeign(next) && (isForeign(leaving) || isSure(next) || neighbours(leaving) > neighbours(next) + 1)
+    if (gives) withdraw(leaving.id)
+    else refuseWith(429, '待连接设备过多')
+  }
+
   const registry = {
     /** Forgets who has announced himself long ago. Says whether anybody came or went since it was last asked. */
     expire(): boolean {
       const gone = Object.values(offers).filter(({ seenAt }) => now() - seenAt > PRESENT_MS)
-      for (const { id } of gone) delete offers[id]
+      for (const { id } of gone) withdraw(id)
+      const settled = [...rivals].filter(([, at]) => !isPresent(at))
+      for (const [id] of settled) rivals.delete(id)
       const before = presence
       presence = Object.values(devices)
         .filter(({ seenAt }) => isPresent(seenAt))
         .map(({ id }) => id)
         .join()
-      return gone.length > 0 || before !== presence
+      return gone.length > 0 || settled.length > 0 || before !== presence
     },
 
     offer(input: unknown, connection: DeviceConnection): AnswerDeviceView {
@@ -168,8 +215,6 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
       const id = clean(said.deviceId)
       if (!isDeviceId(id)) refuseWith(400, '设备标识无效')
       const known = offers[id]
-      if (!known && Object.keys(offers).length >= MOST_DEVICES) refuseWith(429, '待连接设备过多')
-
       const device = devices[id]
       if (device?.enabled && device.tokenHash) {
         // Whoever announces himself on the network may be anybody: only the cable, or its token, says where a device is.
@@ -197,6 +242,14 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
         ownerServerId: clean(said.serverId) || (connection.transport === 'usb' ? (known?.ownerServerId ?? '') : ''),
         ...targetOf(said),
       }
+      if (!known) makeRoom(offer)
+      else if (isRival(known, offer)) {
+        const isNews = !rivals.has(id)
+        rivals.set(id, now())
+        if (isNews) onChange()
+      }
+      // He hears the same as everybody.
+      if (known && standsFirst(known, offer)) return offerView(offer)
       offers[id] = offer
       // Devices say this every few seconds.
       if (JSON.stringify({ ...known, seenAt: 0 }) !== JSON.stringify({ ...offer, seenAt: 0 })) onChange()
@@ -225,7 +278,7 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
         deliveryToken: token,
       }
       devices[id] = device
-      delete offers[id]
+      withdraw(id)
       change()
       return { device: view(device), token }
     },
@@ -275,7 +328,7 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
       device.lastSeen = 0
       delete device.tokenHash
       delete device.deliveryToken
-      delete offers[device.id]
+      withdraw(device.id)
       change()
     },
 
@@ -309,7 +362,7 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
       const id = clean(given)
       if (!devices[id] && !offers[id]) refuseWith(404, '设备不存在')
       delete devices[id]
-      delete offers[id]
+      withdraw(id)
       change()
     },
 
@@ -320,7 +373,11 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
     isOnline,
     snapshot() {
       registry.expire()
-      return { devices: Object.values(devices).map(view), discovered: Object.values(offers).map(offerView) }
+      const discovered = Object.values(offers).map((offer) => ({
+        ...offerView(offer),
+        ...(rivals.has(offer.id) && { isDisputed: true as const }),
+      }))
+      return { devices: Object.values(devices).map(view), discovered }
     },
 
     /** Resolves once the disk has it all. */
@@ -330,6 +387,9 @@ export function createDeviceRegistry({ folder, clock, onChange }: RegistryNeeds)
   }
   return registry
 }
+
+/** Two secrets are two devices. */
+const isRival = (one: Offered, other: Offered) => !!one.claimHash && !!other.claimHash && one.claimHash !== other.claimHash
 
 export type DeviceRegistry = ReturnType<typeof createDeviceRegistry>
 

@@ -63,6 +63,8 @@ export interface AnswerDeviceView {
   online: boolean
   /** Found, but not connected yet. */
   pending?: true
+  /** Two devices say that they are this one. Only pages are told. */
+  isDisputed?: true
 }
 
 /** A cable with a receiver at its end, or where one was. */

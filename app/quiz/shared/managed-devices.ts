@@ -27,6 +27,8 @@ export interface ManagedDevice {
   isForeign: boolean
   /** It is there to be connected. */
   isOffered: boolean
+  /** Two say that they are it. */
+  isDisputed: boolean
   /** Who uses it in this class. */
   assignment: QuizDeviceView | undefined
 }
@@ -50,11 +52,15 @@ export function managedDevices({ devices, hardware, serverId }: Pick<QuizSnapsho
       status: statusOf(device),
       isForeign: !bound && !!ownerServerId && ownerServerId !== serverId,
       isOffered: offered.has(id),
+      isDisputed: device.isDisputed ?? false,
       assignment: assignments.get(id),
     }
   })
-  // Those without a name come last.
-  return rows.sort((one, other) => Number(!one.name) - Number(!other.name) || inChineseOrder(one.name, other.name))
+  // Those without a name come last, and of these the ones that answer another PC.
+  return rows.sort(
+    (one, other) =>
+      Number(!one.name) - Number(!other.name) || inChineseOrder(one.name, other.name) || Number(one.isForeign) - Number(other.isForeign),
+  )
 }
 
 function statusOf({ paused, bound, online, present }: Partial<AnswerDeviceView>): DeviceStatus {

@@ -174,7 +174,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
   }
 
   const row = (device: ManagedDevice) => {
-    const { name, status, assignment, isForeign } = device
+    const { name, status, assignment, isForeign, isDisputed } = device
     const share = assignment?.responseMode === 'group' ? `小组 · ${assignment.groupSize}人` : '个人 · 每题1份'
     return html`
       <li>
@@ -183,6 +183,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
           <span>${assignment ? `${assignment.person || '未绑定人员'} · ${share}${assignment.enabled ? '' : ' · 已停用收答'}` : nothing}</span>
           <small>${describeDevice(device)}</small>
           ${isForeign ? html`<small>已关联其他客户端。接入 USB 后可强制连接。</small>` : nothing}
+          ${isDisputed ? html`<small data-tone="warn">有两台设备都自称是它，请查清后再连接；用 USB 线连接最可靠。</small>` : nothing}
         </div>
         <span class="pill" data-status=${status}>${STATUS_WORDS[status]}</span>
         <div class="row">${actions(device)}</div>
