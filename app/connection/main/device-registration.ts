@@ -258,7 +258,8 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
 
     /** Lets the next connection try at once, since somebody wants it now, unless the school itself has asked for a pause. */
     endOwnWait(authData: AuthData | null = readAuthData()): void {
-      const keys = keysOf(authData)
+      // A login that was made just now does not name its device yet.
+      const keys = authData && keysOf(needs.deviceIdentity.prepareStableDesktopDeviceIdentity(authData).authData)
       const failure = keys && settings.getSync(keys.failureKey)
       if (!failure) return
       const { heldUntil } = numbersOf(failure)

@@ -138,6 +138,18 @@ test('a refused registration waits: longer each time, as long as the server says
   assert.deepEqual(device.getDesktopRegistrationConnectionState(), { message: '', retryAfterMs: 0 })
 })
 
+test('a class that logs in anew comes online at once, though the school has refused its PC a moment ago', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  let answer: FakeAnswer = { status: 409, body: { success: false, code: 'DESKTOP_CLASS_ALREADY_ONLINE' } }
+  const device = createDevice(context, LOGIN, () => answer)
+  assert.equal((await device.ensureDesktopDeviceRegistration()).success, false)
+  answer = REGISTERED
+  const scope = device.authSession.beginLogin()
+  device.authSession.commit(scope, { ...LOGIN, loginTime: 'a minute later' })
+  device.endOwnWait(device.readAuthData())
+  assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
+})
+
 test('a PC whose disk is full registers all the same, and stays the same device', async (context) => {
   context.mock.method(console, 'warn', () => {})
   const device = createDevice(context, LOGIN, () => REGISTERED)
