@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { AuthScope } from './auth-session'
+import { createRememberedPassPhrase } from './remembered-pass-phrase'
 import { createSavedLogin } from './saved-login'
 import { createSchoolServer } from './server-config'
 import { SERVICE_ENDPOINTS } from './service-endpoints'
@@ -158,4 +159,18 @@ test('a saved login goes to no server but its own school’s, and an update of t
   writeFileSync(file, stored)
   assert.deepEqual(startWith({ SERVER_URL: 'https://test.example' }), AUTH)
   assert.equal(startWith({}), null)
+})
+
+test('the pass phrase that an earlier version has kept logs in on a full disk too', (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const connection = createFakeConnection(context)
+  connection.settings.setSync('login.passPhrase', connection.protectedText.protect('302188'))
+  const full = context.mock.method(fs, 'writeFileSync', () => {
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  })
+  const passPhrase = createRememberedPassPhrase(connection)
+  assert.equal(passPhrase.read(), '302188')
+  full.mock.restore()
+  assert.equal(passPhrase.read(), '302188')
+  assert.equal(passPhrase.read(), '302188')
 })

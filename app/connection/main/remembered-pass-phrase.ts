@@ -26,7 +26,12 @@ export function createRememberedPassPhrase({
       if (!isFields(stored)) {
         // Earlier versions kept the text alone: it belongs to the servers that it is first asked for with.
         const passPhrase = protectedText.unprotect(text(stored)) ?? ''
-        if (passPhrase) keep(passPhrase)
+        try {
+          if (passPhrase) keep(passPhrase)
+        } catch (error) {
+          // A full disk must not cost the class its login.
+          console.warn('[login] the pass phrase does not say yet where it was typed:', error)
+        }
         return passPhrase
       }
       return server.mayUseLoginOf(stored.madeAt) ? (protectedText.unprotect(firstText(stored, 'text')) ?? '') : ''
