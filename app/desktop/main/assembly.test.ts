@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createAssembly } from './assembly'
+import { createStage } from './stage'
 
 test('a feature that can’t be made costs the class that one and those that need it', (context) => {
   const said = context.mock.method(console, 'error', () => {})
@@ -33,3 +34,20 @@ test('a feature that can’t be made costs the class that one and those that nee
     ['createPoints', 'createRewards'],
   )
 })
+
+test('a feature that was only half made keeps nobody from asking what is on the screen', (context) => {
+  const said = context.mock.method(console, 'error', () => {})
+  const stage = createStage()
+  const join = createAssembly({ stage })
+  join(function createPoints({ stage }) {
+    stage.report(() => (rewards.length ? [{ kind: 'reward', origin: 'live', state: 'shown' }] : []))
+    const rewards = readDamaged()
+  }, {})
+  stage.report(() => [{ kind: 'lock', origin: 'live', state: 'shown' }])
+  assert.deepEqual([stage.isLocked(), stage.isLeftInPeace()], [true, false])
+  assert.equal(said.mock.callCount(), 2)
+})
+
+function readDamaged(): string[] {
+  throw new Error('EISDIR')
+}

@@ -37,7 +37,19 @@ const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']
 /** What is showing or playing now. Whoever would disturb the class asks here first. */
 export function createStage() {
   const sources: (() => readonly Appearance[])[] = []
-  const now = (): Appearance[] => sources.flatMap((source) => source())
+  const failed = new Set<(typeof sources)[number]>()
+  const now = (): Appearance[] => sources.flatMap(appearancesOf)
+  /** A feature that fails here, as one that was only half made, must not keep all others from the class. */
+  function appearancesOf(source: (typeof sources)[number]): readonly Appearance[] {
+    try {
+      return source()
+    } catch (error) {
+      // Asked many times a minute.
+      if (!failed.has(source)) console.error('[stage] a feature cannot say what it shows:', error)
+      failed.add(source)
+      return []
+    }
+  }
   const isThere = (kinds: readonly Appearance['kind'][]) => now().some(({ kind }) => kinds.includes(kind))
   return {
     /** A feature hands in what tells its own appearances; it is asked each time anew. */
