@@ -6,6 +6,9 @@ import { text } from '../../desktop/shared/read'
 const DEVICE = 'desktopDevice'
 const MARK = `${DEVICE}.machine`
 
+/** PowerShell takes its time on an old PC that was just switched on, and nothing waits for it. */
+const LONGEST_READ_MS = 120_000
+
 /** What makers write who give their mainboards no number of their own. */
 const NO_NUMBERS = ['03000200-0400-0500-0006-000700080009', '00020003-0004-0005-0006-000700080009', '12345678-1234-5678-90AB-CDDEEFAABBCC']
 
@@ -16,7 +19,7 @@ const READ_UUID = `${SAY_UTF8}
 export async function readMachineMark({ platform, runCommand }: { platform: NodeJS.Platform; runCommand: RunCommand }): Promise<string> {
   if (platform !== 'win32') return ''
   try {
-    const { output } = await execPowerShellEncoded(runCommand, READ_UUID, { timeoutMs: 30_000 })
+    const { output } = await execPowerShellEncoded(runCommand, READ_UUID, { timeoutMs: LONGEST_READ_MS })
     return ownNumber(output.toString('latin1'))
   } catch (error) {
     console.warn('[device] the mainboard’s number cannot be read:', error)
