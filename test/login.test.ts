@@ -42,6 +42,15 @@ test('a class types its pass phrase on the screen, first wrongly', async () => {
   await third.locator('#pass-phrase.remembered').waitFor()
   for (const key of ['4', '0']) await third.getByRole('button', { name: key, exact: true }).click()
   assert.equal(await third.locator('#pass-phrase').inputValue(), '40')
+
+  // What the school refuses takes no place: the one that works is there after a restart.
+  await third.getByRole('button', { name: '登录', exact: true }).click()
+  await third.getByRole('alert').getByText(/\S/).waitFor()
+  await room.restart()
+  const last = await room.page('login')
+  await last.locator('#pass-phrase.remembered').waitFor()
+  await last.getByRole('button', { name: '登录', exact: true }).click()
+  await loggedIn(room)
   assert.doesNotMatch(room.log(), /302188/)
 })
 

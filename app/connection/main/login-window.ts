@@ -4,6 +4,7 @@ import { createFeatureWindow, type OpenPage } from '../../desktop/main/feature-w
 import { fromWindow } from '../../desktop/main/senders'
 import { fields, text } from '../../desktop/shared/read'
 import type { LoginChoices } from '../shared/login'
+import type { CurrentLogin } from './current-login'
 import type { LoginFlows } from './login-flows'
 import type { RememberedPassPhrase } from './remembered-pass-phrase'
 
@@ -71,17 +72,27 @@ export function loginChannels({
   channels,
   loginWindow,
   flows,
+  login,
   passPhrase,
 }: {
   channels: Channels
   loginWindow: LoginWindow
   flows: LoginFlows
+  login: Pick<CurrentLogin, 'on'>
   passPhrase: RememberedPassPhrase
 }): void {
   const { isActiveLoginSender, stage } = loginWindow
-  channels.hear('login', isActiveLoginSender, (said, speaker) =>
-    flows.login({ token: fields(said).remembered === true ? passPhrase.read() : text(fields(said).token) }, speaker),
-  )
+  /** Kept once the school has taken it: a slip of the finger must not cost the class the one that works. */
+  let toKeep = ''
+  channels.hear('login', isActiveLoginSender, (said, speaker) => {
+    const { remembered, remember, token } = fields(said)
+    toKeep = remember === true ? text(token) : ''
+    return flows.login({ token: remembered === true ? passPhrase.read() : text(token) }, speaker)
+  })
+  login.on('entered', ({ token }) => {
+    if (toKeep && token === toKeep) passPhrase.keep(toKeep)
+    toKeep = ''
+  })
   channels.hear('generate-qrcode', isActiveLoginSender, flows.generateQrCode)
   channels.hear('check-qrcode-status', isActiveLoginSender, flows.checkQrStatus)
   channels.hear('select-class', isActiveLoginSender, flows.selectClass)

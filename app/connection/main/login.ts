@@ -30,7 +30,7 @@ export function createLogin(
   const logout = createLogout({ ...school, ...mainWindow, ...loginWindow, ...login })
 
   const passPhrase = createRememberedPassPhrase({ ...core, ...school })
-  loginChannels({ ...core, loginWindow, flows, passPhrase })
+  loginChannels({ ...core, loginWindow, flows, login, passPhrase })
   logoutChannels({ ...core, ...school, logout })
   ownClassChannels({ ...core, ...school, login })
   return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, passPhrase, whenReadable: school.whenReadable }

@@ -7,8 +7,11 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
-    /** With the pass phrase that was typed, or with the one that this PC keeps. Answered on `login-response`. */
-    login: (login: { token: string } | { remembered: true }) => void
+    /**
+     * With the pass phrase that was typed, or with the one that this PC keeps. With `remember` the PC keeps the typed one, once
+     * the school has taken it. Answered on `login-response`.
+     */
+    login: (login: { token: string; remember: boolean } | { remembered: true }) => void
     /** Answered on `qrcode-generated`; ends every earlier login attempt. */
     'generate-qrcode': (wanted: { mode: QrMode }) => void
     /** Asks how far the scan of the code with this state has come; answered on `qrcode-status`. */

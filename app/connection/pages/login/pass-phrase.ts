@@ -83,11 +83,6 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
     render(icon(field.type === 'password' ? 'eye' : 'eye-off'), element('reveal'))
   }
 
-  function keepOrForget() {
-    localStorage.setItem('rememberToken', String(remember.checked))
-    if (!isRemembered) tell('remember-pass-phrase', remember.checked ? field.value.trim() : '')
-  }
-
   function giveButtonBack() {
     clearTimeout(buttonTimer)
     loginButton.textContent = '登录'
@@ -99,9 +94,10 @@ export function createPassPhrasePanel({ preferences, showError, active }: Needs)
     if (!token && !isRemembered) return showError('请输入口令')
     loginButton.textContent = '登录中...'
     loginButton.disabled = true
-    keepOrForget()
+    localStorage.setItem('rememberToken', String(remember.checked))
+    if (!remember.checked) tell('remember-pass-phrase', '')
     preferences.send()
-    tell('login', isRemembered ? { remembered: true } : { token })
+    tell('login', isRemembered ? { remembered: true } : { token, remember: remember.checked })
     // A login that was overtaken by another one ends without an answer.
     buttonTimer = window.setTimeout(giveButtonBack, 3000)
   }
