@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -54,5 +55,6 @@ for (const [what, damage] of Object.entries(damages)) {
     await broadcasts.acknowledged(remoteControl.lock('123456'))
     await room.page('app-lock')
     await room.page('dashboard-shell')
+    assert.doesNotMatch(room.log(), /comes up without it|未处理的拒绝|未捕获的异常/)
   })
 }

@@ -81,11 +81,20 @@ export function createClassroomRecords(
       return { classId, kept, file: createBackgroundFile(path, () => jsonPieces(kept)) }
     },
   })
+  /** Until the disk takes it. */
+  let newSource = ''
   return {
     ...files,
     source(): string {
-      if (!settings.get(historySource)) settings.set(historySource, randomUUID())
-      return settings.get(historySource)
+      const kept = settings.get(historySource)
+      if (kept) return kept
+      newSource ||= randomUUID()
+      try {
+        settings.set(historySource, newSource)
+      } catch (error) {
+        console.warn('[classroom] the name of this PC’s records is not kept yet:', error)
+      }
+      return newSource
     },
   }
 }
@@ -141,8 +150,13 @@ function readSession(stored: unknown, mode: ClassroomMode, now: number): KeptSes
 /** Earlier versions kept it among the settings, and before that for whichever class there was. */
 function earlierMemory(settings: Settings, classId: string): unknown {
   const of = (name: string) => settings.getSync(`v2.classroom${name}.class-${classId}`)
-  const isFirst = !settings.hasSync('v2.classroomLegacyAssigned')
-  if (isFirst) settings.setSync('v2.classroomLegacyAssigned', classId)
+  const isFirst = settings.getSync('v2.classroomLegacyAssigned') === undefined
+  try {
+    if (isFirst) settings.setSync('v2.classroomLegacyAssigned', classId)
+  } catch (error) {
+    // On a full disk too, the class has its plans and its lessons.
+    console.warn('[classroom] not kept whose the earlier plans are:', error)
+  }
   return {
     ...fields(of('DailyHistory')),
     plans: of('Schedules') ?? (isFirst ? settings.getSync('v2.classroomSchedules') : undefined),

@@ -199,6 +199,17 @@ test('the heartbeat is as rare as the school allows, and at once when something 
   assert.deepEqual(changed, [false, true])
 })
 
+test('a feature that cannot say how it is keeps no heartbeat back', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const device = createDevice(context, LOGIN, () => REGISTERED)
+  device.reportWithHeartbeat('remoteClassroom', () => {
+    throw new Error('EISDIR')
+  })
+  assert.equal(await device.sendDesktopDeviceHeartbeat(), true)
+  const { remoteClassroom, remoteShutdown } = fields(fields(device.requests.at(-1)?.body).metadata)
+  assert.deepEqual([remoteClassroom, remoteShutdown], [undefined, { plan: null }])
+})
+
 test('a refused heartbeat registers the PC anew or gives way to the other one', async (context) => {
   let refusal: FakeAnswer = {}
   const device = createDevice(context, LOGIN, ({ url }) => (url.endsWith('/register') ? REGISTERED : refusal))

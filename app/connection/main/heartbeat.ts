@@ -101,6 +101,16 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
     if (isOnlineElsewhere && authSession.isCurrent(scope)) events.tell('alreadyOnline', firstText(body, 'message'))
   }
 
+  /** What one feature cannot say must not make the school believe that the PC is off. */
+  function reported(name: string, report: () => unknown): unknown {
+    try {
+      return report()
+    } catch (error) {
+      console.warn('[device] the heartbeat goes out without', name, error)
+      return undefined
+    }
+  }
+
   function describe(auth: AuthData, force: boolean) {
     const system = needs.systemInfo.getDesktopClientSystemInfo()
     return {
@@ -113,7 +123,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
       metadata: {
         app: 'desktop-broadcast',
         heartbeatAt: new Date(clock.now()).toISOString(),
-        ...Object.fromEntries([...reports].map(([name, report]) => [name, report()])),
+        ...Object.fromEntries([...reports].map(([name, report]) => [name, reported(name, report)])),
         remoteShutdownChanged: force,
         className: text(auth.className),
         platform: needs.platform,
