@@ -20,7 +20,7 @@ import { createEvents } from '../../desktop/main/events'
 import { createSenders } from '../../desktop/main/senders'
 import type { Requests } from '../../desktop/shared/channels'
 import { type Fields, fields, rows } from '../../desktop/shared/read'
-import { normalizeWelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import { normalizeWelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import { createClassData } from '.'
 import { createClassDataCache } from './class-data-cache'
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
-import { normalizeSettings } from '../shared/desktop-settings'
+import { normalizeSettings } from '../../display-settings/shared/desktop-settings'
 import { createBigTextPreview } from './big-text-preview'
 
 const draft = { bigText: { text: '静心自习' }, layoutMode: 'custom', theme: 'blackboard' }

@@ -2,8 +2,8 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
-import { bigTextDisplayText } from '../shared/big-text'
-import { type DynamicDesktopSettings, normalizeSettings } from '../shared/desktop-settings'
+import { bigTextDisplayText } from '../../display-settings/shared/big-text'
+import { type DynamicDesktopSettings, normalizeSettings } from '../../display-settings/shared/desktop-settings'
 import type { WallpaperSurface } from './surface'
 
 const SHOWN_MS = 30_000

@@ -1,8 +1,8 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import type { DisplaySettings } from '../../display-settings/main'
+import { displaySettingsFields, type WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import type { WallpaperSaved } from '../shared/channels'
-import { displaySettingsFields, type WelcomeQuoteSettings } from '../shared/display-settings'
-import type { DisplaySettings } from './display-settings'
 
 export interface DisplaySettingsChannelNeeds {
   core: Pick<Core, 'channels' | 'senders'>

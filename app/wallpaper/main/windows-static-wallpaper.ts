@@ -11,7 +11,7 @@ import { parseTime } from '../../desktop/shared/china-time'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { MAX_BYTES } from '../../desktop/shared/pictures'
 import { fields, firstText, number, text } from '../../desktop/shared/read'
-import type { DisplaySettings } from './display-settings'
+import type { DisplaySettings } from '../../display-settings/main'
 import type { WallpaperSurface } from './surface'
 import { runWithClass } from './windows-class'
 

@@ -1,5 +1,5 @@
+import { bigTextDisplayText, type DynamicDesktopBigText } from '../../display-settings/shared/big-text'
 import { pixelsIn } from '../../page-kit/box'
-import { bigTextDisplayText, type DynamicDesktopBigText } from '../shared/big-text'
 
 // The slogan across the wallpaper, as the wallpaper and the settings' previews draw it; goes with wallpaper-big-text.css.
 // It takes a frame of the class `big-text`, and in it a paragraph for the text.

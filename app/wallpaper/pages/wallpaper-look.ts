@@ -1,5 +1,5 @@
-import type { CustomModuleItem } from '../shared/custom-layout'
-import type { DynamicDesktopSettings } from '../shared/desktop-settings'
+import type { CustomModuleItem } from '../../display-settings/shared/custom-layout'
+import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
 import { surfacePalette } from '../shared/surface-palette'
 
 // How the wallpaper looks by its settings, for the wallpaper itself and for the settings' previews of it; goes with

@@ -1,6 +1,5 @@
 import type { Outcome } from '../../desktop/shared/outcome'
-import type { DynamicDesktopSettings } from './desktop-settings'
-import type { WelcomeQuoteSettings } from './display-settings'
+import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
 import type { DesktopBackground, DynamicDesktopSnapshot } from './snapshot'
 
 /** What became of the last try to put a window behind the desktop icons. */
@@ -49,12 +48,6 @@ export interface DynamicDesktopBridge {
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    'get-welcome-quote-settings': () => WelcomeQuoteSettings
-    /** From the settings: only what was changed there. All else stays as it is. `wallpaper` tells whether it is on the desktop. */
-    'save-welcome-quote-settings': (
-      changes: Partial<WelcomeQuoteSettings>,
-    ) => Outcome<{ data: WelcomeQuoteSettings; wallpaper?: WallpaperSaved }>
-
     // From the wallpaper's own window.
     'get-dynamic-desktop-data': () => DynamicDesktopSnapshot
     'get-dynamic-desktop-background': () => DesktopBackground
@@ -73,8 +66,6 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** To every page, whoever changed them. */
-    'welcome-quote-settings-updated': (settings: WelcomeQuoteSettings) => void
     /** To the wallpaper: something it shows has changed. */
     'dynamic-desktop-refresh': () => void
   }

@@ -1,6 +1,6 @@
 import type { ClassDataModule } from '../../class-data/shared/class-data'
-import { CARDS, MODULES } from './desktop-modules'
-import type { DynamicDesktopSettings } from './desktop-settings'
+import { CARDS, MODULES } from '../../display-settings/shared/desktop-modules'
+import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
 
 /** The class data from which the wallpaper's modules are made. The seats come by themselves, with the pupils' names. */
 export function neededModules({ modules, displayMode }: Pick<DynamicDesktopSettings, 'modules' | 'displayMode'>): ClassDataModule[] {

@@ -1,9 +1,9 @@
 import { type Lesson, lessonState } from '../../class-data/shared/lessons'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, firstText, list, number, text } from '../../desktop/shared/read'
-import { bigTextDisplayText } from './big-text'
-import { CARDS, MODULES, type ModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
-import { type DynamicDesktopSettings, normalizeSettings } from './desktop-settings'
+import { bigTextDisplayText } from '../../display-settings/shared/big-text'
+import { CARDS, MODULES, type ModuleId, SIDE_MODULES, type SideModuleId } from '../../display-settings/shared/desktop-modules'
+import { type DynamicDesktopSettings, normalizeSettings } from '../../display-settings/shared/desktop-settings'
 
 export type ModuleState = 'ready' | 'unavailable' | 'unconfigured' | 'partial'
 

@@ -6,8 +6,8 @@ import {
   LEAST,
   normalizeCustomLayout,
   placeCustomModule,
-} from './custom-layout'
-import { type CanvasModuleId, CUSTOM_CANVAS_MODULES } from './desktop-modules'
+} from '../../display-settings/shared/custom-layout'
+import { type CanvasModuleId, CUSTOM_CANVAS_MODULES } from '../../display-settings/shared/desktop-modules'
 
 // What a teacher's hands do to a layout: plain places in, plain places out.
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { normalizeSettings } from './desktop-settings'
+import { normalizeSettings } from '../../display-settings/shared/desktop-settings'
 import { courseRows, moduleRows, questionHeading, rankingWeek } from './module-rows'
 import type { WallpaperData } from './wallpaper-data'
 

@@ -1,7 +1,7 @@
 import type { RowTimes } from '../../class-data/shared/row-times'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, first, firstText } from '../../desktop/shared/read'
-import { noticeRetention } from './desktop-settings'
+import { noticeRetention } from '../../display-settings/shared/desktop-settings'
 
 const MINUTE = 60_000
 

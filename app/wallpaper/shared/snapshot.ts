@@ -1,8 +1,8 @@
 import type { SeatFixture, SeatPodium } from '../../class-data/shared/seat-grid-layout'
+import type { ModuleId } from '../../display-settings/shared/desktop-modules'
+import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
 import type { Countdown } from '../../widgets/shared/countdown'
 import type { ModuleState } from './desktop-layout'
-import type { ModuleId } from './desktop-modules'
-import type { DynamicDesktopSettings } from './desktop-settings'
 import type { WallpaperData } from './wallpaper-data'
 
 /** All that the wallpaper shows, at one moment. Without a login only `preferences`, `date` and perhaps a countdown are in it. */

@@ -1,4 +1,4 @@
-import { between, number, text } from '../../desktop/shared/read'
+import { colour, opacity } from '../../display-settings/shared/colours'
 
 /** The colours that can be read on a surface. */
 export type SurfacePalette = {
@@ -27,16 +27,4 @@ export function surfacePalette(background: unknown, alpha: unknown = 90, behind:
 function channelsOf(value: unknown): number[] {
   const all = Number.parseInt(colour(value).slice(1), 16)
   return [all >> 16, (all >> 8) & 255, all & 255]
-}
-
-/** `#rrggbb`, in lower case. */
-export function colour(value: unknown, fallback = '#ffffff'): string {
-  const given = text(value).toLowerCase()
-  return /^#[0-9a-f]{6}$/.test(given) ? given : fallback
-}
-
-/** A whole percent. */
-export function opacity(value: unknown): number {
-  const percent = number(value)
-  return Number.isFinite(percent) ? between(Math.round(percent), 0, 100) : 90
 }

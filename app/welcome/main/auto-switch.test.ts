@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import type { Appearance } from '../../desktop/main/stage'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { normalizeWelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import { normalizeWelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import { type AutoSwitchNeeds, startWelcomeAutoSwitch } from './auto-switch'
 
 const MINUTE = 60_000

@@ -3,7 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import type { DisplaySettings } from '../../wallpaper/main'
+import type { DisplaySettings } from '../../display-settings/main'
 import { welcomeMode } from '../shared/auto-switch'
 
 export interface AutoSwitchNeeds {

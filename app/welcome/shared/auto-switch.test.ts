@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { normalizeWelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import { normalizeWelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import { welcomeMode } from './auto-switch'
 
 const lesson = (start_time: string, end_time: string, more = {}) => ({ period_type: 'class', start_time, end_time, ...more })

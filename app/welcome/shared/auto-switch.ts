@@ -1,5 +1,5 @@
 import { breakTime, lessonTimes } from '../../class-data/shared/lessons'
-import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import type { WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 
 /**
  * Whether the main window should be up with the home page: in breaks, and away in lessons. Undefined leaves it as it is.

@@ -1,5 +1,5 @@
 import { between, fields, number } from '../../desktop/shared/read'
-import type { WelcomeQuoteSettings } from '../../wallpaper/shared/display-settings'
+import type { WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 
 export type LocationSettings = Pick<WelcomeQuoteSettings, 'locationMode' | 'manualLocationName' | 'manualLatitude' | 'manualLongitude'>
 

@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { unlessItFails } from '../../desktop/main/unless-it-fails'
-import type { DisplaySettings } from '../../wallpaper/main'
+import type { DisplaySettings } from '../../display-settings/main'
 import type { createDisplayMode } from './display-mode'
 import type { FloatingWindow } from './floating-windows'
 

@@ -1,6 +1,6 @@
+import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
 import { restoreDefaults, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
-import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
 
 const part = displaySettingsPart('mainWindowManualExpandOnly')
 

@@ -1,4 +1,4 @@
-import type { DynamicDesktopSettings } from '../../shared/desktop-settings'
+import type { DynamicDesktopSettings } from '../../../display-settings/shared/desktop-settings'
 import type { DesktopBackground } from '../../shared/snapshot'
 
 const SIZES: Readonly<Record<number, string>> = { 0: 'auto', 1: 'auto', 2: '100% 100%', 3: 'contain' }

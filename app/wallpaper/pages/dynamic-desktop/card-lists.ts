@@ -1,5 +1,5 @@
+import { pageMode } from '../../../display-settings/shared/desktop-settings'
 import { element } from '../../../page-kit/element'
-import { pageMode } from '../../shared/desktop-settings'
 import type { ListId, Row } from '../../shared/module-rows'
 import { bodyOf, cardOf, reshape, type Shape, setStyle } from './card-copy'
 import { arrangeWhole, type Content, divide, heightOfPage, isEmpty, type Natural, natural, type Page, type Room, sum } from './card-pages'

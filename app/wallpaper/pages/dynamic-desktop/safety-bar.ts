@@ -1,6 +1,6 @@
+import { pageMode } from '../../../display-settings/shared/desktop-settings'
 import { element } from '../../../page-kit/element'
 import type { ResolvedSafetyTip } from '../../../welcome/shared/welcome-quotes'
-import { pageMode } from '../../shared/desktop-settings'
 import type { DynamicDesktopSnapshot } from '../../shared/snapshot'
 import { largestThatFits, overflows, setText, unit } from './measure'
 import { isCustom, shown } from './shown'

@@ -1,5 +1,5 @@
+import { type DynamicDesktopSettings, normalizeSettings } from '../../../display-settings/shared/desktop-settings'
 import { type DynamicDesktopLayout, desktopLayout } from '../../shared/desktop-layout'
-import { type DynamicDesktopSettings, normalizeSettings } from '../../shared/desktop-settings'
 import type { DynamicDesktopSnapshot } from '../../shared/snapshot'
 
 /** What the page shows now. The runtime alone writes it; everything else reads it. */

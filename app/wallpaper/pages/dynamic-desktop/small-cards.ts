@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import { CARDS, moduleName, SIDE_MODULES } from '../../shared/desktop-modules'
+import { CARDS, moduleName, SIDE_MODULES } from '../../../display-settings/shared/desktop-modules'
 
 /** The small cards are all made alike. */
 export const addSmallCards = (grid: HTMLElement) =>

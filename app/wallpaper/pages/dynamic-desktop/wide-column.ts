@@ -1,5 +1,5 @@
+import type { SideModuleId } from '../../../display-settings/shared/desktop-modules'
 import { type CardPlace, chooseCards, placeCards, shareHeight } from '../../shared/compact-cards'
-import type { SideModuleId } from '../../shared/desktop-modules'
 import type { ListId } from '../../shared/module-rows'
 import type { Shape } from './card-copy'
 import type { CardLists } from './card-lists'

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { MODULES } from '../../../display-settings/shared/desktop-modules'
 import { choice } from '../../../settings/kit/settings-fields'
-import { MODULES } from '../../shared/desktop-modules'
 import type { WallpaperForm } from './values'
 
 export const drawModules = (form: WallpaperForm) => html`

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
+import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../../display-settings/shared/desktop-modules'
+import { PAGE_SECONDS, type PageMode, pageMode, RANKING_LIMIT, RETENTION_MINUTES } from '../../../display-settings/shared/desktop-settings'
 import { choice, numberEntry } from '../../../settings/kit/settings-fields'
-import { moduleName, PAGED_MODULES, type PagedModuleId } from '../../shared/desktop-modules'
-import { PAGE_SECONDS, type PageMode, pageMode, RANKING_LIMIT, RETENTION_MINUTES } from '../../shared/desktop-settings'
 import type { WallpaperForm } from './values'
 
 const range = ({ least, most }: { least: number; most: number }) => `${least}～${most}`

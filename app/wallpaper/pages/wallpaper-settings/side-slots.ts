@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
+import { MODULES, SIDE_MODULES, type SideModuleId } from '../../../display-settings/shared/desktop-modules'
 import { icon } from '../../../page-kit/icons'
 import { choice } from '../../../settings/kit/settings-fields'
-import { MODULES, SIDE_MODULES, type SideModuleId } from '../../shared/desktop-modules'
 import type { WallpaperForm } from './values'
 
 type Slot = SideModuleId | ''

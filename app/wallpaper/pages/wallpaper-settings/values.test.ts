@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { normalizeWelcomeQuoteSettings } from '../../shared/display-settings'
+import { normalizeWelcomeQuoteSettings } from '../../../display-settings/shared/display-settings'
 import { fromForm, toForm } from './values'
 
 const read = (dynamicDesktop: object) => normalizeWelcomeQuoteSettings({ dynamicDesktop })

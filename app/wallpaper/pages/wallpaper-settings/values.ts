@@ -1,8 +1,8 @@
 import { list } from '../../../desktop/shared/read'
+import { MODULES, type ModuleId, type SideModuleId } from '../../../display-settings/shared/desktop-modules'
+import { type DynamicDesktopSettings, normalizeSettings } from '../../../display-settings/shared/desktop-settings'
+import type { WelcomeQuoteSettings } from '../../../display-settings/shared/display-settings'
 import type { SettingsForm } from '../../../settings/kit/settings-panel'
-import { MODULES, type ModuleId, type SideModuleId } from '../../shared/desktop-modules'
-import { type DynamicDesktopSettings, normalizeSettings } from '../../shared/desktop-settings'
-import type { WelcomeQuoteSettings } from '../../shared/display-settings'
 import { ensureItems } from '../../shared/layout-edits'
 
 export const SLOTS = 5

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
+import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
 import { choice, linesEntry } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
-import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
 import { withLines } from '../lines-part'
 
 const part = withLines(

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
+import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
 import { choice, textEntry } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
-import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
 import { coordinates } from '../../shared/weather'
 
 const part = displaySettingsPart('locationMode', 'manualLocationName', 'manualLatitude', 'manualLongitude')

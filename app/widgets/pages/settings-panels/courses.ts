@@ -1,8 +1,8 @@
 import { html } from 'lit-html'
+import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
 import { ask } from '../../../page-kit/channels'
 import { choice, restoreDefaults, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
-import { displaySettingsPart } from '../../../wallpaper/kit/display-settings-part'
 
 const part = displaySettingsPart('welcomeDisplayMode', 'welcomeNoScheduleMode', 'enableCourseDisplay', 'courseDisplayAutoExpand')
 

@@ -17,7 +17,7 @@ export type DisplaySettingsEvents = {
   changed: (now: WelcomeQuoteSettings, before: WelcomeQuoteSettings) => void
 }
 
-/** The display settings record. Every page hears of each that is stored. */
+/** Keeps the display settings, under the key `welcomeQuoteSettings`. Every page hears of each change that is stored. */
 export function createDisplaySettings({ settings, announcer }: Pick<Core, 'settings' | 'announcer'>) {
   const events = createEvents<DisplaySettingsEvents>('display-settings')
 

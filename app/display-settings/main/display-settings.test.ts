@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Announcer } from '../../desktop/main/pushes'
 import { createCompactSettings } from '../../desktop/main/settings'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
-import { createDisplaySettings } from './display-settings'
+import { createDisplaySettings } from '.'
 
 function open(stored: Record<string, unknown>) {
   let document: object = stored

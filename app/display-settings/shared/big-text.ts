@@ -1,5 +1,5 @@
 import { fields, list, number } from '../../desktop/shared/read'
-import { colour } from './surface-palette'
+import { colour } from './colours'
 
 export const BIG_TEXT_PRESETS: readonly string[] = [
   '入班即静',

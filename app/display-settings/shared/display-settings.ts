@@ -1,7 +1,11 @@
 import { fields, list, text, word } from '../../desktop/shared/read'
 import { type DynamicDesktopSettings, normalizeSettings } from './desktop-settings'
 
-/** What the classroom's screen shows by itself. Fields that this version does not know are kept. */
+/**
+ * The display settings: all that the classroom's screen shows by itself, of which the welcome page's quotes are only a part.
+ * Type, stored key and channels are named after the quotes, which came first, and schools' PCs have them under that name.
+ * Fields that this version does not know are kept.
+ */
 export type WelcomeQuoteSettings = {
   quoteSourceMode: 'preset' | 'custom'
   quoteLanguage: 'auto' | 'zh' | 'en' | 'mixed'

@@ -1,9 +1,9 @@
 import { validDate } from '../../desktop/shared/china-time'
 import { between, type Fields, fields, number, word } from '../../desktop/shared/read'
 import { type DynamicDesktopBigText, normalizeBigText } from './big-text'
+import { colour, opacity } from './colours'
 import { type DynamicDesktopCustomLayout, normalizeCustomLayout } from './custom-layout'
 import { MODULES, type ModuleId, PAGED_MODULES, type PagedModuleId, SIDE_MODULES, type SideModuleId } from './desktop-modules'
-import { colour, opacity } from './surface-palette'
 
 export type PageMode = 'auto' | 'single'
 
