@@ -64,7 +64,7 @@ export interface StudentPicker {
 /**
  * Lets a page's user choose among the class: as it sits, by number or by group, all of it on view at once. It reads and
  * follows pupils, seats and groups by itself, and lets all of them go when another class logs in. The page must be among the
- * readers of the three modules (`class-data-channels.ts`), and loads seat-chart.css and student-picker.css.
+ * readers of the three modules (its feature's `shared/pages.ts`), and loads seat-chart.css and student-picker.css.
  */
 export function createStudentPicker({
   list,
