@@ -7,7 +7,7 @@ import type { AuthScope } from './auth-session'
 import { createRememberedPassPhrase } from './remembered-pass-phrase'
 import { createSavedLogin } from './saved-login'
 import { createSchoolServer } from './server-config'
-import { SERVICE_ENDPOINTS } from './service-endpoints'
+import { readServiceEndpoints, SERVICE_ENDPOINTS } from './service-endpoints'
 
 const AUTH = { token: '春风', sessionToken: 'k3y', classId: 7, className: '三年二班', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -141,7 +141,8 @@ test('a saved login goes to no server but its own school’s, and an update of t
   const [primary, standby] = SERVICE_ENDPOINTS.endpoints
   const startWith = (environment: NodeJS.ProcessEnv, serverUrl: string = primary.apiOrigin) => {
     const identity = { serverUrl, gatewayUrl: '' }
-    const server = createSchoolServer({ environment, identity, endpoints: SERVICE_ENDPOINTS, version: '', platform: 'win32', arch: 'x64' })
+    const endpoints = readServiceEndpoints(environment.DESKTOP_BROADCAST_SERVICE_ENDPOINTS)
+    const server = createSchoolServer({ environment, identity, endpoints, version: '', platform: 'win32', arch: 'x64' })
     return createSavedLogin({ file, protectedText, clock, server }).readAuthData()
   }
   const stored = JSON.stringify(AUTH)
@@ -155,10 +156,17 @@ test('a saved login goes to no server but its own school’s, and an update of t
   assert.equal(startWith({ GATEWAY_URL: 'wss://elsewhere.example/ws' }), null)
   assert.deepEqual(startWith({ SERVER_URL: standby?.apiOrigin }), AUTH)
   assert.deepEqual(startWith({}, 'https://new.example'), AUTH)
+  // Once the main server fails, the client would move to the other one.
+  const foreign = { ...standby, apiOrigin: 'http://elsewhere.example', webSocketUrl: 'ws://elsewhere.example/ws' }
+  const withTable = { DESKTOP_BROADCAST_SERVICE_ENDPOINTS: JSON.stringify({ endpoints: [primary, foreign] }) }
+  assert.equal(startWith(withTable), null)
 
   writeFileSync(file, stored)
   assert.deepEqual(startWith({ SERVER_URL: 'https://test.example' }), AUTH)
   assert.equal(startWith({}), null)
+
+  writeFileSync(file, stored)
+  for (const _start of [1, 2]) assert.deepEqual(startWith(withTable), AUTH)
 })
 
 test('the pass phrase that an earlier version has kept logs in on a full disk too', (context) => {

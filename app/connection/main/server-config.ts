@@ -1,4 +1,4 @@
-import { fields, text } from '../../desktop/shared/read'
+import { fields, list, text } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
 import type { ServiceEndpoint, ServiceEndpointTable } from './service-endpoints'
 
@@ -7,6 +7,8 @@ export interface LoginPlace {
   server: string
   gateway: string
   isBuiltIn: boolean
+  /** All of the table that a variable of this PC names; none where the build's own counts. */
+  others: readonly string[]
 }
 
 /** Where the school's service is and how the client introduces itself there. */
@@ -56,8 +58,14 @@ export function createSchoolServer({
     namedServer ?? firstAddress(['http:', 'https:'], { 'desktopRuntime.serverUrl': identity.serverUrl }) ?? new URL(primary.apiOrigin)
   const gateway =
     (namedGateway ?? firstAddress(['ws:', 'wss:'], { 'desktopRuntime.gatewayUrl': identity.gatewayUrl }))?.href ?? gatewayBeside(server)
-  const loginPlace = { server: server.origin, gateway: new URL(gateway).origin, isBuiltIn: !namedServer && !namedGateway }
   const ofTable = table.endpoints.flatMap(({ apiOrigin, webSocketUrl }) => [new URL(apiOrigin).origin, new URL(webSocketUrl).origin])
+  const others = environment.DESKTOP_BROADCAST_SERVICE_ENDPOINTS?.trim() ? ofTable : []
+  const loginPlace = {
+    server: server.origin,
+    gateway: new URL(gateway).origin,
+    isBuiltIn: !namedServer && !namedGateway && !others.length,
+    others,
+  }
   const isSamePlace = (one: string, other: string) => one === other || (ofTable.includes(one) && ofTable.includes(other))
 
   const serverConfig = configOf(server, gateway)
@@ -88,6 +96,8 @@ export function createSchoolServer({
     mayUseLoginOf(place) {
       const made = fields(place)
       if (made.isBuiltIn === true && loginPlace.isBuiltIn) return true
+      // The client may move to each of them.
+      if (others.some((origin) => !list(made.others).includes(origin))) return false
       return isSamePlace(text(made.server), loginPlace.server) && isSamePlace(text(made.gateway), loginPlace.gateway)
     },
     getDesktopAuthOrigin() {

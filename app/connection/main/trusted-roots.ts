@@ -28,7 +28,7 @@ const HANDSHAKE_TIMEOUT_MS = 30_000
  * that the former don't know makes us read them, once; nothing was sent by then, and the connection is made anew.
  */
 export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
-  const agent = new Agent()
+  const agent = new Agent({ rejectUnauthorized: true })
   const connect = (agent as unknown as { createConnection: Connect }).createConnection.bind(agent)
   let known: SecureContext | undefined
   let reading: Promise<SecureContext> | undefined
