@@ -82,6 +82,8 @@ test('what the school could not give is asked for again every few minutes, until
   const broken = { status: 502, body: '<html>Bad Gateway</html>' }
   Object.assign(answers, { '/schedules/course-schedules': broken, '/todos': { status: 404, body: { success: false } } })
   await store.ensure(['courses', 'todos', 'periods'])
+  // Whoever asks in vain meanwhile has no more of them sent.
+  for (const _press of [1, 2]) await store.refresh(['courses'])
   asked()
   for (const answer of [broken, { body: { success: true, data: [{ id: 1 }] } }]) {
     await clock.advance(170_000)

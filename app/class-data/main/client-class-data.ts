@@ -214,8 +214,9 @@ export function createClientClassDataService({ clock, connection, load, save, no
   }
 
   function askAgainLater(own: Bound, module: ClassDataModule): void {
+    const isPlanned = own.failed.size > 0
     own.failed.add(module)
-    if (own.failed.size > 1) return
+    if (isPlanned) return
     clock.after(ASK_AGAIN.afterMs + spreadDelay(own.auth, ASK_AGAIN.windowMs, ASK_AGAIN.jitterMs), () => {
       const missing = [...own.failed].filter((module) => entryOf(own, module).stale && !own.reads.has(module))
       own.failed.clear()
