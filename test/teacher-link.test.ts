@@ -70,7 +70,18 @@ test('a teacher looks into the room and records it; what is meant for another cl
   const size = () => statSync(String(filePath)).size
   while (!size()) await desk.waitForTimeout(100)
   // It goes on while another teacher looks at the screen, and ends with the camera: the file is still told of.
+  const link = await room.page('teacher-link')
+  await link.evaluate(() => {
+    const open = navigator.mediaDevices.getDisplayMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getDisplayMedia = async (wanted) => {
+      const screen = await open(wanted)
+      addEventListener('screen-lost', () => screen.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
+      return screen
+    }
+  })
   assert.equal((await command('desktop')).mode, 'desktop')
+  await link.evaluate(() => dispatchEvent(new Event('screen-lost')))
+  assert.equal((await command('status')).streamActive, false)
   const before = size()
   while (size() < before + 20_000) await desk.waitForTimeout(100)
   assert.equal((await command('status')).recording, true)

@@ -48,7 +48,7 @@ test('a banner that expires while it waits gives its turn back', async () => {
   assert.deepEqual(screen.log, ['0 A', '60000 -A'])
 })
 
-test('a banner that was answered during the turn of another does not come back', async () => {
+test('what was answered during the turn of another does not come any more', async () => {
   const screen = openScreen()
   screen.send('A', { messageId: 1 })
   screen.send('B', { popupDuration: 40 })
@@ -56,6 +56,13 @@ test('a banner that was answered during the turn of another does not come back',
   screen.queue.withdraw('1')
   await screen.clock.advance(60_000)
   assert.deepEqual(screen.log, ['0 A', '30000 -A', '30000 B', '70000 -B'])
+
+  screen.log.length = 0
+  screen.send('C', { displayMode: 'popup', popupDuration: 40 })
+  screen.send('D', { displayMode: 'popup', messageId: 4 })
+  screen.queue.withdraw('4')
+  await screen.clock.advance(60_000)
+  assert.deepEqual(screen.log, ['91000 C', '131000 -C'])
 })
 
 test('a clock that is set by hours neither holds a banner for as long nor takes it away', async () => {

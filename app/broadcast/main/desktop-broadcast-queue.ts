@@ -217,9 +217,11 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (lane) moveOn(lane)
     },
 
-    /** A banner that was answered during another's turn does not come back. */
+    /** What the class has answered does not come any more: during another banner's turn, or in the inbox. */
     withdraw(messageId: string) {
-      lanes.banner.pending = lanes.banner.pending.filter(({ message }) => broadcastMessageId(message) !== messageId)
+      for (const lane of Object.values(lanes)) {
+        lane.pending = lane.pending.filter(({ message }) => broadcastMessageId(message) !== messageId)
+      }
       refreshBanner()
     },
 

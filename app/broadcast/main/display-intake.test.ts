@@ -43,6 +43,7 @@ test('pictures that one teacher sends in one go come as one group, before what f
   // What is to be printed is fetched one by one, and does not join what is not.
   files.length = shown.length = 0
   for (const name of ['h.jpg', 'i.jpg']) send(picture(1, name, { metadata: { enablePrinting: true, printCopies: 2 } }))
+  assert.equal(files.length, 2, 'also when the PC is switched off in this moment')
   send(picture(1, 'j.jpg'))
   await clock.advance(1500)
   assert.deepEqual(shown, ['image_group h.jpg i.jpg', 'file j.jpg'])

@@ -63,7 +63,6 @@ export function createDisplayIntake({
 
   function display(message: BroadcastMessage) {
     const shown = message.type === 'file' ? prepareFile(message) : message
-    if (message.type === 'image_group') printPictures(message)
     if (isLocalRecurringMessage(shown)) showBroadcastWindow(shown)
     else enqueue(shown)
   }
@@ -87,15 +86,14 @@ export function createDisplayIntake({
     const { content: url, contentError, fileName, fileSize } = message
     if (contentError) return message
     if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
-    fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
+    if (!isPictureToPrint(message)) fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
     return message
   }
 
-  /** A group is only looked at, and each of its pictures fetched when it is to be printed. */
+  /** Each is fetched as it comes: before it has joined others the PC may be switched off, and a group is only looked at. */
   function printPictures(message: BroadcastMessage): void {
     const printOptions = printOptionsOf(message)
-    if (!printOptions.enablePrinting) return
-    for (const { url, fileName, fileSize } of message.imageGroup)
+    for (const { url, fileName, fileSize } of isImageFile(message) ? [pictureOf(message)] : message.imageGroup)
       if (/^https?:/i.test(url)) fetchFile({ url, fileName, fileSize, printOptions })
   }
 
@@ -105,6 +103,7 @@ export function createDisplayIntake({
       if (!isQuiting() && showStudentPointsReward(message)) return
       const [first] = pictures
       const isPicture = isImageFile(message)
+      if (isPictureToPrint(message)) printPictures(message)
       // Whatever was sent before comes to the screen before.
       if (first && !(isPicture && canBatchBroadcastImages(first, message))) flushBroadcastImages()
       if (isPicture) bufferImageMessage(message)
@@ -118,6 +117,16 @@ export function createDisplayIntake({
     clear: () => void takePictures(),
   }
 }
+
+const isPictureToPrint = (message: BroadcastMessage) =>
+  (isImageFile(message) || message.type === 'image_group') && printOptionsOf(message).enablePrinting
+
+const pictureOf = ({ content, fileName, fileSize, fileType }: BroadcastMessage): ImageGroupEntry => ({
+  url: content,
+  fileName,
+  fileSize,
+  fileType,
+})
 
 /** One group holds what one sender sent in one go, to be shown in one way. */
 function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage): boolean {
@@ -138,8 +147,6 @@ function canBatchBroadcastImages(first: BroadcastMessage, next: BroadcastMessage
 function inOne(pictures: readonly BroadcastMessage[]): BroadcastMessage | undefined {
   const [first] = pictures
   if (!first || (pictures.length === 1 && first.type === 'file')) return first
-  const imageGroup = pictures.map(
-    ({ content, fileName, fileSize, fileType }): ImageGroupEntry => ({ url: content, fileName, fileSize, fileType }),
-  )
+  const imageGroup = pictures.map(pictureOf)
   return { ...first, type: 'image_group', message_type: 'image_group', imageGroup, totalImages: imageGroup.length }
 }

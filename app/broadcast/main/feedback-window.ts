@@ -105,6 +105,8 @@ export function createFeedbackWindow({
 
   function askFor(message: AnsweredMessage): Subject {
     if (feedbackWindow.current() && subject?.undelivered) undelivered.push(subject)
+    // It is answered once more now.
+    undelivered = undelivered.filter((failed) => broadcastMessageId(failed.message) !== broadcastMessageId(message))
     const asked: Subject = { message }
     turnTo(asked)
     return asked

@@ -92,7 +92,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     fileName: message.fileName || picture?.fileName || nameIn(mediaUrl),
     fileSize: message.fileSize || picture?.fileSize || 0,
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
-    printCopies: (type === 'file' || type === 'image_group') && enablePrinting ? printCopies : 0,
+    printCopies: isMedia(type) && type !== 'audio' && enablePrinting ? printCopies : 0,
     morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameIn(url) })),
     ...(message.needsConfirmation &&
       text(message.id) && { answer: 'wanted', messageId: message.id, senderAccountId: message.senderAccountId }),

@@ -161,6 +161,8 @@ export function createSpeech(
     // A sound that a reminder plays, such as eye exercises, is heard to its end.
     if (by !== 'time') endAsked((one) => one.messageId === messageId && (by === 'people' || one.kind === 'speech'))
   })
+  // Its voice may still wait when its time on the screen is over.
+  broadcast.on('answered', (messageId) => endAsked((one) => one.messageId === messageId && one.contents.isDestroyed()))
   broadcast.on('localPlaybackInterrupted', () => line.end('reminder'))
   connection.onLogin('left', () => line.end('reminder', 'sent'))
 

@@ -3,14 +3,11 @@ import { ask, textForPeople } from '../../../page-kit/channels'
 import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../kit/camera'
 import { closeStream } from '../../kit/close-stream'
 import { type CameraQualityPreset, resolveVideoQuality } from '../../shared/camera-quality'
+import { createCameraPatience } from './camera-patience'
 import { createLocalRecorder } from './local-recorder'
 import { createPublisher } from './publisher'
 import { createViewers, type ViewerSignal } from './viewers'
 
-/** The last teacher may look in again soon. */
-const IDLE_RELEASE_MS = 60_000
-/** On the school's media server teachers may look without a word to the classroom. */
-const PUBLISHED_RELEASE_MS = 2 * 3_600_000
 const LOOK_EVERY_MS = 2000
 const LAST_CAMERA = 'tavrel_attendance_camera_device_id'
 const GONE = new Set(['NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError'])
@@ -57,8 +54,7 @@ export function createCameraManager({
   let starting: Promise<void> | undefined
   /** Settles once the picture has its sound, or will have none. */
   let listening: Promise<unknown> = Promise.resolve()
-  /** When somebody last looked, recorded or wanted something of the camera, by a clock that nobody can set. */
-  let wantedAt = 0
+  const patience = createCameraPatience(() => performance.now())
   let idleLook: ReturnType<typeof setInterval> | undefined
   /** Rises with each stop: what was being opened then is closed at once. */
   let stops = 0
@@ -75,16 +71,11 @@ export function createCameraManager({
 
   const isLive = () => localStream?.getVideoTracks()[0]?.readyState === 'live'
 
-  /** A teacher wants something: the camera stays for a while. */
-  function noteWanted(): void {
-    wantedAt = performance.now()
-  }
   /** Nobody is filmed whom nobody looks at. */
   function look(): void {
     if (!localStream) return
-    if (viewers.count() || recorder.startedAt() !== null) noteWanted()
-    const patience = publisher.isPublished() ? PUBLISHED_RELEASE_MS : IDLE_RELEASE_MS
-    if (performance.now() - wantedAt > patience) stopCamera()
+    if (viewers.count() || recorder.startedAt() !== null) patience.noteWanted()
+    if (patience.isOver({ isPublished: publisher.isPublished() })) stopCamera()
   }
 
   function limit(sender: RTCRtpSender, size = 1): void {
@@ -143,13 +134,13 @@ export function createCameraManager({
       throw error
     }
     const [picture] = stream.getVideoTracks()
-    // The camera was pulled out, or the screen went away.
-    picture?.addEventListener('ended', () => stream === localStream && stopCamera('教室的画面已断开'), { once: true })
+    // The camera was pulled out, or the screen went away. A recording of something else goes on.
+    picture?.addEventListener('ended', () => stream === localStream && takeDown('教室的画面已断开'), { once: true })
     const before = localStream
     localStream = stream
     streamMode = mode
     listening = microphone.then((track) => addSound(stream, track))
-    noteWanted()
+    patience.noteWanted()
     idleLook ??= setInterval(look, LOOK_EVERY_MS)
     await viewers.show(stream)
     closeStream(before)
@@ -209,15 +200,19 @@ export function createCameraManager({
     return own
   }
 
-  /** Those who look are told the message, where there is one, but for the teacher who has closed it. */
   function stopCamera(message?: string, closedBy?: string): void {
+    recorder.end()
+    takeDown(message, closedBy)
+  }
+
+  /** Those who look are told the message, where there is one, but for the teacher who has closed it. */
+  function takeDown(message?: string, closedBy?: string): void {
     stops += 1
     // A viewer who comes from now on does not wait for the start that was just called off.
     starting = undefined
     clearInterval(idleLook)
     idleLook = undefined
     publisher.show(undefined)
-    recorder.end()
     const before = localStream
     localStream = undefined
     streamMode = 'camera'
@@ -227,7 +222,7 @@ export function createCameraManager({
 
   return {
     startCamera,
-    noteWanted,
+    noteWanted: patience.noteWanted,
     stopCamera: (teacher: string) => stopCamera('摄像头已由其他老师关闭', teacher),
     setVideoQuality,
     handleRemoteIceCandidate: viewers.handleRemoteIceCandidate,

@@ -96,7 +96,14 @@ export function createLocalRecorder(ended: () => void) {
         ended()
       }
     })
-    recorder.start(SLICE_MS)
+    try {
+      recorder.start(SLICE_MS)
+    } catch (error) {
+      clearTimeout(limit)
+      closeStream(stream)
+      void ask('camera-recording-close', id).catch(() => {})
+      throw error
+    }
     startedAt = begun
     return { recorder, filePath, startedAt: begun, saved, sound: stream.getAudioTracks() }
   }
@@ -123,9 +130,10 @@ export function createLocalRecorder(ended: () => void) {
 
     /** The room is heard, or is not. */
     setSound(isOn: boolean): void {
-      void current?.then(({ sound }) => {
+      const follow = ({ sound }: Recording) => {
         for (const track of sound) track.enabled = isOn
-      })
+      }
+      void current?.then(follow, () => {})
     },
 
     /** The camera is closed. How the recording went is told to whoever wants to stop it. */

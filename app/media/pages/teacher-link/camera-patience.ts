@@ -1,0 +1,21 @@
+/** The last teacher may look in again soon. */
+const IDLE_RELEASE_MS = 60_000
+/** On the school's media server teachers may look without a word to the classroom. */
+const PUBLISHED_RELEASE_MS = 2 * 3_600_000
+
+/** Says when the camera is to be let go. `now` is a clock that nobody can set. */
+export function createCameraPatience(now: () => number) {
+  /** When somebody last looked, recorded or wanted something of the camera. */
+  let wantedAt = 0
+  /** When the media server last had the picture. It may lose it for a moment while teachers look at it there. */
+  let publishedAt = 0
+  return {
+    noteWanted(): void {
+      wantedAt = now()
+    },
+    isOver({ isPublished }: { isPublished: boolean }): boolean {
+      if (isPublished) publishedAt = now()
+      return now() - Math.max(wantedAt, publishedAt) > IDLE_RELEASE_MS || now() - wantedAt > PUBLISHED_RELEASE_MS
+    },
+  }
+}
