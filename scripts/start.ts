@@ -16,12 +16,12 @@ import { interrupted, startClient, stopProcess } from './client-process'
 const SCHOOL_PORT = 39301
 
 /**
- * The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. With `--windows` the client
- * takes this PC for one with Windows, and what it tells Windows' programs is printed. With `--standbys` the school has
- * three servers, which can be switched off at the teacher's desk.
+ * The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. The client takes this machine
+ * for a PC with Windows, whose programs are played: what they are told is printed. With `--real` it has the machine's own
+ * programs. With `--standbys` the school has three servers, which can be switched off at the teacher's desk.
  */
 export async function run(args: string[]) {
-  const windows = args.includes('--windows')
+  const isReal = args.includes('--real')
   const standbys = args.includes('--standbys')
   await buildClient({ sample: true })
   const stopped = interrupted()
@@ -29,17 +29,18 @@ export async function run(args: string[]) {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
   })
-  const noteCall = (call: ProgramCall) => console.log(`Windows was told:   ${describeCall(call)}`)
-  const programs = await openPrograms(resolve('.cache/sample-windows'), windows ? { windows, hear: noteCall } : {})
-  const { LOCAL_AI_PYTHON = '' } = { ...programs.environment, ...process.env }
+  const programs = await openPrograms(resolve('.cache/sample-windows'), {
+    windows: true,
+    hear: (call) => console.log(`Windows was told:   ${describeBriefly(call)}`),
+  })
+  const { LOCAL_AI_PYTHON = '' } = programs.environment
   const client = startClient({
-    args: args.filter((arg) => !['--windows', '--standbys'].includes(arg)),
+    args: ['--show-main-window', ...args.filter((arg) => !['--real', '--standbys'].includes(arg))],
     environment: {
       // The sample school's login stays out of the way of a real one.
-      XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME || resolve('.cache/sample-classroom'),
+      XDG_CONFIG_HOME: resolve('.cache/sample-classroom'),
       ...school.environment,
-      ...(windows && programs.environment),
-      LOCAL_AI_PYTHON,
+      ...(isReal ? { LOCAL_AI_PYTHON: process.env.LOCAL_AI_PYTHON || LOCAL_AI_PYTHON } : programs.environment),
     },
     hear: (text) => process.stdout.write(text),
   })
@@ -47,7 +48,9 @@ export async function run(args: string[]) {
     (address) => {
       console.log(`Teacher's desk:     ${school.deskUrl}`)
       console.log(`Log the class in with its pass phrase ${school.passPhrase}. Ctrl-C ends everything.`)
-      return openBrowser(address, school.certificate)
+      const browser = openBrowser(address, school.certificate)
+      if (!browser) console.log(openByHand([address, school.deskUrl]))
+      return browser
     },
     // It said why.
     () => undefined,
@@ -56,6 +59,27 @@ export async function run(args: string[]) {
   const ended = await Promise.race([stopped, client.ended])
   await Promise.all([browser && stopProcess(browser), client.stop(), school.stop()])
   process.exit(typeof ended === 'number' ? ended : 0)
+}
+
+/** Both addresses answer this machine alone. */
+function openByHand(addresses: string[]): string {
+  const tunnels = addresses.map((address) => `-L ${new URL(address).port}:127.0.0.1:${new URL(address).port}`).join(' ')
+  return `No browser could be opened: open the classroom's screen by its address. From another machine, first: ssh ${tunnels} <this machine>`
+}
+
+const BRIEF = 160
+/** What PowerShell scripts begin and end with. */
+const FRAME = /^(try|catch|}|\$\w+Preference|\[Console\]|exit|Add-Type)/
+/** On one line. */
+function describeBriefly(call: ProgramCall): string {
+  const lines = describeCall(call)
+    .replace(/^powershell /, '$&\n')
+    .split('\n')
+  const said = lines
+    .map((line) => line.trim())
+    .filter((line) => line && !FRAME.test(line))
+    .join(' ')
+  return said.length > BRIEF ? `${said.slice(0, BRIEF)}…` : said
 }
 
 /** A class before the camera, and somebody who hums, where this machine has neither camera nor microphone. */

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
+import childProcess from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { runCommand } from '../app/desktop/main/run-command'
+import { playPrograms } from '../browser-shell/main/played-programs'
 import { openClassroom } from './classroom'
 import { openPrograms } from './programs'
 import { createTestFolder } from './test-folder'
@@ -16,8 +21,7 @@ test("on a PC with Windows the client speaks with Windows' own voices", async ()
 test('a program that lives on answers line by line, and fails as it is told', async (context) => {
   const programs = await openPrograms(createTestFolder(context))
   context.after(programs.close)
-  const run = (program: string, input = '') =>
-    runCommand(program, ['一', '"2"'], { input, timeoutMs: 10_000, environment: programs.environment })
+  const run = (program: string, input = '') => runCommand(join(programs.folder, program), ['一', '"2"'], { input, timeoutMs: 10_000 })
 
   programs.answer('wmic', async function* ({ lines }) {
     for await (const line of lines()) yield `${line}!\n`
@@ -29,6 +33,20 @@ test('a program that lives on answers line by line, and fails as it is told', as
   const { code, errors } = await run('reg.exe')
   assert.equal(code, 1)
   assert.match(errors.toString(), /unable to find/)
+})
+
+test('a program is played wherever it lies, and one that nobody plays never runs', async (context) => {
+  const folder = createTestFolder(context)
+  const programs = await openPrograms(folder)
+  context.after(programs.close)
+  const { spawn } = playPrograms(childProcess, programs.folder)
+
+  const [code] = await once(spawn('C:\\Windows\\System32\\shutdown.exe', ['/s']), 'close')
+  assert.deepEqual([code, programs.told('shutdown').map(({ args }) => args)], [0, [['/s']]])
+
+  const touched = join(folder, 'touched')
+  await assert.rejects(once(spawn(process.execPath, ['-e', `fs.writeFileSync(${JSON.stringify(touched)}, '')`]), 'close'), /ENOENT/)
+  assert.ok(!existsSync(touched))
 })
 
 test('where nothing can be seen through a window, none is black', async () => {

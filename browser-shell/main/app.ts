@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
@@ -105,7 +105,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     // There it is a value in the registry, which other programs read too.
     const value = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', its]
     const said = openAtLogin ? ['add', ...value, '/t', 'REG_SZ', '/d', [path, ...args].join(' '), '/f'] : ['delete', ...value, '/f']
-    execFile('reg.exe', said, () => {})
+    spawn('reg.exe', said, { stdio: 'ignore' }).on('error', () => {})
   }
 }
 
@@ -174,12 +174,9 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 
 function usualPath(of: PathName): string {
   const home = homedir()
-  const appData =
-    process.platform === 'win32'
-      ? (process.env.APPDATA ?? join(home, 'AppData/Roaming'))
-      : process.platform === 'darwin'
-        ? join(home, 'Library/Application Support')
-        : process.env.XDG_CONFIG_HOME || join(home, '.config')
+  const usual = { win32: process.env.APPDATA ?? join(home, 'AppData/Roaming'), darwin: join(home, 'Library/Application Support') }
+  // Whoever tries the client keeps its files apart by this, on any system.
+  const appData = process.env.XDG_CONFIG_HOME || (usual[process.platform as keyof typeof usual] ?? join(home, '.config'))
   const userData = () => paths.get('userData') ?? join(appData, name)
   const known: Partial<Record<PathName, () => string>> = {
     home: () => home,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Programs } from './answers'
 
-/** While this file lies beside the folder `Windows`, somebody shows slides over the whole screen. */
+/** While this file lies beside the folder of the programs, somebody shows slides over the whole screen. */
 export const SLIDES = 'slides'
 
 const SCREEN = { screenLeft: 0, screenTop: 0, screenWidth: 1920, screenHeight: 1080 }
@@ -17,7 +17,7 @@ export const foregroundPrograms = (): Programs => ({
     if (!script.includes('ForegroundWindowProbe')) return undefined
     return (async function* () {
       for await (const _ of lines()) {
-        const shown = existsSync(join(environment.windir ?? '', '..', SLIDES)) ? 'slides' : 'desktop'
+        const shown = existsSync(join(environment.BROWSER_SHELL_PROGRAMS ?? '', '..', SLIDES)) ? 'slides' : 'desktop'
         yield `TVR_FOREGROUND:${JSON.stringify({ hasForegroundWindow: true, pid: 1, ...WINDOWS[shown], ...SCREEN })}\n`
       }
     })()

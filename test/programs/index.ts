@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
-import { delimiter, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { PassThrough } from 'node:stream'
 import { patienceMs } from '../../school/patience'
@@ -11,20 +11,19 @@ const plain = (program: string) => program.replace(/\.exe$/i, '')
 
 /**
  * The programs of a PC that is only played: each does nothing but note what it was told and say what `answers.ts` has for
- * it. They lie in `folder`, where a Windows would have them.
+ * it. They lie in `folder`, where the browser shell finds them.
  */
 export async function openPrograms(folder: string, { windows = false, hear = (_call: ProgramCall) => {} } = {}) {
-  const system = join(folder, 'Windows')
-  const programs = join(system, 'System32')
+  const programs = join(folder, 'programs')
   const calls: ProgramCall[] = []
   const news = new EventEmitter()
   const answers = features.flatMap((create) => Object.entries(create()))
 
-  rmSync(system, { recursive: true, force: true })
+  rmSync(programs, { recursive: true, force: true })
   mkdirSync(programs, { recursive: true })
   // Windows finds a program without its ending too.
   for (const name of new Set(answers.flatMap(([name]) => [name, plain(name)]))) {
-    symlinkSync(resolve('test/programs/program.js'), join(programs, name))
+    copyFileSync('test/programs/program.js', join(programs, name))
   }
 
   const sockets = new Set<Socket>()
@@ -92,18 +91,17 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   return {
     /** What a client needs to find them, and to take the PC for a Windows if it is to be one. */
     environment: {
-      PATH: `${programs}${delimiter}${process.env.PATH}`,
+      BROWSER_SHELL_PROGRAMS: programs,
       LOCAL_AI_PYTHON: join(programs, 'person-count'),
       ...(windows && {
         BROWSER_SHELL_PLATFORM: 'win32',
-        windir: system,
-        SystemRoot: system,
         ProgramFiles: join(folder, 'Program Files'),
         'ProgramFiles(x86)': join(folder, 'Program Files (x86)'),
         APPDATA: join(folder, 'AppData/Roaming'),
         LOCALAPPDATA: join(folder, 'AppData/Local'),
       }),
     } as Record<string, string>,
+    folder: programs,
     /** All that a program was told so far, one entry for each time it ran. */
     told,
     /** The first time that it was told so, as soon as it was. */
