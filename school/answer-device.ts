@@ -67,7 +67,7 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
     session: () => session,
     post,
 
-    /** One round of what it does by itself all day. */
+    /** Finds the classroom, binds the device to it and says that it is on. Every device does so all day. */
     async report(): Promise<void> {
       if (!port && !(await discover())) return
       try {

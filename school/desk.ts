@@ -58,7 +58,7 @@ export function createDesk({ classes, features, online, watch }: DeskNeeds) {
     const leave = watch(() => {
       waiting ??= setTimeout(tell, 50)
     })
-    // Some things end by themselves, such as a login code nobody looks at any more.
+    // The desk also shows what ends without an event, such as a login code that nobody looks at any more.
     const pulse = setInterval(tell, 5000)
     response.on('close', () => {
       clearInterval(pulse)

@@ -11,7 +11,7 @@ export interface Failure {
   about?: string
 }
 
-/** What a school's server does on its bad days. Routes are named by the beginning of their path, with or without `/api/v2/`. */
+/** Faults that a school's server shows on its bad days. Routes are named by the beginning of their path, with or without `/api/v2/`. */
 export function createFaults() {
   let failures: { route: string; failure: Failure; left: number }[] = []
   let delays: { route: string; ms: number }[] = []

@@ -23,7 +23,7 @@ export interface Host {
   id: HostId
   /** Logins and broadcasts only. */
   isBasic: boolean
-  /** It is this one's turn; the others wait for it to fail. */
+  /** Whether this server answers now; the others stand by until it fails. */
   serves(): boolean
 }
 

@@ -1,4 +1,4 @@
-// What teachers attach. All of it is drawn, written or played by the project itself.
+// Files that teachers attach. All of them are drawn, written or played by the project itself.
 
 export const MEDIA = {
   pictures: [

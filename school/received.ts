@@ -16,7 +16,7 @@ export interface ReceivedFrame {
   at: number
   /** Counts the gateway's connections from 1. */
   connection: number
-  /** Who sent it; empty before its identity was accepted. */
+  /** The sending device; empty before its identity was accepted. */
   deviceUid: string
   frame: Frame
 }

@@ -17,13 +17,13 @@ interface Kind {
   label: string
   icon: IconName
   hint: string
-  /** What stands there to begin with. */
+  /** The title that the form begins with. */
   title?: string
   content?: string
   files?: readonly { fileName: string; mediaUrl: string; fileType: string }[]
   /** Several files at once. */
   several?: boolean
-  /** It has a display of its own. */
+  /** Messages of this kind fill the screen, whatever display is chosen. */
   wholeScreen?: boolean
   /** The classroom can read it aloud. */
   isSpoken?: boolean

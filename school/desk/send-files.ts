@@ -22,7 +22,7 @@ interface Transfer {
   state: 'hashing' | 'sending' | 'done' | 'failed'
   progress: number
   message: string
-  /** What became of each, by the classroom's word. */
+  /** Names of the files that the classroom has saved, as it says. */
   saved: string[]
   received: number
   hear(frame: Record<string, unknown>): void

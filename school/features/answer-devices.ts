@@ -19,7 +19,7 @@ export function answerDevices({ environment, changed }: Ground) {
 
   environment(() => ({ WIRELESS_QUIZ_PORT: '0', WIRELESS_QUIZ_DISCOVERY_PORT: String(discoveryPort) }))
 
-  /** All of them, once. */
+  /** Each device reports to its classroom once. */
   async function report(): Promise<void> {
     const before = JSON.stringify(onDesk())
     await Promise.all(devices.map((device) => device.report()))

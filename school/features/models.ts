@@ -139,7 +139,7 @@ export function models({ routes, changed }: Ground) {
         send: (bytes: string | Buffer) => void line.write(bytes),
         end: () => void line.end('data: [DONE]\n\n'),
         cut: () => void line.destroy(new Error('The line is cut')),
-        /** Nobody listens any more. */
+        /** Settles once the client has hung up. */
         left: new Promise<void>((resolve) => line.once('close', resolve)),
       }
     },

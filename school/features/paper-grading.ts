@@ -32,7 +32,7 @@ interface Paper {
   publishedAt: string | null
 }
 
-/** Some pupils know it all. */
+/** Scores that papers get in turn; a full one is among them. */
 const SCORES = [10, 8, 10, 6]
 
 const mark = (questionNo: string, top: number, isRight: boolean, feedback: string) => ({

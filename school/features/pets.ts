@@ -95,7 +95,7 @@ const newPet = (pet_type: string, pet_name: string) => ({
   pet_total_points_consumed: 0,
 })
 
-/** Some have just got theirs, some have looked after it for long. */
+/** A pupil's pet; by place in the class some are new and some have grown. */
 function petOf({ id, name }: Pupil, index: number) {
   const kinds = Object.keys(KINDS)
   const food = index % 9 === 0 ? 0 : (index * 17) % (MOST_FOOD + 1)

@@ -52,7 +52,7 @@ export function pupils(ground: Ground) {
 
   const today = () => chinaDate(now())
 
-  // Somebody always has a birthday.
+  // Today is always the birthday of one pupil, so that there is one to be seen.
   const birthday = (index: number) => {
     const two = (value: number) => String(value + 1).padStart(2, '0')
     return index === 8 ? `2016${today().slice(4)}` : `2017-${two(index % 12)}-${two(index % 27)}`

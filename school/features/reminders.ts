@@ -28,7 +28,7 @@ export function reminders({ now, next, byClass, routes, announce, broadcasts }: 
 
   function changed(classId?: ClassId) {
     version++
-    // One PC alone need not wait for the others.
+    // Clients wait up to this long so that a whole school does not ask at once. Here is one PC.
     announce(['local-recurring-rules'], classId, { syncSpreadMs: 1000 })
   }
 

@@ -58,7 +58,7 @@ export function smartAttendance({ now, next, findClass, broadcasts, attendance, 
     return `/uploads/smart-attendance/${name}`
   }
 
-  /** Whoever is in the list by now; others have no record. */
+  /** Registers the pupils that the roll call has judged so far; others get no record. */
   function register({ results, classId }: RollCall) {
     for (const { studentId, status } of results) {
       const pupil = pupils.of(classId).find(({ id }) => String(id) === studentId)

@@ -21,7 +21,7 @@ type UpdateState = '' | 'started' | 'completed' | 'failed'
 
 export interface Publication {
   version: string
-  /** What the maker signs in place of what is published: a forgery. Nothing, and there is no signature. */
+  /** Bytes that are signed in place of the published ones, as in a forgery; with `null` there is no signature. */
   signed?: Uint8Array | null
 }
 
