@@ -27,7 +27,7 @@ export interface Row {
   client: number
   floor: number
   unit: 'ms' | 'MB'
-  /** What the floor is. */
+  /** In words, the least that the client is measured against. */
   against: string
 }
 

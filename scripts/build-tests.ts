@@ -26,7 +26,7 @@ export async function buildTests(files: string[]): Promise<string[]> {
   return files.map((file) => join(folder, file.replace(/\.ts$/, '.js')))
 }
 
-/** What lies beside a source file is still found there. */
+/** Tests find files beside their sources, although they run from another folder. */
 const ownFolders: Plugin = {
   name: 'own folders',
   setup(build) {

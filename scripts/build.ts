@@ -13,7 +13,7 @@ const common: BuildOptions = { bundle: true, sourcemap: true, logLevel: 'warning
 const media = 'file: http: https: data: blob:'
 const policy = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; connect-src 'none'; style-src 'self' 'unsafe-inline'; img-src ${media}; media-src ${media}">`
 
-/** What few starts need: `import()` loads it from a file of its own. */
+/** Modules that few starts need: `import()` loads each from a file of its own. */
 const LATER = /\/main\/later\/[\w-]+\.ts$/
 const later: Plugin = {
   name: 'later',
@@ -99,7 +99,7 @@ export async function buildApp(out: string) {
       external: ['../assets/*'],
       // No page can forget that children press twice.
       inject: ['app/page-kit/press-once.ts'],
-      // Who made this, for the wallpaper, which asks the client for nothing but the class's day.
+      // The maker's name, for the wallpaper, which asks the client for nothing but the class's day.
       define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
       plugins: [gathered()],
     }),

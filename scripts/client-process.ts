@@ -27,7 +27,7 @@ export function startClient({ args = [], environment = {}, main, hear }: Options
   let output = ''
   const screen = new Promise<string>((resolve, reject) => {
     const read = (chunk: string) => {
-      // It may run all day; the last of it tells why it ended.
+      // The client may run all day; the end of its output tells why it ended.
       output = (output + chunk).slice(-100_000)
       hear?.(chunk)
       const address = /^Classroom's screen: (\S+)$/m.exec(output)?.[1]
@@ -39,7 +39,7 @@ export function startClient({ args = [], environment = {}, main, hear }: Options
     ended.then((code) => fail(`The client ended (${code}) before it showed its screen`))
     setTimeout(fail, patienceMs, `The client showed no screen within ${patienceMs} ms`).unref()
   })
-  // Whoever waits for the screen hears of it; nobody may have begun to.
+  // A failed start reaches those who wait for the screen. Without any, Node.js would end this process for it.
   screen.catch(() => {})
 
   return {

@@ -7,7 +7,7 @@ export const listSources = () =>
     .map((path) => `app/${path.replaceAll('\\', '/')}`)
     .sort()
 
-/** What features bring along in files of these places, by the name under which all of it is imported. */
+/** Patterns of the files that features bring along, by the name under which all of a pattern's files are imported. */
 const PARTS = {
   'feature-pages': /^app\/[\w-]+\/shared\/pages\.ts$/,
   'settings-panels': /\/pages\/settings-panels\/[\w-]+\.ts$/,

@@ -14,7 +14,7 @@ export function writeMap(): void {
     ({ title, folder }) => `| ${title} | [${folder.split('/').at(-1)}](../${folder}) |${written.get(folder) ?? '  '}|\n`,
   )
   let isFirst = true
-  // All rows come where the first one was.
+  // The new rows take the place of the first old one; the other old ones go.
   const next = map.replace(ROW, () => {
     const here = isFirst ? rows.join('') : ''
     isFirst = false

@@ -179,7 +179,7 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
 export async function takePagePictures(browser: Browser, pattern = ''): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
   const taken = await Promise.all(SIZES.map((size) => takeAll(browser, size, pattern)))
-  // One that could not be taken at one size stands there at the others.
+  // A page that could not be taken at one size still has its row, with the other sizes.
   const names = [...new Set(taken.flat())]
   const page = await browser.newPage({ viewport: SHEET })
   const pictures = (name: string) => SIZES.map(({ width }) => `<img src="${width}/${encodeURIComponent(name)}.png" height="${THUMB}">`)
@@ -210,7 +210,7 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
     names.push(name)
   }
 
-  /** One that can't be taken is told, and leaves the others as they are. */
+  /** Takes one picture. If that fails, says so and lets the others be taken. */
   const attempt = async (name: string, run: () => Promise<void>) => {
     try {
       await run()

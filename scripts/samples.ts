@@ -17,7 +17,7 @@ export function takeOutSamples(): string {
     if (file.endsWith('.ts') && !samples.has(join(SAMPLES, file))) rmSync(join(SAMPLES, file))
   }
   for (const [path, code] of samples) {
-    // What is the same stays untouched, and need not be compiled again.
+    // Unchanged samples stay untouched, and need not be compiled again.
     if (existsSync(path) && readFileSync(path, 'utf8') === code) continue
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, code)
@@ -37,6 +37,6 @@ function samplesOf(document: string): { path: string; code: string; place: strin
     code,
     place: `${document}:${text.slice(0, index).split('\n').length}`,
   }))
-  // Somebody is building them, and may have changed them.
+  // Somebody is following the guide just now, and may have changed the samples' files.
   return samples.some(({ path }) => existsSync(path)) ? [] : samples
 }

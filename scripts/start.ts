@@ -52,7 +52,7 @@ export async function run(args: string[]) {
       if (!browser) console.log(openByHand([address, school.deskUrl]))
       return browser
     },
-    // It said why.
+    // The client has said itself why it ended.
     () => undefined,
   )
 

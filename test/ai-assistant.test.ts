@@ -106,7 +106,7 @@ test('the class reads what went wrong, the question stays, and nobody is left wa
   assert.equal(list(fields(await next.asked).messages).length, 7)
   next.say('好了')
   await page.getByText('好了').waitFor()
-  // Another tool takes the page's place.
+  // The exam tool takes the place of the assistant's page.
   await openClassTool(room, '考试大屏', '课堂应用')
   await next.left
 })
@@ -261,7 +261,7 @@ test('a document is asked about, and a question is heard; a recogniser with nobo
       const { setTimeout } = window
       Object.assign(window, {
         webkitSpeechRecognition: Recogniser,
-        // Nobody wants to wait for it here.
+        // The client gives up after 15 seconds; the test does so at once.
         setTimeout: (run: () => void, ms: number) => setTimeout(run, ms === 15_000 ? 100 : ms),
       })
     }, kind)

@@ -36,7 +36,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   let lastShown = 0
   let read = 0
   await room.screen.context().addInitScript(watchDisplay)
-  // What is small is soon painted.
+  // A small screen is painted fast.
   await room.screen.setViewportSize({ width: 640, height: 360 })
   await school.connected()
 
@@ -74,7 +74,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
     }
   }
 
-  /** What happens to a school in the middle of its sending. */
+  /** Events that cut into a school's sending. */
   let isClosed = false
   async function misfortune() {
     const fate = random() * 100
@@ -128,7 +128,7 @@ test('what the school was told is received comes after a restart, even a power c
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()
   const { send, acknowledged } = room.school.broadcasts
-  // None goes by itself.
+  // No popup ends by itself during the test.
   const sendPopup = (content: string) => acknowledged(send({ content, displayMode: 'popup', popupDuration: 600 }))
   const popup = room.screen.frameLocator('iframe[data-page="popup"]')
   const see = async (content: string) => {
@@ -138,7 +138,7 @@ test('what the school was told is received comes after a restart, even a power c
   }
   for (const content of ['第一条', '第二条', '第三条']) await sendPopup(content)
   await see('第一条')
-  // What was seen before lies on the disk with it.
+  // The earlier messages lie in the same file.
   await sendPopup('第四条')
 
   room.client.process.kill('SIGKILL')

@@ -56,7 +56,7 @@ test('without the school’s server the class still sees its day, from when that
 
 const weekday = (at: number) => `${WEEKDAYS[chinaWeekday(at) - 1]} 今天`
 
-/** What the PC keeps of its class is a day older than it was. */
+/** Makes the class data on the PC's disk a day older. */
 function aDayPasses({ userData }: Room) {
   const path = join(userData, 'class-data.json')
   const age = (key: string, value: unknown) => (key === 'at' ? Number(value) - DAY : value)

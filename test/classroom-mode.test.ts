@@ -175,7 +175,7 @@ test('a teacher starts, follows and ends sessions from afar, and hears why one w
   })
   const said: string[] = []
   room.screen.on('console', (line) => said.push(line.text()))
-  // Nobody in the classroom knows of it: it never films.
+  // A silent session shows nothing in the classroom, so it never films.
   assert.equal(await outcome(classroomMode.start('study', { runMode: 'silent', camera: true })), 'received')
   await school.waitFor(() => classroomMode.onDesk(school.classId).report?.state === 'sampling', 'a silent session')
   assert.equal(classroomMode.onDesk(school.classId).report?.runMode, 'silent')
@@ -184,7 +184,7 @@ test('a teacher starts, follows and ends sessions from afar, and hears why one w
   assert.equal(await outcome(classroomMode.start('reading')), '其他课堂模式正在运行，请先结束')
   assert.equal(await outcome(classroomMode.start('study', { minutes: 500 })), '模式或时长无效')
 
-  // Whoever begins one in the classroom sees it.
+  // A session that is begun in the classroom shows its window.
   const session = await openSession(room, '自习')
   await session.getByRole('button', { name: '结束自习' }).waitFor()
   assert.equal((await windowOf(room, 'classroom-mode'))?.visible, true)

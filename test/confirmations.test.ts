@@ -28,7 +28,7 @@ test('the class is asked at its minute who is there, and all count as present wh
   await shell.getByRole('button', { name: '退出', exact: true }).click()
   await shell.getByRole('dialog').getByRole('button', { name: '取消' }).click()
   const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId)
-  // Nobody has had more time to answer by that.
+  // A clock that is set forward must not end the time to answer.
   await setClock(room.client.process, 10 * MINUTE)
   await room.letPass(MINUTE)
   assert.deepEqual(confirmed(), [])
@@ -159,7 +159,7 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   await popup.getByLabel('未打扫备注').fill('去医务室了')
   await popup.evaluate(() => window.close())
 
-  // Whoever unlocks the client needs its keypad.
+  // The lock's keypad must be free.
   school.remoteControl.lock('123456')
   await room.page('app-lock')
   await room.gone('hygiene-confirmation')

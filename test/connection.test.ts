@@ -103,7 +103,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
   await room.letPass(3 * MINUTE)
   assert.equal(identities().length, known, 'the connection stands')
   assert.equal(school.openConnections(), 1)
-  // One each minute, and the minutes that this took beside them.
+  // One ping each minute; the test itself may have taken minutes.
   const pings = frames.slice(said).filter(({ frame }) => frame.type === 'ping').length
   assert.ok(pings === 3 || pings === 4, `${pings} pings`)
   assert.equal(new Set(identities()).size, known, 'one identity for each connection')
@@ -169,7 +169,7 @@ test('a thousand messages at once are all taken, in their order', async () => {
   const { school } = await openClassroom({ loggedIn: true })
   await school.connected()
   const sent = Array.from({ length: 1000 }, (_, number) => school.broadcasts.send({ content: `第 ${number} 条` }))
-  // What also comes with the missed ones, which are read at the same time, is acknowledged twice.
+  // A message that comes by the line and with the missed ones is acknowledged twice.
   const taken = () => [...new Set(school.broadcasts.acknowledgements.map(({ messageId }) => messageId))]
   await school.waitFor(() => taken().length === sent.length, 'a thousand acknowledgements')
   assert.deepEqual(taken(), sent)

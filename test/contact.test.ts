@@ -62,7 +62,7 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   assert.ok(part > 0.5 && part < 1.5, `${bytes.length} bytes for ${durationMs} ms`)
   assert.ok(new Set(bytes.subarray(44)).size > 10, 'the voice is silent')
 
-  // Nobody listens to the room behind a window that was put away.
+  // The microphone is off once the window was put away.
   await press(page, '开始说话')
   await page.getByRole('time').getByText('00:01').waitFor()
   await (await room.page('dashboard-shell')).getByRole('button', { name: '最小化' }).click()

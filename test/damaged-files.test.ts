@@ -15,7 +15,7 @@ const LATER_TOO = [
   'teacher-papers',
 ]
 
-/** Nobody may read or write the client's own files: but for the login, without which there is no class. */
+/** Damages that keep the client from its own files, except for the login, without which there is no class. */
 const damages = {
   'a folder stands in the place of each file': (folder: string) => {
     for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {

@@ -14,7 +14,7 @@ export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.co
 export const lay = (page: Frame, sheet: number, code = ''): Promise<number> =>
   page.evaluate(([next, modules]) => stand.lay(next, modules), [sheet, code ? modulesOf(code) : undefined] as const)
 
-/** Somebody switches a lamp on, by so many grey levels. */
+/** Switches a lamp on, which makes all brighter by so many grey levels. */
 export const light = (page: Frame, grey: number): Promise<void> => page.evaluate((by) => stand.light(by), grey)
 
 /** What lies there now, as a picture's file. */

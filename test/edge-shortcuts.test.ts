@@ -65,7 +65,7 @@ test('the handle makes room for what a teacher sends or shows, as set in 设置�
   await settings.getByRole('switch', { name: '入口开关', checked: false }).waitFor()
 })
 
-/** Both windows show one page. */
+/** Finds the handle and the panel, whose two windows show the same page. */
 function edgeOf({ screen }: Room) {
   const windows = screen.locator('iframe[data-page="edge-shortcuts"]')
   return {

@@ -25,7 +25,7 @@ async function touch(exam: Frame, name: string) {
   await button.click()
 }
 
-/** What children could press beside the exam. */
+/** The handle at the screen's edge, which children could press beside the exam. */
 const handle = () => room.screen.locator('iframe[data-page="edge-shortcuts"]').first()
 
 const fillsScreen = async () =>

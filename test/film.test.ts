@@ -30,7 +30,7 @@ test('the classroom’s camera sees a prepared film', async (context) => {
       return { width, height, text: Array.from(data, (value) => String.fromCharCode(value)).join('') }
     })
   let seen: string | undefined
-  // It begins with a dark picture.
+  // The film begins with a dark picture.
   while (!seen) {
     const { text, ...size } = await look()
     seen = readQr({ ...size, data: new Uint8ClampedArray(Buffer.from(text, 'latin1')), colorSpace: 'srgb' })

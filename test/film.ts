@@ -1,6 +1,6 @@
 import { Byte, Charset, Encoder } from '@nuintun/qrcode'
 
-// What a classroom's camera sees, for machines without one. The browser plays such a film again and again.
+// Films in place of a classroom's camera, for machines without one. The browser plays such a film again and again.
 
 const [WIDTH, HEIGHT] = [1280, 720]
 const FRAMES_PER_SECOND = 5

@@ -111,7 +111,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   })
   await page.waitForFunction(() => !document.querySelector<HTMLVideoElement>('dialog video')?.paused)
   await (await room.page('banner')).getByRole('button', { name: '关闭', exact: true }).click()
-  // Nobody could stop it from there.
+  // The home page has no button that would stop the voice.
   await openHomePage(room)
   await page.locator('dialog').waitFor({ state: 'detached' })
   await open()
@@ -179,7 +179,7 @@ test('a text counts as read once somebody has had it before their eyes for some 
   const { room, open } = await openInbox()
   const page = await open()
   await page.getByText('眼保健操检查').waitFor()
-  // Whoever reads has touched the page before.
+  // The page counts as read by somebody only after a touch.
   await page.getByLabel('全选本页').check()
   while (!readFileSync(join(room.userData, 'settings.json'), 'utf8').includes('"notice-1"')) await wait(100)
 })

@@ -43,7 +43,7 @@ test('a class types its pass phrase on the screen, first wrongly', async () => {
   for (const key of ['4', '0']) await third.getByRole('button', { name: key, exact: true }).click()
   assert.equal(await third.locator('#pass-phrase').inputValue(), '40')
 
-  // What the school refuses takes no place: the one that works is there after a restart.
+  // A refused pass phrase is not kept: after a restart the one that works is there.
   await third.getByRole('button', { name: '登录', exact: true }).click()
   await third.getByRole('alert').getByText(/\S/).waitFor()
   await room.restart()

@@ -50,7 +50,7 @@ test('papers are photographed and graded one after another, and a teacher has th
   await begin(page, '现场 AI 批改', '启动批改')
   await handIn(page, 1, '王一诺，已完成')
 
-  // It goes to a window of its own while it collects.
+  // The page moves to a window of its own while it collects.
   await page.evaluate(() => Object.assign(window, { isTheSame: true }))
   await press(page, '独立窗口')
   await press(page, '嵌入主界面')

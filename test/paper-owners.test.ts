@@ -181,7 +181,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   await lay(page, 0)
   await empty()
 
-  // What the disk refuses is not announced as taken, and is photographed once it can be kept.
+  // A sheet that the disk refuses is not announced as taken, and is photographed once it can be kept.
   const papers = join(folderOf(room), 'papers')
   renameSync(papers, `${papers}-away`)
   writeFileSync(papers, '')

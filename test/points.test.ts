@@ -101,7 +101,7 @@ test('pets are fed, renamed and exchanged for others, and points for goods, each
   const grown = page.getByRole('article', { name: '卢可馨的' })
   await grown.getByRole('button', { name: '选择' }).click()
   await page.getByRole('button', { name: '熊猫' }).click()
-  // What is on the screen is what is sent.
+  // The name is sent as it is on the screen.
   await page.getByLabel('宠物名称').fill('球球')
   await page.getByRole('button', { name: '熊猫' }).click()
   assert.equal(await page.getByLabel('宠物名称').inputValue(), '熊猫的宠物')

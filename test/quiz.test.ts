@@ -127,7 +127,7 @@ test("a teacher's phone asks the class and turns the slides, each order once", a
   }
   assert.deepEqual((await order('quiz.start', 'request-1')).success, true)
   assert.equal((await quiz.snapshot()).current?.status, 'active')
-  // It arrives once more, after the question was ended.
+  // The same order arrives once more, after the question was ended.
   assert.equal((await order('quiz.stop', 'request-2')).success, true)
   await order('quiz.start', 'request-1')
   assert.equal((await quiz.snapshot()).current?.status, 'ended')
@@ -164,7 +164,7 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await controls.getByRole('button', { name: '结束答题' }).click()
   await banner.getByText('已结束').waitFor()
 
-  // What a teacher sends lies above it.
+  // A teacher's broadcast lies above the quiz.
   await room.school.broadcasts.send({ displayMode: 'banner', content: '请到操场集合' })
   await (await room.page('banner')).getByRole('button', { name: '关闭', exact: true }).click()
   await room.gone('banner')

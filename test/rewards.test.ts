@@ -28,7 +28,7 @@ test('a reward covers the screen at once, above broadcasts; a newer one replaces
   await page.getByText('积分排行榜').waitFor()
   assert.equal(await screen.locator('iframe[data-page="student-points-reward"]').count(), 1)
 
-  // It comes a second time; who closes it by hand has seen enough.
+  // The reward comes a second time unless somebody has closed it by hand.
   await room.letPass(65_000, () => page.isDetached())
   await room.letPass(2500)
   await heading.getByText('苏睿').waitFor()

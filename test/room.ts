@@ -126,7 +126,7 @@ export async function prepareRoom(
     async page(name: string): Promise<Frame> {
       const window = windowOf(name)
       let frame: Frame | null | undefined
-      // One that closes just now gives way to the next.
+      // A window of that name may just be closing, and the next one coming.
       while (!frame) {
         await whileRunning(window.waitFor({ state: 'attached' }))
         frame = await (await window.elementHandle())?.contentFrame()

@@ -48,7 +48,7 @@ export async function openScreenBrowser(devices: Devices = {}) {
   await processors
   return chromium.launch({
     executablePath: devices.keepIds || devices.seesScreen ? findChromium() : findTestChromium(),
-    // They take their room in a classroom, too.
+    // Scroll bars take their room in a classroom, too.
     ignoreDefaultArgs: ['--hide-scrollbars'],
     args: [
       '--lang=zh-CN',

@@ -28,7 +28,7 @@ const press = (page: Frame, name: string) => page.getByRole('button', { name, ex
 
 async function openRollCall(room: Room): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
-  // What comes up first lies below.
+  // The window that comes up first lies below.
   await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')
@@ -73,7 +73,7 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
     [['丁诺', 'late']],
   )
 
-  // Whoever opens it again finds the camera, and nothing of the test.
+  // Opened again, the page shows the camera, and nothing of the test picture.
   await openRollCall(room)
   await page.getByRole('button', { name: '提交考勤' }).waitFor()
   assert.equal(await page.locator('.pupil', { hasText: '迟到' }).count(), 0)
@@ -112,7 +112,7 @@ test('four known seats tell the camera where everybody sits, also after a restar
   }
   await press(page, '保存标定')
   await page.getByText('座位锚点已保存（4 个）').waitFor()
-  // Whoever leaves the tab gives the camera back.
+  // The camera is given back with the tab.
   await tool.getByRole('tab', { name: '日常考勤' }).click()
   await openRollCall(room)
 

@@ -1,4 +1,4 @@
-// What a classroom's microphone hears, for machines without one. The browser plays such a sound again and again.
+// Sounds in place of a classroom's microphone, for machines without one. The browser plays such a sound again and again.
 
 const RATE = 16_000
 /** A look at the sound takes less than that: each one finds another loudness. */

@@ -24,7 +24,7 @@ test('the browser of classroom PCs knows every style of the pages: it drops othe
 })
 
 interface Styles {
-  /** What stands before each block: selectors and conditions. */
+  /** The text before each block: selectors and conditions. */
   heads: string[]
   declarations: [property: string, value: string][]
 }

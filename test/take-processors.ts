@@ -16,7 +16,7 @@ export async function takeProcessors(): Promise<void> {
   }
 }
 
-/** Those that it may run on: `0-3,6` in the kernel's words. */
+/** The processors that this process may run on, which the kernel writes as `0-3,6`. */
 function processorsOfThisProcess(): number[] {
   const [, list = '0'] = /^Cpus_allowed_list:\s*(.+)$/m.exec(readFileSync('/proc/self/status', 'utf8')) ?? []
   return list.split(',').flatMap((range) => {

@@ -66,10 +66,10 @@ test('a teacher looks into the room and records it; what is meant for another cl
   await desk.getByText('本地录像已开始').waitFor()
   const { message, filePath } = await command('start-local-recording')
   assert.equal(message, '本地录像已在进行中')
-  // It grows while it runs.
+  // The file grows while the recording runs.
   const size = () => statSync(String(filePath)).size
   while (!size()) await desk.waitForTimeout(100)
-  // It goes on while another teacher looks at the screen, and ends with the camera: the file is still told of.
+  // The recording goes on while another teacher looks at the screen, and ends with the camera; the file is still told of.
   const link = await room.page('teacher-link')
   await link.evaluate(() => {
     const open = navigator.mediaDevices.getDisplayMedia.bind(navigator.mediaDevices)

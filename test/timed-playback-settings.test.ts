@@ -65,7 +65,7 @@ test('a text is written, heard, and played at its minute; rewritten, it plays as
   await page.getByText('本机自动广播已更新。').waitFor()
   await isToldAt('13:12', '请闭上眼睛，休息一分钟。')
 
-  // Who has left the settings does not wait any more.
+  // Once the settings are left, nothing waits for them any more.
   room.school.broadcasts.send({ content: '请到操场集合' })
   const live = await room.page('banner')
   await live.getByText('请到操场集合').waitFor()
@@ -89,7 +89,7 @@ test('a sound that was brought along plays, and goes from the disk with its rule
   const imported = () =>
     readdirSync(join(room.userData, 'local-recurring-media'), { recursive: true, encoding: 'utf8' }).filter((path) => path.endsWith('.wav'))
 
-  /** What nobody needs any more goes in its own time. */
+  /** Waits until the client has removed the files that no rule needs any more. */
   const untilImported = async (files: number) => {
     while (imported().length !== files) await wait(50)
   }
@@ -121,7 +121,7 @@ test('a preset follows the timetable, and keeps what a teacher changes in it', a
   await page.getByRole('heading', { name: '编辑系统内设：课前三分钟候课' }).waitFor()
   await page.getByRole('textbox', { name: '播报内容' }).fill('请准备上课。')
 
-  // What is not saved yet is not lost by a press elsewhere.
+  // A press elsewhere loses nothing that is not saved yet.
   await openPlayback(room, '系统内设')
   await page.getByRole('button', { name: '编辑：课前三分钟候课' }).click()
   await page.getByRole('dialog').getByRole('button', { name: '取消' }).click()

@@ -68,7 +68,7 @@ export function createUsbBoard(room: Room, { deviceId = 'TVR-BOARD-1', serialNum
       terminal?.kill('SIGKILL')
       await ended
     },
-    /** What the PC has said to it, as soon as it has. */
+    /** The first message from the PC that is accepted, as soon as it has come. */
     async whenTold(accept: (message: Record<string, unknown>) => boolean): Promise<Record<string, unknown>> {
       const until = Date.now() + patienceMs
       for (;;) {

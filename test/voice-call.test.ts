@@ -39,7 +39,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await phone.getByText('已挂断').waitFor()
   await desk.getByText('正在和三年级二班通话').waitFor({ state: 'detached' })
 
-  // It comes by itself, and names who is wanted.
+  // The call's window comes by itself, and names who is wanted.
   await press('关闭')
   await room.gone('voice-call')
   await room.screen.clock.install()
@@ -70,7 +70,7 @@ test('a call for another class opens no phone, and one’s own ends with the log
   const phone = await room.page('voice-call')
   await phone.getByText('老师来电').waitFor()
 
-  // What comes now must not hide who is on the phone.
+  // A broadcast that comes now must not hide who is on the phone.
   school.broadcasts.send({ displayMode: 'fullscreen', content: '请看大屏幕' })
   await (await room.page('fullscreen')).getByText('请看大屏幕').waitFor()
   await pressOnScreen(room, phone, '接听')

@@ -64,7 +64,7 @@ test('teachers put parts of the wallpaper away from the edge of the screen', asy
   await praise.waitFor({ state: 'hidden' })
   await panel.getByRole('checkbox', { name: '座位表', exact: true }).click()
   await wallpaper.getByText('三年级二班座位表').waitFor()
-  // What lay over the seats has stepped aside.
+  // The windows over the seats have stepped aside.
   const isClear = () => {
     const seats = [...document.querySelectorAll<HTMLElement>('#wallpaperSeats .seat:not([data-empty])')]
     return seats.length === 46 && seats.every((seat) => getComputedStyle(seat).opacity === '1' && seat.offsetHeight > 20)

@@ -22,7 +22,7 @@ async function open(day: DynamicDesktopSnapshot, { at = AT, width = 1920, height
 }
 
 const notice = { kind: 'notice', title: '班级通知', publisher: '李老师', source: '班级通知', time: '09:12' } as const
-/** One every 50 minutes, from eight o'clock on. */
+/** A lesson every 50 minutes, from eight o'clock on. */
 const lessons = (...subjects: string[]) =>
   subjects.map((subject, index) => {
     const start = chinaMoment('2026-09-02', '08:00') + 50 * MINUTE * index
@@ -194,7 +194,7 @@ test('small cards for which there is no room take turns, whatever else changes m
   assert.ok(!first.includes('quote'))
   await showDay(page, richDay(AT, { modules }, { weather: '晴 30°C' }))
   assert.deepEqual(await cards(), first)
-  // Those that turn pages are read to their end first.
+  // Cards that turn pages are shown to their end first.
   for (let passed = 0; passed < 15 && !(await cards()).includes('quote'); passed++) await passTime(page, MINUTE)
   const second = await cards()
   assert.ok(second.includes('quote') && second.includes('duty') && !second.includes('praise'), String(second))

@@ -11,7 +11,7 @@ import type { Room } from './room'
 declare const dynamicDesktop: DynamicDesktopBridge
 
 const scripts = (room: Room, part: string) => room.programs.told('powershell').filter(({ script }) => script.includes(`::${part}(`))
-/** What Windows was told when it was told so for the `time`th time. */
+/** The script with `part` in it that Windows got as the `time`th of its kind. */
 const whenTold = (room: Room, part: string, time: number) =>
   room.programs.whenTold('powershell', (call) => scripts(room, part).indexOf(call) === time - 1)
 

@@ -44,7 +44,7 @@ test('the main window comes up in the breaks by itself and steps back for the le
   await passTime(room.client.process, passed)
   const until = async (clock: string) => {
     await setClock(room.client.process, chinaMoment(tomorrow, clock) - passed - Date.now())
-    // It looks at the timetable now and then.
+    // The client looks at the timetable every few seconds.
     await passTime(room.client.process, 15_000)
     passed += 15_000
   }
@@ -53,7 +53,7 @@ test('the main window comes up in the breaks by itself and steps back for the le
   await until('09:14')
   await mainWindow.waitFor({ state: 'visible' })
 
-  // Whoever puts it away in a break has the desktop until the next one.
+  // Put away in a break, the window leaves the desktop free until the next one.
   await (await room.page('dashboard-shell')).getByRole('button', { name: '关闭主窗口' }).click()
   await mainWindow.waitFor({ state: 'hidden' })
   await until('09:17')

@@ -74,7 +74,7 @@ test('widgets are opened, closed and switched off in the settings centre', async
   await card.check()
   await press('保存课程悬浮设置')
   await settings.getByText('显示设置已保存。').waitFor()
-  // It comes with the desktop, and covers no settings meanwhile.
+  // The card comes with the desktop, and covers no settings meanwhile.
   assert.equal(await room.screen.locator('iframe[data-page="course-display-unified"]').count(), 0)
   await press('关闭课程悬浮窗')
   await settings.getByRole('switch', { name: '独立悬浮课程表', checked: false }).waitFor()

@@ -21,7 +21,7 @@ export async function login(browser: Browser): Promise<Row> {
 
     const page = await room.page('login')
     for (const key of room.school.passPhrase) await page.getByRole('button', { name: key, exact: true }).click()
-    // Nobody types faster.
+    // A pause as people make it before they type.
     await wait(1000)
     const pressedAt = await page.getByRole('button', { name: '登录', exact: true }).evaluate((button: HTMLElement) => {
       const now = Date.now()

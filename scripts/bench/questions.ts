@@ -73,7 +73,7 @@ async function turn(room: Room): Promise<{ client: number; floor: number }> {
   for (const text of texts.slice(1, TURNS + 1)) {
     client.push(await pressUntilPainted(page, text.slice(0, 5)))
     floor.push(await paintText(page, text))
-    // Nobody solves one sooner.
+    // A class takes at least this long for a question.
     await wait(2000)
   }
   await slow.send('Emulation.setCPUThrottlingRate', { rate: 1 })
@@ -125,7 +125,7 @@ async function holds(room: Room): Promise<{ client: number; floor: number }> {
   const [turned, quiet]: [number[], number[]] = [[], []]
   while (turned.length < TURNS) {
     await pressUntilPainted(page, `${turned.length + 2}。`)
-    // It is written down, too.
+    // The answer is also written to the disk, which must not disturb the next turn.
     await wait(500)
     turned.push(await longestBlock(process))
     await wait(500)

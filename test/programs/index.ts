@@ -30,7 +30,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   const server = createServer((socket) => {
     sockets.add(socket)
     socket.on('close', () => sockets.delete(socket))
-    // It may be ended in the middle of a word.
+    // The client may end a program in the middle of a word.
     socket.on('error', () => {})
     serve(socket)
   })
