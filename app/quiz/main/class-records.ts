@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import { parseInTurns } from '../../desktop/main/json-in-turns'
 import { type Fields, fields, isFields, list, number, text } from '../../desktop/shared/read'
-import type { BindingType, QuizActivity, QuizAnswer, QuizQuestion, ResponseMode } from '../shared/quiz'
+import type { BindingType, QuizActivity, QuizAnswer, QuizParticipant, QuizQuestion, ResponseMode } from '../shared/quiz'
 import { createJournal, type Journal } from './journal'
 import { refuseWith } from './quiz-refusal'
 
@@ -29,7 +29,11 @@ export interface QuizClassDevice {
   lastKeyAt?: number
 }
 
-export type ActivitySummary = Omit<QuizActivity, 'questions'> & { questions: number }
+export type ActivitySummary = Omit<QuizActivity, 'questions'> & {
+  questions: number
+  /** Its file says nothing, and stays as it is. */
+  isUnreadable?: true
+}
 
 type Found = { activity: QuizActivity; question: QuizQuestion }
 
@@ -43,6 +47,7 @@ type Entry =
 
 const MOST_ACTIVITIES = 100
 const DAMAGED = '本班无线作答数据文件损坏，已保留原文件，请先备份检查'
+const UNREADABLE = '这次课堂的记录文件无法读取，已保留原文件，请先备份检查'
 const NOT_KEPT = '没有保存到本机，请检查磁盘空间后重试'
 
 /**
@@ -74,6 +79,7 @@ export async function openClassRecords(folder: string, key: string) {
   )
   const saveIndex = async () => (await index.save()) || refuseWith(500, NOT_KEPT)
 
+  const unreadable = new Set<string>()
   /** Of all others only the summary is kept in memory. */
   let latest: QuizActivity | undefined
   const read = async (id: string): Promise<QuizActivity | null> => {
@@ -82,9 +88,19 @@ export async function openClassRecords(folder: string, key: string) {
     if (latest?.id === id) return latest
     if (current?.activity.id === id) return current.activity
     await journals.get(id)?.settle()
-    return { ...summary, questions: await readQuestions(pathOf(id)) }
+    try {
+      const questions = await readQuestions(pathOf(id), summary.questions > 0)
+      unreadable.delete(id)
+      return { ...summary, questions }
+    } catch (error) {
+      console.error('[quiz] not readable:', pathOf(id), (error as Error).message)
+      unreadable.add(id)
+      return refuseWith(500, UNREADABLE)
+    }
   }
-  latest = (await read(summaries.at(-1)?.id ?? '')) ?? undefined
+  /** The class goes on without what cannot be read: its next question begins a new activity. */
+  const readIfPossible = (id: string) => read(id).catch(() => null)
+  latest = (await readIfPossible(summaries.at(-1)?.id ?? '')) ?? undefined
 
   /** A new activity is named in the index before anything is asked in it: what nobody knows of would be lost. */
   const journalOf = (id: string, ready?: Promise<unknown>) => {
@@ -104,7 +120,8 @@ export async function openClassRecords(folder: string, key: string) {
     devices,
     latest: () => latest,
     current: () => current?.question ?? null,
-    summaries: (): readonly ActivitySummary[] => counted(),
+    summaries: (): readonly ActivitySummary[] =>
+      counted().map((summary) => (unreadable.has(summary.id) ? { ...summary, isUnreadable: true } : summary)),
     read,
     /** Writes who uses which device, and what is on view. */
     save: async (): Promise<void> => void (await saveIndex()),
@@ -112,7 +129,7 @@ export async function openClassRecords(folder: string, key: string) {
     async find(id: string): Promise<Found> {
       // Mostly it is one of the newest.
       for (const summary of [...summaries].reverse()) {
-        const activity = await read(summary.id)
+        const activity = await readIfPossible(summary.id)
         const question = activity?.questions.find((one) => one.id === id)
         if (activity && question) return { activity, question }
       }
@@ -134,7 +151,7 @@ export async function openClassRecords(folder: string, key: string) {
       saved.catch(() => {})
       const { questions, ...named } = activity
       await Promise.all([saved, journalOf(activity.id, saved).append({ activity: named })])
-      for (const { id } of gone) {
+      for (const { id } of gone.filter((one) => !unreadable.has(one.id))) {
         await journals.get(id)?.close()
         journals.delete(id)
         await rm(pathOf(id), { force: true }).catch((error) => console.warn('[quiz] an old activity stays on the disk:', error))
@@ -168,7 +185,7 @@ export async function openClassRecords(folder: string, key: string) {
   }
 
   const seen = fields(stored.current)
-  const activity = await read(text(seen.activityId))
+  const activity = await readIfPossible(text(seen.activityId))
   const question = activity?.questions.find(({ id }) => id === seen.id)
   if (activity && question) current = { activity, question }
   if (isEarlier) await records.save()
@@ -230,17 +247,22 @@ async function moveActivities(stored: Fields, pathOf: (id: string) => string): P
   return summaries
 }
 
-/** An activity's questions with all that happened to them. */
-async function readQuestions(path: string): Promise<QuizQuestion[]> {
+/** An activity's questions with all that happened to them. Fails when there should be some and nothing makes sense. */
+async function readQuestions(path: string, isAsked: boolean): Promise<QuizQuestion[]> {
   const questions = new Map<string, QuizQuestion>()
   if (!existsSync(path)) return []
-  const { createInterface } = await import('node:readline')
-  for await (const line of createInterface({ input: createReadStream(path, 'utf8'), crlfDelay: Number.POSITIVE_INFINITY })) {
+  let [understood, unfinished] = [0, 0]
+  for await (const line of linesOf(path)) {
+    if (!line) continue
     const entry = entryOf(line)
-    if (!entry || 'activity' in entry) continue
+    if (!entry) {
+      unfinished++
+      continue
+    }
+    understood++
+    if ('activity' in entry) continue
     if ('question' in entry) {
-      const answers = Object.assign(Object.create(null), entry.question.answers)
-      questions.set(entry.question.id, { ...entry.question, answers })
+      questions.set(entry.question.id, entry.question)
       continue
     }
     const question = questions.get(entry.id)
@@ -249,6 +271,8 @@ async function readQuestions(path: string): Promise<QuizQuestion[]> {
     else if ('ended' in entry) Object.assign(question, { status: 'ended' }, entry.ended)
     else question.correctAnswer = entry.correctAnswer
   }
+  if (isAsked && !understood) throw new Error('no line makes sense')
+  if (unfinished) console.warn('[quiz] lines that a power cut has left unfinished:', unfinished)
   // The client ended while it was asked. What is asked now is in memory.
   for (const question of questions.values()) {
     if (question.status === 'active') Object.assign(question, { status: 'ended', endReason: 'restart' })
@@ -256,11 +280,32 @@ async function readQuestions(path: string): Promise<QuizQuestion[]> {
   return [...questions.values()]
 }
 
+/** `readline` would keep quiet about a file that fails, and wait for ever. */
+async function* linesOf(path: string): AsyncGenerator<string> {
+  let begun = ''
+  for await (const piece of createReadStream(path, 'utf8')) {
+    const lines = (begun + piece).split('\n')
+    begun = lines.pop() ?? ''
+    yield* lines
+  }
+  yield begun
+}
+
 function entryOf(line: string): Entry | undefined {
   try {
-    return line ? JSON.parse(line) : undefined
+    const said = fields(JSON.parse(line))
+    const { id, activity, question, participant, answer, ended, correctAnswer } = said
+    if (isFields(activity)) return said as Entry
+    if (isFields(question) && text(question.id)) {
+      const answers = Object.assign(Object.create(null), fields(question.answers))
+      return {
+        question: { ...(question as unknown as QuizQuestion), participants: list(question.participants) as QuizParticipant[], answers },
+      }
+    }
+    const isWhole = text(id) && ((text(participant) && isFields(answer)) || isFields(ended) || typeof correctAnswer === 'string')
+    if (isWhole) return said as Entry
   } catch {
-    console.warn('[quiz] a line that a power cut has left unfinished')
-    return undefined
+    // A power cut has left it unfinished.
   }
+  return undefined
 }

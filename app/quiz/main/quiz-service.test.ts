@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open as openFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -139,6 +139,48 @@ test('the file of earlier versions is taken over whole, and a damaged one stays 
   await assert.rejects(service.control('new-activity', {}), complaint)
   await assert.rejects(service.control('stop'), complaint)
   assert.equal(readFileSync(damaged, 'utf8'), '{"devices":{},')
+})
+
+test('a lesson whose file cannot be read is told of and left alone, and the next question begins a new one', async (context) => {
+  const { folder, connect, ask, start } = open(context)
+  await connect('DEVICE-1')
+  await ask()
+  const [log = ''] = readdirSync(join(folder, `class-${CLASS.key}`))
+  const path = join(folder, `class-${CLASS.key}`, log)
+  const zeros = '\0'.repeat(5000)
+  const damages: [string, () => void][] = [
+    ['what a power cut may leave of it', () => writeFileSync(path, zeros)],
+    ['what another program has written', () => writeFileSync(path, 'null\n5\n{"question":null}\n{"id":"x","answer":1}\n')],
+    ['nothing', () => writeFileSync(path, '')],
+    [
+      'what the disk refuses to read',
+      () => {
+        rmSync(path)
+        mkdirSync(path)
+      },
+    ],
+  ]
+  const index = readFileSync(join(folder, `class-${CLASS.key}.json`))
+  for (const [damage, bringAbout] of damages) {
+    writeFileSync(join(folder, `class-${CLASS.key}.json`), index)
+    bringAbout()
+    const before = damage.includes('disk') ? '' : readFileSync(path, 'utf8')
+    const service = start()
+    await service.ready()
+    const { current, history } = service.snapshot()
+    assert.deepEqual([current, history.map(({ isUnreadable }) => isUnreadable)], [null, [true]], damage)
+    await assert.rejects(service.activity(history[0]?.id), { message: '这次课堂的记录文件无法读取，已保留原文件，请先备份检查' })
+    await service.control('start', QUESTION)
+    await service.control('stop')
+    assert.deepEqual(
+      service.snapshot().history.map(({ questions, isUnreadable }) => [questions, isUnreadable]),
+      [
+        [1, true],
+        [1, undefined],
+      ],
+    )
+    if (before) assert.equal(readFileSync(path, 'utf8'), before)
+  }
 })
 
 test('another class finds nothing of the one before, whose question ends', async (context) => {

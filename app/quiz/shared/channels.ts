@@ -36,7 +36,7 @@ export interface QuizSnapshot {
   /** Of `current`. */
   statistics: QuizStatistics
   /** Oldest first. */
-  history: { id: string; title: string; createdAt: number; questions: number }[]
+  history: { id: string; title: string; createdAt: number; questions: number; isUnreadable?: true }[]
   usb: UsbReceiverStatus[]
   /** Pupils' work on a question can be graded here. */
   canGrade: boolean

@@ -49,9 +49,9 @@ export function createHistoryDialog({ dialogs, quiz, call }: { dialogs: Dialogs;
       </form>
       <ul class="list scroll">
         ${activities.map(
-          ({ id, title, createdAt, questions }) => html`
+          ({ id, title, createdAt, questions, isUnreadable }) => html`
             <li aria-current=${id === shown?.id ? 'true' : nothing}>
-              <span class="grow"><b>${title}</b><small>${chinaDateTime(createdAt)} · ${questions}题</small></span>
+              <span class="grow"><b>${title}</b><small>${chinaDateTime(createdAt)} · ${isUnreadable ? '记录文件无法读取，已保留原文件' : `${questions}题`}</small></span>
               <button class="button quiet" @click=${() => attempt(() => view(id))}>查看</button>
               <button class="button soft" @click=${() => attempt(() => save(id))}>导出</button>
             </li>`,

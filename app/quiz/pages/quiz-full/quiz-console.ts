@@ -8,6 +8,8 @@ import { textOf } from '../failure'
 import type { QuestionCache } from './question-cache'
 import type { Call, Control } from './quiz-requests'
 
+const UNREADABLE = '上次课堂的记录文件无法读取，已保留原文件。可以照常答题，下一题会记入新的课堂。'
+
 export interface ConsoleState {
   snapshot: QuizSnapshot | undefined
   /** The question on view. */
@@ -95,7 +97,9 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     if (askedOf(snapshot) && askedOf(snapshot) !== askedOf(state.snapshot)) state.notice = { text: '', isError: false }
     state.snapshot = snapshot
     if (isOther) {
-      Object.assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice: { text: '', isError: false } })
+      const isLost = !!snapshot.history.slice(-1)[0]?.isUnreadable
+      const notice = { text: isLost ? UNREADABLE : '', isError: isLost }
+      Object.assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice })
       choice++
       restored = ''
       cache.forget()
@@ -212,7 +216,8 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
   function move(step: 1 | -1): Promise<void> {
     return busily(async () => {
       const latest = state.snapshot?.history.slice(-1)[0]
-      const questions = (latest && (await call('history', { id: latest.id })))?.questions ?? []
+      const activity = latest && !latest.isUnreadable ? await call('history', { id: latest.id }) : null
+      const questions = activity?.questions ?? []
       const current = state.snapshot?.current
       const place = current ? questions.findIndex(({ id }) => id === current.id) : questions.length
       const target = questions[place + step]
