@@ -13,6 +13,9 @@ type Queue<Commit> = Pick<KeptConfirmations<unknown, unknown, Commit>, 'pending'
 /** The school has it and answered; or it waits, perhaps since the school has refused it. */
 export type Sent = { queued: false; data: Fields } | { queued: true; refusal?: string }
 
+/** Whether what the school has refused is sent again: all of it, or one after the other while the school takes it now. */
+type Again = 'none' | 'while taken' | 'all'
+
 /** What classes have confirmed, on its way to the school: in its order, and each class's only while it is logged in. */
 export function createCommitQueue<Commit extends { id: string }, Kept extends Queue<Commit>>({
   clock,
@@ -33,8 +36,8 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   let flushedAt = Number.NEGATIVE_INFINITY
   let flushing: Promise<void> | undefined
 
-  /** Sends what waits: now when forced, else once a minute. */
-  async function flush(force = false): Promise<void> {
+  /** Sends what waits: now when forced, else once a minute. What the school has refused comes last, and by itself never. */
+  async function flush(force = false, again: Again = 'all'): Promise<void> {
     while (flushing) {
       if (!force) return
       await flushing
@@ -42,15 +45,15 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
     const record = own()
     if (!record || !(force || clock.steadyNow() - flushedAt >= FLUSH_MS)) return
     flushedAt = clock.steadyNow()
-    flushing = sendPending(record, force).catch((error) => console.error('[confirmations]', error))
+    flushing = sendPending(record, force ? again : 'none').catch((error) => console.error('[confirmations]', error))
     await flushing
     flushing = undefined
   }
 
-  async function sendPending(record: ClassRecord<Kept>, force: boolean): Promise<void> {
+  async function sendPending(record: ClassRecord<Kept>, again: Again): Promise<void> {
     const { kept, file } = record
-    for (const packet of [...kept.pending]) {
-      if (packet.blocked && (!force || packet.replaced)) continue
+    const refused = again === 'none' ? [] : kept.pending.filter(({ blocked, replaced }) => blocked && !replaced)
+    for (const packet of [...kept.pending.filter(({ blocked }) => !blocked), ...refused]) {
       if (own() !== record) return
       const answer = await send(packet.payload)
       if (answer.success) {
@@ -65,6 +68,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       void file.save()
       // What the school refuses concerns that one alone; without the school, the others wait in their order.
       if (!answer.success && !packet.blocked) return
+      if (!answer.success && again === 'while taken' && refused.includes(packet)) return
     }
   }
 
@@ -83,9 +87,14 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       for (const packet of older) packet.replaced = true
       kept.pending = [...kept.pending, { payload, createdAt: clock.now() }]
       const isStored = await file.save()
-      await flush(true)
+      // Nobody in front of the question waits for what was refused earlier.
+      await flush(true, 'none')
       const waiting = kept.pending.find((packet) => packet.payload.id === payload.id)
-      if (!waiting) return { queued: false, data: kept.lastResult ?? {} }
+      if (!waiting) {
+        const data = kept.lastResult ?? {}
+        void flush(true, 'while taken')
+        return { queued: false, data }
+      }
       if (isStored) return { queued: true, refusal: waiting.blocked ? waiting.error : undefined }
       // Neither the disk nor the school has it: the class must not believe so.
       take(kept, payload.id)

@@ -366,7 +366,7 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   const waiting = () => room.confirmation.ownRecord().kept.pending.map(({ payload }) => payload.id)
   assert.equal(room.task()?.session, 'noon')
   assert.equal((await room.confirm()).queued, false)
-  assert.deepEqual([room.sent().slice(-2), waiting()], [['morning-0', 'noon-1'], ['morning-0']])
+  assert.deepEqual([room.sent().slice(-2), waiting()], [['noon-1', 'morning-0'], ['morning-0']])
 
   // A teacher opens the morning's anew: nothing is to come over what the school has then.
   await room.confirmation.open({
@@ -377,6 +377,21 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   room.answerCommit(() => ({}))
   await room.confirmation.flush(true)
   assert.deepEqual([room.sent().slice(-2), waiting()], [['morning-9', 'morning-9'], ['morning-0']])
+})
+
+test('what the school refuses again and again keeps nobody waiting who confirms something new', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  const { kept } = room.confirmation.ownRecord()
+  const refused = ['monday-1', 'tuesday-1', 'friday-1']
+  kept.pending = refused.map((id) => ({ payload: { id }, createdAt: 0, blocked: true }))
+  room.answerCommit((id) => (refused.includes(id) ? { status: 409 } : {}))
+  assert.equal((await room.confirm()).queued, false)
+  assert.deepEqual(room.sent()[0], 'morning-0')
+  // Somebody asks for all of them.
+  await room.confirmation.flush(true)
+  assert.equal(room.sent()[1], 'monday-1')
+  assert.deepEqual(room.sent().slice(2), refused)
 })
 
 test('what a class has confirmed goes to the school in its order, and not at all while that is away', async (context) => {
