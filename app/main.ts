@@ -12,6 +12,7 @@ import { createDataCollection } from './data-collection/main'
 import { createCore, createDesktop } from './desktop/main'
 import { createAssembly } from './desktop/main/assembly'
 import type { ClientStart } from './desktop/main/process'
+import { failure } from './desktop/shared/outcome'
 import { createDisplaySettings } from './display-settings/main'
 import { createEdgeShortcuts } from './edge-shortcuts/main'
 import { createExam } from './exam/main'
@@ -36,8 +37,10 @@ import { createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
-/** Messages come without their files while these can't be kept. */
+// Messages, and the lock, which comes as one of them, do without these when they can't be made.
 const WITHOUT_FILES = { receiveFile: () => Promise.reject(new Error('The part that keeps files is missing.')) }
+const WITHOUT_CLASS_DATA = { accepts: () => true, delta: () => {}, sync: async () => {} }
+const WITHOUT_REMOTE_CONTROL = { executeRemoteSystemControlAction: async () => failure('这台电脑暂时不能执行远程指令') }
 
 /**
  * What the client is made of, in the order in which it comes up. Each feature joins the ones above it; without the first
@@ -66,7 +69,12 @@ export function startClient(start: ClientStart) {
   join(createExam, { connection, mainWindow })
   join(createContact, { connection })
   const media = join(createMedia, { connection, classData, mainWindow, remoteControl })
-  const broadcast = join(createBroadcast, { connection, classData, media: media ?? WITHOUT_FILES, remoteControl })
+  const broadcast = join(createBroadcast, {
+    connection,
+    classData: classData ?? WITHOUT_CLASS_DATA,
+    media: media ?? WITHOUT_FILES,
+    remoteControl: remoteControl ?? WITHOUT_REMOTE_CONTROL,
+  })
   join(createPoints, { start, connection, broadcast, registrations })
   join(createInbox, { connection, broadcast, media })
   const speech = join(createSpeech, { connection, broadcast })
