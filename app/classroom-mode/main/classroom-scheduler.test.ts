@@ -38,6 +38,7 @@ function openClass(context: TestContext, courses: object[] = []) {
   const stage = createStage()
   let shown: Appearance[] = []
   let isLocked = false
+  let isNoticeUp = false
   stage.report(() => shown)
   const sessionWindow = {
     now: () => run,
@@ -70,9 +71,12 @@ function openClass(context: TestContext, courses: object[] = []) {
   const preparation = {
     show(_mode: ClassroomMode, startAt: number) {
       note('soon')
+      isNoticeUp = true
       return pause(clock, startAt - clock.now())
     },
-    cancel() {},
+    cancel() {
+      isNoticeUp = false
+    },
   } as unknown as ClassroomPreparation
   const core = {
     clock,
@@ -86,6 +90,7 @@ function openClass(context: TestContext, courses: object[] = []) {
     clock,
     happened,
     shownModes,
+    isNoticeUp: () => isNoticeUp,
     scheduler,
     show: (kinds: Appearance[]) => {
       shown = kinds
@@ -159,13 +164,15 @@ test('what was begun before an exam or a lock is not shown in it', async (contex
 })
 
 test('自习 in the last minute before a planned reading ends when that begins', async (context) => {
-  const { plan, until, happened, scheduler } = openClass(context)
+  const { plan, until, happened, scheduler, isNoticeUp } = openClass(context)
   await plan('reading', '08:10', '08:30')
   await until('08:09:30')
   scheduler.open('study')
   await until('08:09:45')
   scheduler.stopCurrent()
   scheduler.open('study')
+  scheduler.open('study')
+  assert.ok(isNoticeUp())
   await until('08:40')
   const study = ['08:09 study', '08:09 closed']
   assert.deepEqual(happened, ['08:09 soon', ...study, '08:09 study', '08:10 closed', '08:10 reading', '08:30 closed'])

@@ -82,6 +82,10 @@ export function createClassroomScheduler(
   /** It has not had it after all. */
   const giveBack = (mode: ClassroomMode) => void delete records.own()?.kept.fired[runKey(mode, clock.now())]
 
+  const isNoticeUp = () => !!waiting && !isQuiet(waiting) && waiting.startAt - clock.now() <= PREPARATION_MS
+  /** Ends the notice of the session that is being opened, not that of one which waits for its time. */
+  const endOwnNotice = () => isNoticeUp() || preparation.cancel()
+
   function forget(): void {
     intent += 1
     waiting?.cancel()
@@ -95,7 +99,7 @@ export function createClassroomScheduler(
     { runMode = 'window' as RunMode, camera = false, schedule = undefined as Schedule | undefined, isTold = false } = {},
   ) {
     intent += 1
-    if (!waiting) preparation.cancel()
+    endOwnNotice()
     const running = schedule && { ...schedule, endsAt: clock.steadyNow() + schedule.endAt - clock.now() }
     const run = sessionWindow.create(mode, runMode, running)
     lastRunMode = runMode
@@ -166,6 +170,11 @@ export function createClassroomScheduler(
     return lasted > LONGEST_EVENING_MS && chinaDate(now - lasted) !== chinaDate(now)
   }
 
+  function endRun(): void {
+    endOwnNotice()
+    sessionWindow.close()
+  }
+
   function tick(): void {
     const run = sessionWindow.now()
     if (!hasClass()) {
@@ -175,7 +184,7 @@ export function createClassroomScheduler(
     // Its notice would stand over the exam for a minute.
     if (isExam()) preparation.cancel()
     if (run && isOver(run)) {
-      sessionWindow.close()
+      endRun()
       return
     }
     if (run && scheduleOf(run)) return
@@ -228,8 +237,7 @@ export function createClassroomScheduler(
     }
     // A planned session that goes on before the class still ends with its plan.
     const lesson = silent?.isLesson && silent.mode === mode ? silent : undefined
-    const isNoticeUp = waiting && waiting.startAt - clock.now() <= PREPARATION_MS
-    start(mode, { schedule: lesson, isTold: !!lesson || !!isNoticeUp })
+    start(mode, { schedule: lesson, isTold: !!lesson || isNoticeUp() })
   }
 
   function open(mode: ClassroomMode): Outcome {
@@ -245,7 +253,7 @@ export function createClassroomScheduler(
     else {
       sessionWindow.turn(mode)
       // Whoever presses again cannot wait.
-      preparation.cancel()
+      endOwnNotice()
       sessionWindow.raise()
     }
     return { success: true }
@@ -330,7 +338,7 @@ export function createClassroomScheduler(
     /** Ends what the class is at. What it waits for comes all the same, unless there is nothing else. */
     stopCurrent(): Outcome {
       if (!sessionWindow.now()) return stop()
-      sessionWindow.close()
+      endRun()
       return { success: true, message: '当前课堂模式已结束' }
     },
     startFromAfar,
