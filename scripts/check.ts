@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { checkFields } from './check-fields'
+import { checkPlaces } from './check-places'
 import { checkMap } from './map'
 import { takeOutSamples } from './samples'
 
@@ -20,6 +21,7 @@ export async function checkSources(): Promise<boolean> {
     runQuietly('lint', '@biomejs/biome/bin/biome', 'check'),
     checkFields(),
     checkMap(),
+    checkPlaces(),
   ])
   for (const complaint of complaints) if (complaint) console.error(complaint)
   return complaints.every((complaint) => complaint === '')

@@ -9,8 +9,11 @@ const SAMPLES = 'dist/samples'
  * it would stand in the project. What it needs, and readers do not, stands before it in a comment. Returns what is wrong.
  */
 export function takeOutSamples(): string {
-  const documents = ['docs', 'school'].flatMap((folder) => readdirSync(folder).map((file) => `${folder}/${file}`))
-  const found = documents.filter((path) => path.endsWith('.md')).flatMap(samplesOf)
+  const found = listDocuments().flatMap((document) => {
+    const samples = samplesOf(document)
+    // Somebody is following the guide just now, and may have changed the samples' files.
+    return samples.some(({ path }) => existsSync(path)) ? [] : samples
+  })
   const samples = new Map(found.map(({ path, code }) => [join(SAMPLES, path), code]))
   mkdirSync(SAMPLES, { recursive: true })
   for (const file of readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' })) {
@@ -30,13 +33,16 @@ export function takeOutSamples(): string {
 
 const NAMELESS = 'nameless.ts'
 
-function samplesOf(document: string): { path: string; code: string; place: string }[] {
+export const listDocuments = () =>
+  ['README.md', ...['docs', 'school'].flatMap((folder) => readdirSync(folder).map((file) => `${folder}/${file}`))].filter((path) =>
+    path.endsWith('.md'),
+  )
+
+export function samplesOf(document: string): { path: string; code: string; place: string }[] {
   const text = readFileSync(document, 'utf8')
-  const samples = [...text.matchAll(/^```ts *(.*)\n([\s\S]*?)^```$/gm)].map(({ index, 1: path, 2: code = '' }) => ({
+  return [...text.matchAll(/^```ts *(.*)\n([\s\S]*?)^```$/gm)].map(({ index, 1: path, 2: code = '' }) => ({
     path: path || NAMELESS,
     code,
     place: `${document}:${text.slice(0, index).split('\n').length}`,
   }))
-  // Somebody is following the guide just now, and may have changed the samples' files.
-  return samples.some(({ path }) => existsSync(path)) ? [] : samples
 }
