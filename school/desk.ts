@@ -42,7 +42,8 @@ export function createDesk({ classes, features, online, watch }: DeskNeeds) {
     const run = Object.hasOwn(operations, operation) && operations[operation]
     if (typeof run !== 'function' || !Array.isArray(said)) return refuse(404, '没有这个操作')
     try {
-      await run(...said)
+      // What is left out arrives as null.
+      await run(...said.map((value) => value ?? undefined))
       return ok()
     } catch (error) {
       return refuse(400, (error as Error).message)

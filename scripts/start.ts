@@ -31,7 +31,10 @@ export async function run(args: string[]) {
   })
   const programs = await openPrograms(resolve('.cache/sample-windows'), {
     windows: true,
-    hear: (call) => console.log(`Windows was told:   ${describeBriefly(call)}`),
+    hear(call) {
+      const said = describeBriefly(call)
+      if (said) console.log(`Windows was told:   ${said}`)
+    },
   })
   const { LOCAL_AI_PYTHON = '' } = programs.environment
   const client = startClient({
@@ -70,8 +73,9 @@ function openByHand(addresses: string[]): string {
 const BRIEF = 160
 /** What PowerShell scripts begin and end with. */
 const FRAME = /^(try|catch|}|\$\w+Preference|\[Console\]|exit|Add-Type)/
-/** On one line. */
+/** On one line; empty for what only watches, all day long, which window is in front. */
 function describeBriefly(call: ProgramCall): string {
+  if (call.script.includes('ReadLine')) return ''
   const lines = describeCall(call)
     .replace(/^powershell /, '$&\n')
     .split('\n')

@@ -138,6 +138,8 @@ test("a whole paper shows only its own pictures, and the class's answer until th
   const changed = { number: 7, questionHtml: `<p>看图<img src="${place}"><img src="http://x.example/1.png"></p>` }
   questions.sendPaper('换过图片的试卷', { questions: [changed] })
   await page.getByText('看图图片加载失败[图片路径异常]').waitFor()
+  questions.end()
+  await room.gone('teacher-paper')
 })
 
 test('a model that thinks too long is given up, and its answer is for nobody', async () => {

@@ -20,6 +20,6 @@ keepConnected({
     tell('hello', innerWidth, innerHeight)
   },
   left: () => say('客户端未运行'),
-  replaced: () => say('教室屏幕已在另一个页面打开'),
+  replaced: () => say('教室屏幕已在另一个页面打开，刷新本页可以移回这里'),
 })
 addEventListener('resize', () => tell('viewport', innerWidth, innerHeight))

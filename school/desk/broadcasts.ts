@@ -121,12 +121,12 @@ export const feed = (sent: SentMessage[]) =>
     ? html`<ol class="feed scroll">${sent.map(entry)}</ol>`
     : html`<div class="empty">${icon('send')}<b>还没有发送消息</b>发出后，这里会显示教室是否收到、同学们怎么回答。</div>`
 
-function entry({ at, kind, title, content, asksAnswer, outcome, answers }: SentMessage) {
+function entry({ at, kind, title, content, isCommand, asksAnswer, outcome, answers }: SentMessage) {
   const [tone, text] = !outcome
     ? ['faint', '等待教室']
     : outcome.status === 'received'
-      ? ['', `已送达 ${clock(outcome.at)}`]
-      : ['danger', '没有显示']
+      ? ['', `${isCommand ? '已执行' : '已送达'} ${clock(outcome.at)}`]
+      : ['danger', isCommand ? '没有执行' : '没有显示']
   return html`
     <li class="card">
       <div class="line">

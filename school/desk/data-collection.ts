@@ -32,6 +32,7 @@ addTab({
           <button class="button">推送到教室</button>
         </div>
       </form>
+      <p class="faint">教室里不会弹出窗口：同学们在主窗口的“班级工具 › 数据收集”里填写。</p>
       <ul class="rows">
         ${tasks.map(({ id, title, fields }) => {
           const own = answers.filter(({ taskId }) => taskId === id)

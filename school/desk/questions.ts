@@ -1,5 +1,6 @@
-import { html } from 'lit-html'
-import { addTab, change, choices, school } from './kit'
+import { html, nothing } from 'lit-html'
+import { addTab, change, choices, clock, school } from './kit'
+import type { DeskClass } from './state'
 
 const TYPED = '原样录入的题目'
 const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）', typed: `${TYPED}（6 题）` }
@@ -23,7 +24,7 @@ let count: keyof typeof COUNTS = 1
 addTab({
   group: '课堂',
   title: '课堂题目',
-  view: ({ id }) => {
+  view: ({ id, questions }) => {
     const send = () => {
       const details = { displayMode: place, displayDurationSeconds: Number(seconds), displayQuestionCount: Number(count) }
       return school.questions.send(SETS[set].replace(/（.*/, ''), NUMBERS[set], details, id)
@@ -62,7 +63,13 @@ addTab({
         <button class="button soft" @click=${() => school.questions.end(id)}>结束</button>
         <button class="button soft" @click=${() => school.questions.sendPaper(set === 'typed' ? TYPED : undefined, {}, id, set === 'typed' ? 'typed' : 'lesson')}>发送整卷（再发就是新版）</button>
       </div>
+      ${questions ? html`<p role="status">${whatBecame(questions)}</p>` : nothing}
       <p class="faint">每日一练不用发送：在教室的主窗口里打开“课堂应用 › 每日一练”。${TYPED}是那里的一个知识点。</p>
     `
   },
 })
+
+function whatBecame({ at, title, hasArrived, isOver }: NonNullable<DeskClass['questions']>): string {
+  if (!hasArrived) return `教室没有连接，“${title}”没有送到。请等它连接后再发一次。`
+  return `“${title}”${clock(at)} 已送到教室${isOver ? '，现已结束。' : '。'}`
+}

@@ -11,7 +11,7 @@ let set: keyof typeof SETS = 'lesson'
 addTab({
   group: '课堂',
   title: '屏幕答题',
-  view: ({ id, screenQuiz: { codes, session } }) => html`
+  view: ({ id, screenQuiz: { session } }) => html`
     <div class="row">
       <div class="tabs">
         ${choices(MODES, mode, (chosen) => {
@@ -30,7 +30,15 @@ addTab({
     <ul class="list">
       ${session?.answers.map(({ student, question, answer, isCorrect }) => html`<li>${student}：第 ${question} 题答 ${answer}，${isCorrect ? '正确' : '错误'}</li>`)}
     </ul>
-    <h3>操作码</h3>
-    <p class="faint">${codes.map(({ name, code }) => `${name} ${code}`).join('　')}</p>
+    <p class="faint">同学们用自己的操作码作答，都在“同学 › 操作码”里。</p>
+  `,
+})
+
+addTab({
+  group: '同学',
+  title: '操作码',
+  view: ({ screenQuiz: { codes } }) => html`
+    <p class="faint">屏幕答题时输入自己的操作码。登记积分、考勤、作业和违纪时，示例学校接受任何操作码。</p>
+    <ol class="codes">${codes.map(({ name, code }) => html`<li>${name}<b>${code}</b></li>`)}</ol>
   `,
 })

@@ -18,6 +18,7 @@ addTab({
       )}
       <button class="button quiet" @click=${() => school.smartAttendance.stop(id)}>全部停止</button>
     </div>
+    <p class="faint">没有接上学校的计数程序时，人数只是示例，不是从照片里数出来的。</p>
     ${smartAttendance.length ? smartAttendance.map(drawRollCall) : html`<p class="faint">还没有点过名。教室的摄像头会在后台完成。</p>`}
   `,
 })

@@ -27,6 +27,8 @@ let view: View | undefined
 let quality = 'high'
 let mode = ''
 let recording = false
+/** Where the classroom's PC keeps the last recording, and what became of it. */
+let [recordingFile, recorded] = ['', '']
 let devices = 0
 /** Looks in once the screen is there: the camera would come on otherwise. */
 let watchesScreen = false
@@ -83,9 +85,17 @@ hearClassrooms((frame, classId) => {
 function hearAnswer(frame: Frame): void {
   said = text(frame.message)
   if (typeof frame.recording === 'boolean') recording = frame.recording
-  if (frame.action === 'stop-local-recording' && frame.filePath) {
+  if (frame.action === 'start-local-recording' && frame.success) [recordingFile, recorded] = [text(frame.filePath), '']
+  if (frame.action === 'stop-local-recording' && frame.success) {
     const [bytes, ms] = [Number(frame.fileSize), Number(frame.durationMs)]
-    said = `${said}：${Math.round(ms / 1000)} 秒，${(bytes / 1e6).toFixed(1)} MB，在教室电脑的 ${frame.filePath}`
+    recorded = `录像已保存在教室电脑上：${Math.round(ms / 1000)} 秒，${(bytes / 1e6).toFixed(1)} MB，${frame.filePath}`
+  }
+  if (frame.action === 'stop' && frame.success) {
+    // The last picture would stand there as if it were live.
+    leave()
+    if (recording) recorded = `录像随摄像头一起结束，保存在教室电脑上：${recordingFile}`
+    recording = false
+    said = '摄像头已关闭。'
   }
   if (frame.mode) mode = text(frame.mode)
   if (Array.isArray(frame.devices)) devices = frame.devices.length
@@ -139,7 +149,8 @@ function draw({ id, name, online }: DeskClass) {
         quality = String(chosen)
         void command('set-quality', id)
       })}</div>
-      <span class="faint" role="status">${said}</span>
+      <span class="faint" role="status">${recording ? '正在录像。' : ''}${said}</span>
       ${own?.waitedMs ? html`<span class="faint">首帧 ${Math.round(own.waitedMs)} 毫秒</span>` : nothing}
-    </div>`
+    </div>
+    ${recorded ? html`<p class="recorded">${recorded}</p>` : nothing}`
 }

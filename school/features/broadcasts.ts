@@ -1,3 +1,4 @@
+import { parseRemoteCommandContent } from '../../app/broadcast/shared/broadcast-message'
 import { fields, firstText, text } from '../../app/desktop/shared/read'
 import type { Frame } from '../gateway'
 import type { Ground } from '../ground'
@@ -45,6 +46,31 @@ const IN_FRAME = new Set(
 const PAGE = 100
 
 const SHOWN = 50
+
+/** What the desk calls a command; one that has an entry for each action goes by that. */
+const COMMANDS: Readonly<Record<string, string>> = {
+  lock_app: '应用锁屏',
+  unlock_app: '应用解锁',
+  lock_system: '锁定 Windows',
+  shutdown_system: '立即关机',
+  schedule_shutdown: '预约关机',
+  cancel_shutdown_schedule: '取消关机',
+  launch_app: '打开应用',
+  'launch_app paper_grading': '提醒收作业',
+  classroom_start: '开始早午读或自习',
+  classroom_stop: '结束早午读或自习',
+  'smart-attendance:start': '智能考勤',
+  'smart-attendance:snapshot': '教室照片',
+  'smart-attendance:stop': '停止智能考勤',
+  'camera-control': '看教室',
+  'camera-control start': '打开摄像头',
+  'camera-control stop': '关闭摄像头',
+  'camera-control switch': '换摄像头',
+  'camera-control desktop': '看屏幕',
+  'camera-control set-quality': '调整清晰度',
+  'camera-control start-local-recording': '开始录像',
+  'camera-control stop-local-recording': '停止录像',
+}
 
 const NOTICES = [
   ['眼保健操检查', '今天上午第二节课后检查眼保健操，请大家认真做操。'],
@@ -225,6 +251,7 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
       title: text(frame.title),
       // A command's content is for the PC alone.
       content: frame.messageType === 'command' ? '' : text(frame.content) || text(frame.fileName),
+      isCommand: frame.messageType === 'command',
       asksAnswer: frame.needsConfirmation === true,
       /** What the classroom's PC did with it last. */
       outcome: acknowledgements.filter(aboutIt).at(-1),
@@ -261,9 +288,12 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
   }
 }
 
-function kindOf({ messageType, fileName, setAsWallpaper, metadata }: Frame) {
+function kindOf({ messageType, fileName, setAsWallpaper, metadata, content }: Frame) {
   const { source, fileType, command } = fields(metadata)
-  if (command) return `指令 ${command}`
+  if (command) {
+    const { cameraAction, appId } = parseRemoteCommandContent({ content })
+    return COMMANDS[`${command} ${cameraAction ?? appId}`] ?? COMMANDS[text(command)] ?? `指令 ${command}`
+  }
   if (setAsWallpaper) return '桌面壁纸'
   if (source === 'daily_safety') return '每日安全'
   if (source === 'head_teacher_message') return '班主任寄语'

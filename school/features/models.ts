@@ -11,14 +11,17 @@ declare module '../ground' {
   }
 }
 
+// Whatever the question is, so nobody is to take it for an answer.
 const SOLUTION = {
   answer: '$\\frac{3}{8}$',
   solution:
-    '1. 把整张纸平均分成 $8$ 份，每份是它的 $\\frac{1}{8}$。\n2. 涂色的有 $3$ 份，就是 $3$ 个 $\\frac{1}{8}$，也就是 $\\frac{3}{8}$。',
+    '示例解答：接上学校自己的模型，才会真正解题。\n1. 把整张纸平均分成 $8$ 份，每份是它的 $\\frac{1}{8}$。\n2. 涂色的有 $3$ 份，就是 $3$ 个 $\\frac{1}{8}$，也就是 $\\frac{3}{8}$。',
   uncertain: false,
 }
 
-const LESSON = `这道题问的是**分数的意义**，我们一步一步来看。
+const LESSON = `示例回答：接上学校自己的模型，才会回答真正的问题。
+
+这道题问的是**分数的意义**，我们一步一步来看。
 
 1. **平均分：**把整张纸平均分成 $8$ 份，每份是它的 $\\frac{1}{8}$。
 2. **数一数：**涂色的有 $3$ 份，就是 $3$ 个 $\\frac{1}{8}$。
@@ -104,7 +107,11 @@ export function models({ routes, changed }: Ground) {
       // Longer than anybody waits.
       if (way === 'late') return new Promise(() => {})
       if (fields(body).stream === true) return stream(body)
-      const said = { json, fence: `\`\`\`json\n${json}\n\`\`\``, words: '涂色部分是整张纸的 $\\frac{3}{8}$：一共 8 份，涂了 3 份。' }
+      const said = {
+        json,
+        fence: `\`\`\`json\n${json}\n\`\`\``,
+        words: '示例解答：涂色部分是整张纸的 $\\frac{3}{8}$：一共 8 份，涂了 3 份。',
+      }
       const content = way in said ? said[way as keyof typeof said] : ''
       return { body: { success: true, content, model: text(fields(body).model) } }
     },

@@ -63,8 +63,7 @@ export function paperGrading({ now, next, byClass, findClass, pupils, broadcasts
       answer: '$\\frac{3}{8}$，$\\frac{5}{8}$',
       score: way === 'unsure' ? null : way === 'beyond' ? maxScore + 1 : Math.round(maxScore * share),
       uncertain: way === 'unsure',
-      feedback:
-        way === 'unsure' ? '第 2 题字迹不清，请老师核对。' : share === 1 ? '全部正确，书写工整。' : '同分母分数相加，分母不变，只加分子。',
+      feedback: `示例评语：${way === 'unsure' ? '第 2 题字迹不清，请老师核对。' : share === 1 ? '全部正确，书写工整。' : '同分母分数相加，分母不变，只加分子。'}`,
       steps: ['分母相同，分子相加：$3+2=5$。'],
       annotations: [mark('1', 180, true, '正确'), mark('2', 460, share === 1, share === 1 ? '正确' : '分母不应相加')],
     }

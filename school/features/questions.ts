@@ -20,9 +20,24 @@ const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: 
   return withPictures(written, place)
 }
 
+/** What the class was sent last. */
+interface Sent {
+  at: number
+  title: string
+  /** Questions are not kept for a classroom that is away. */
+  hasArrived: boolean
+  isOver: boolean
+}
+
 /** The questions that a teacher puts before the class in a lesson. */
-export function questions({ next, push, routes, changed }: Ground) {
+export function questions({ now, next, push, routes, byClass, changed }: Ground) {
   const papers = new Map<string, { version: number; sessionId: string }>()
+  const last = byClass(() => ({ sent: undefined as Sent | undefined }))
+
+  function note(title: string, reached: number, classId?: ClassId): void {
+    last(classId).sent = { at: now(), title, hasArrived: reached > 0, isOver: false }
+    changed()
+  }
 
   routes({
     'GET /api/v2/questions/pictures/:name.png': ({ part }) => picture(PICTURES[part.name ?? '']),
@@ -32,10 +47,11 @@ export function questions({ next, push, routes, changed }: Ground) {
   })
 
   return {
+    onDesk: (classId: number) => last(classId).sent ?? null,
     /** Some of the sample's questions, by their numbers; anything else travels along: `{ displayDurationSeconds: 60 }`. */
     send(title: string, numbers: readonly number[], details: object = {}, classId?: ClassId) {
       const delivery = next()
-      push(
+      const reached = push(
         {
           type: 'desktop_quiz_sync',
           deliveryId: delivery,
@@ -62,16 +78,23 @@ export function questions({ next, push, routes, changed }: Ground) {
         },
         classId,
       )
+      note(title, reached, classId)
       return delivery
     },
-    end: (classId?: ClassId) => void push({ type: 'desktop_quiz_end' }, classId),
+    /** All that is on view, a whole paper too. */
+    end(classId?: ClassId): void {
+      push({ type: 'desktop_quiz_end' }, classId)
+      const { sent } = last(classId)
+      if (sent) sent.isOver = true
+      changed()
+    },
     /** A whole paper; sent again, it is a newer version of the same. */
     sendPaper(title = '第三单元练习', details: object = {}, classId?: ClassId, set: 'lesson' | 'typed' = 'lesson') {
       const questions = set === 'typed' ? TYPED : QUESTIONS
       const key = `${classId} ${title}`
       const { version, sessionId } = papers.get(key) ?? { version: 0, sessionId: `paper-${next()}` }
       papers.set(key, { version: version + 1, sessionId })
-      push(
+      const reached = push(
         {
           type: 'teacher.paper.sync',
           sequence: next(),
@@ -97,7 +120,7 @@ export function questions({ next, push, routes, changed }: Ground) {
         },
         classId,
       )
-      changed()
+      note(title, reached, classId)
     },
   }
 }

@@ -11,7 +11,7 @@ export interface RoutingNeeds {
   questions: Pick<DesktopQuestionService, 'controls' | 'receive'>
   window: Pick<QuestionWindow, 'isWanted' | 'open' | 'close'>
   paper: Pick<TeacherPaperCache, 'receive'>
-  paperWindow: Pick<TeacherPaperWindow, 'open'>
+  paperWindow: Pick<TeacherPaperWindow, 'open' | 'close'>
   wallpaper: Pick<Wallpaper, 'showModule' | 'shows'>
 }
 
@@ -57,6 +57,8 @@ export function createQuestionRouting({ questions, window, paper, paperWindow, w
       const mode = questionDisplayMode(push) || (isAbout ? questions.controls().displayMode : '')
       const isTaken = receive(push)
       const isOnlyShown = isSync && fields(settings).displayOnly !== false
+      // A teacher who ends no quiz by its name wants the screen free.
+      if (type === 'desktop_quiz_end' && isTaken && !push.sessionId && !push.deliveryId) paperWindow.close()
       const wantsQuizCentre = !isAbout && (!isOnlyShown || !wallpaper.shows('questions'))
       // What a quiz has come to is heard there, even if something else has been pushed since.
       if (isAbout && quizCentre?.isOpen()) quizCentre.hear(push, { open: false })
