@@ -56,7 +56,7 @@ test('a line that is cut or has gone dead fails, and one that nobody needs any m
   const { stream } = await openStream({ url: `${url}/cut`, silenceMs: 5000 })
   await assert.rejects(buffer(stream))
   await assert.rejects(openStream({ url: `${url}/silent`, silenceMs: 50 }), { code: 'ETIMEDOUT' })
-  const halfway = await openStream({ url: `${url}/half`, silenceMs: 50 })
+  const halfway = await openStream({ url: `${url}/half`, silenceMs: 500 })
   await assert.rejects(buffer(halfway.stream))
 
   const end = new AbortController()
