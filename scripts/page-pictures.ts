@@ -205,7 +205,11 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
   const names: string[] = []
   const take = async (room: Room, name: string) => {
     await wait(SETTLED_MS)
-    for (const frame of room.screen.frames()) seen.add(frame.url().replace(/\.html.*|.*\//g, ''))
+    for (const frame of room.screen.frames()) {
+      seen.add(frame.url().replace(/\.html.*|.*\//g, ''))
+      // Formulas leave their places free until they are set.
+      await frame.waitForFunction(() => !document.querySelector('mjx-unset'))
+    }
     await room.screen.screenshot({ path: join(folder, `${name}.png`) })
     names.push(name)
   }
