@@ -133,7 +133,7 @@ test("a session is counted on the school's day, once, whatever the PC's clock is
   const DAY = 86_400_000
   for (const [isSchoolTimeKnown, date] of [
     [true, '2026-09-01'],
-    // Whoever sets a clock knows better than the clock.
+    // Without the school's time the date follows a PC's clock that somebody sets.
     [false, '2026-09-02'],
   ] as const) {
     const { clock, sessions, history } = openClass(context, { isSchoolTimeKnown })
@@ -188,7 +188,7 @@ test('what a page has told is kept, however the session ends, and the school has
   assert.deepEqual(await history.sync(), { success: false, message: '后台尚未确认部分历史，记录已保留在本机' })
   assert.equal(history.view().pending, 1)
   school.takesRows = true
-  // Nobody has to read or to log in for it.
+  // The refused row goes by itself, without another session or login.
   await clock.advance(300_000)
   await settled()
   assert.equal(history.view().pending, 0)

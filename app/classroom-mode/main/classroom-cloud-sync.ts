@@ -5,7 +5,7 @@ import type { ClassroomPlanning } from './classroom-plans'
 import type { ClassroomRecord, ClassroomRecords, SyncState } from './classroom-records'
 
 const ANSWER_MS = 8000
-/** One for what has changed here, one for what the school then turns out to have, and one for what comes meanwhile. */
+/** A pass sends what has changed here, a second one reads what the school has then, a third what has come meanwhile. */
 const MOST_PASSES = 3
 const CONFLICT = '手机内容或计划已更新，本机未同步的修改已保留为备份'
 const FAILED = '计划同步失败，重连或再次保存时重试'
@@ -64,7 +64,7 @@ export function createClassroomCloudSync({
     const { sync } = record.kept
     const fail = ({ status }: { status: number }) => {
       note(record, { error: status === 404 ? '服务器尚未支持启动管理' : FAILED })
-      // Somebody was faster: what they have done is read now.
+      // The school's copy was changed first by somebody else: it has to be read now.
       if (status === 409) isWanted = true
     }
     const takePushed = () => {
@@ -74,7 +74,7 @@ export function createClassroomCloudSync({
     }
 
     let copy = takePushed()
-    // What was changed here goes out at once, unless the school has refused it before.
+    // Changes made here go out at once, unless the school has refused them before.
     if (!copy && !(sync.dirty && !sync.error)) {
       const answer = await ask(record)
       copy = takePushed() ?? (answer.success ? readCopy(answer.data) : undefined)
@@ -128,7 +128,7 @@ export function createClassroomCloudSync({
     return { revision: revision || null, pending: dirty, syncError: error || null }
   }
 
-  /** Whoever asks while it runs has another pass. */
+  /** Asked for while a pass runs, the synchronisation makes another one. */
   function sync(): Promise<void> {
     isWanted = true
     running ??= run().finally(() => {

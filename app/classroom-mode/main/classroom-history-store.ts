@@ -80,7 +80,7 @@ export function createClassroomHistory(
     if (!record) return { success: false, message: '请先登录班级' }
     lastTryAt = clock.steadyNow()
     cancelNextTry()
-    // What is heard meanwhile waits for the next time.
+    // Rows that change while these are on their way wait for the next time.
     const rows = waiting(record)
     let problem: string | undefined
     for (let from = 0; !problem && (from === 0 || from < rows.length); from += BATCH)

@@ -13,10 +13,10 @@ import { type ClassroomPlan, type ClassroomPlans, isSamePlan, normalizePlan, pla
 import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
 
 export type PlanEvents = {
-  /** Whoever changed them: the settings centre, the session's own window or the school. */
+  /** The plans are other ones, changed in the settings centre, in a session's window or at the school. */
   plansChanged: (plans: ClassroomPlans) => void
   contentsChanged: (contents: ClassroomContents) => void
-  /** Somebody in this classroom has changed what the school has too. */
+  /** Plans or contents were changed in this classroom, and have to go to the school. */
   changedHere: () => void
 }
 

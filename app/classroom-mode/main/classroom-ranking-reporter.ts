@@ -33,7 +33,7 @@ export function createClassroomRanking({
   connection: Pick<Connection, 'request'>
   records: ClassroomRecords
   sessions: Pick<ClassroomSessions, 'now' | 'on'>
-  /** Nobody compares itself behind a window that was put away. */
+  /** Whether the session's window is seen: comparisons are only asked for then. */
   isSeen: () => boolean
   show: (comparison: ClassroomComparison) => void
   random?: () => number

@@ -25,14 +25,14 @@ export interface SyncState {
   dirty: boolean
   /** Why it could not be told; empty when it was. */
   error: string
-  /** What this PC had when the school's took its place. */
+  /** This PC's own plans and contents from before the school's took their place. */
   replaced?: { plans: unknown; contents: unknown }
 }
 
 export type KeptSession = Omit<ClassroomSession, 'samples'> & {
   samples: TimelineSample[]
-  // Both in steady time, and so of no use to the next client.
-  /** Missing for one that an earlier client has begun. */
+  // The two moments are in steady time, which begins anew with each client.
+  /** Missing in a session that an earlier client has begun. */
   begunAt?: number
   /** When the class turned to something else; missing while it is at it. */
   leftAt?: number
@@ -58,7 +58,7 @@ export interface ClassroomMemory {
   /** Up to which change the school has each of this PC's rows. */
   synced: Record<string, number>
   syncedAt: number
-  /** Those that somebody may come back to. */
+  /** Sessions that the class may come back to. */
   sessions: Partial<Record<ClassroomMode, KeptSession>>
   /** The school's last answer of each kind, as it came. */
   comparisons: Record<string, unknown>
@@ -125,7 +125,7 @@ function readMemory(stored: Fields, classId: string, now: number): ClassroomMemo
 const amounts = (stored: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(fields(stored)).filter((entry): entry is [string, number] => Number.isFinite(entry[1])))
 
-/** One whose time has not ended yet. Any other is over with the client that held it. */
+/** Reads a stored session whose time has not ended yet. Any other was over with the client that held it. */
 function readSession(stored: unknown, mode: ClassroomMode, now: number): KeptSession | undefined {
   const said = fields(stored)
   const window = fields(said.window) as unknown as CourseWindow

@@ -200,7 +200,7 @@ test("a session lasts as long as it was to, whatever the PC's clock is set to", 
     await clock.advance(90_000)
     assert.ok(!isRunning())
 
-    // One that somebody opens by hand ends by hand.
+    // A session that is opened by hand ends by hand.
     scheduler.open('study')
     clock.set(-by)
     await clock.advance(60_000)
@@ -241,7 +241,7 @@ test('a teacher hears what became of a command, or why nothing did', async (cont
   // A phone may be an hour behind: what it calls off is called off.
   assert.equal(scheduler.stopFromAfar(command({ issuedAt: clock.now() - 3_600_000 })).message, '当前课堂模式已结束')
   assert.equal(scheduler.stopFromAfar(command({})).message, '当前没有运行中的课堂模式，无需重复结束')
-  // Somebody else has ended what had not begun yet.
+  // The session is ended in the classroom before it has begun.
   const overtaken = start({})
   scheduler.stop()
   assert.equal(await overtaken, '启动已取消或班级已改变')
@@ -260,7 +260,7 @@ test('a class has its plans on a full disk too', (context) => {
   })
   const records = createClassroomRecords(needs, { connection: needs })
   assert.equal(records.own()?.classId, '7')
-  // It goes to the school with each record, and has to stay the same.
+  // This PC's name goes to the school with each record, and has to stay the same.
   assert.ok(records.source())
   assert.equal(records.source(), records.source())
 })

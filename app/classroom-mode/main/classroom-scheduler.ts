@@ -34,7 +34,7 @@ interface Waiting extends Schedule {
   cancel: () => void
 }
 
-/** It begins without a notice. */
+/** Silent sessions and 自习 begin without a notice. */
 const isQuiet = ({ runMode, mode }: Pick<Waiting, 'runMode' | 'mode'>) => runMode === 'silent' || mode === 'study'
 
 export type ClassroomScheduler = ReturnType<typeof createClassroomScheduler>
@@ -79,7 +79,7 @@ export function createClassroomScheduler(
     void record.file.save()
   }
 
-  /** It has not had it after all. */
+  /** Lets a plan run later today, since the class has not had its session after all. */
   const giveBack = (mode: ClassroomMode) => void delete records.own()?.kept.fired[runKey(mode, clock.now())]
 
   const isNoticeUp = () => !!waiting && !isQuiet(waiting) && waiting.startAt - clock.now() <= PREPARATION_MS
@@ -104,7 +104,7 @@ export function createClassroomScheduler(
     const run = sessionWindow.create(mode, runMode, running)
     lastRunMode = runMode
     const told = isTold || isQuiet({ runMode, mode }) ? Promise.resolve() : preparation.show(mode, clock.now() + PREPARATION_MS)
-    // Who begins one beside an exam wants it there.
+    // A session that is begun beside an exam is wanted there; an exam that begins later ends the start.
     const isBesideExam = isExam()
     void told
       .then(() => run.loaded)
@@ -134,7 +134,7 @@ export function createClassroomScheduler(
       // The class may have logged out by now, or sit an exam.
       if (hasClass() && !isScreenDenied() && clock.now() < next.endAt)
         return void start(mode, { runMode, camera, schedule: next, isTold: true })
-      // What is over within a minute holds up no plan.
+      // A call or an exam may be over within the minute: the plan gets another chance.
       if (next.plan) giveBack(mode)
       changed()
     })
@@ -165,7 +165,7 @@ export function createClassroomScheduler(
       const hasLasted = clock.steadyNow() >= Number(scheduleOf(run)?.endsAt)
       return now >= times.endAt || (now < times.startAt && hasLasted)
     }
-    // What is left over from yesterday is in nobody's use.
+    // A session without a set end that is left over from yesterday is in nobody's use.
     const lasted = clock.steadyNow() - run.openedAt
     return lasted > LONGEST_EVENING_MS && chinaDate(now - lasted) !== chinaDate(now)
   }
@@ -198,7 +198,7 @@ export function createClassroomScheduler(
     const now = clock.now()
     const run = sessionWindow.now()
     const record = records.own()
-    // One that was put away is in nobody's use, as soon as the class has something else to do.
+    // A minimised session without a set end gives way to a planned one.
     const isInUse = run && (scheduleOf(run) || !run.window.isMinimized())
     if (isInUse || waiting || isScreenDenied() || !hasClass() || !record) return
     for (const mode of MODES) {
@@ -217,7 +217,7 @@ export function createClassroomScheduler(
 
   planning.on('plansChanged', (plans) => {
     if (!waiting?.plan || isSamePlan(waiting.plan, plans[waiting.mode])) return
-    // It may have been put off to a later hour of today.
+    // The plan may have been put off to a later hour of today.
     giveBack(waiting.mode)
     forget()
     changed()
@@ -230,7 +230,7 @@ export function createClassroomScheduler(
   }
 
   function startByHand(mode: ClassroomMode, silent: Schedule | undefined): void {
-    // Nobody knows yet of one that comes without a notice: the class is at work by then.
+    // A session that is to come without a notice gives way: nobody knows of it yet.
     if (waiting && isQuiet(waiting)) {
       if (waiting.plan) giveBack(waiting.mode)
       forget()
@@ -252,7 +252,7 @@ export function createClassroomScheduler(
     else if (!run || run.runMode === 'silent') startByHand(mode, run && scheduleOf(run))
     else {
       sessionWindow.turn(mode)
-      // Whoever presses again cannot wait.
+      // A second press means that the class does not want to wait for the notice.
       endOwnNotice()
       sessionWindow.raise()
     }

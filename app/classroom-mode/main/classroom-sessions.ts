@@ -12,14 +12,14 @@ import type { ClassroomRecord, ClassroomRecords, KeptSession } from './classroom
 
 /** A power cut takes no more than this along. */
 const WRITE_EVERY_MS = 30_000
-/** Whoever has pressed a wrong tab comes back within this, also when a session has gone on longer than usual. */
+/** A class that has pressed a wrong tab comes back within this time, and goes on with its session. */
 const RETURN_WITHIN_MS = 600_000
 
 /** How a session goes, as its page told last. */
 export type SessionState = Pick<ClassroomProgress, 'state' | 'reason' | 'dbfs'>
 
 export type SessionEvents = {
-  /** What was heard has gone into the day's row. */
+  /** The score has gone into the day's row. */
   recorded: () => void
   /** Every second, while a page listens. */
   heard: (session: KeptSession, state: SessionState, classId: string) => void
@@ -112,7 +112,7 @@ export function createClassroomSessions(
 
     hear(given: unknown): void {
       const said = fields(given)
-      // What a page still had to say of the session before.
+      // The page's last word of the session before may come late.
       if (!current || !record || said.startedAt !== current.startedAt) return
       const evaluation = readEvaluation(said.evaluation)
       if (evaluation?.mode === current.mode && evaluation.style === current.style) {

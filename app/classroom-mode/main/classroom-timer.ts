@@ -12,7 +12,7 @@ import type { Widgets } from '../../widgets/main'
 import { type ClassroomTimerState, createTimer } from '../shared/classroom-timer'
 
 const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
-/** It covers nothing of a session but the time of day. */
+/** Small enough to cover nothing of a session but the time of day. */
 const COMPACT = { width: 336, height: 198, margin: 16 }
 
 /** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
@@ -68,7 +68,7 @@ export function createClassroomTimer(
     floatingWindows.suppress('countdown', mode === 'full')
     announcer.pushToPages(followers, 'classroom-timer-state', state())
   }
-  // One that has run out at the corner is nothing that the class works by.
+  // A countdown at the corner matters to the others only as long as it runs.
   stage.report(() =>
     mode === 'full' || (mode === 'compact' && timer.snapshot().status === 'running')
       ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: mode === 'full' }]

@@ -110,7 +110,7 @@ export function createClassroomMode(
     records.close()
   })
 
-  // It says in words of its own when the PC has another class by now.
+  // The scheduler itself refuses commands for another class, in words of its own.
   remoteControl.onCommand('classroom_start', scheduler.startFromAfar, { checksClass: () => true })
   remoteControl.onCommand('classroom_stop', scheduler.stopFromAfar, { checksClass: () => true })
   wallpaper.show({ headerActivity: scheduler.snapshot, reading: () => history.today(chinaDate(connection.schoolTime())) })

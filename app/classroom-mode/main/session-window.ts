@@ -14,7 +14,7 @@ export interface Schedule {
   endAt: number
   start: string
   end: string
-  /** It is a lesson of the day, which curve and campus stand for. It ends by the bell, any other one after its length. */
+  /** Whether the session is a lesson of the day, which curve and campus then stand for. A lesson ends by the bell, any other session after its length. */
   isLesson: boolean
 }
 
@@ -61,10 +61,10 @@ export function createSessionWindow(
   }: {
     cameraClaim: Media['cameraClaim']
     powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop'>
-    /** What runs, or how, is another one now. */
+    /** Another session runs now, or the same one in another way. */
     changed: () => void
     ended: (run: Run) => void
-    /** It fills the screen, or no longer does. */
+    /** The session fills the screen, or no longer does. */
     takesScreen: (isTaken: boolean) => void
   },
 ) {
@@ -105,7 +105,7 @@ export function createSessionWindow(
     if (isTaken !== isScreenTaken) {
       isScreenTaken = isTaken
       takesScreen(isTaken)
-      // Nobody touches the PC while the class reads.
+      // Without a touch for half an hour the PC would switch its screen off while the class reads.
       if (lit !== undefined) powerSaveBlocker.stop(lit)
       lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
     }
@@ -166,7 +166,7 @@ export function createSessionWindow(
           autoHideMenuBar: true,
           backgroundColor: BACKGROUND[mode],
           title: '早午读 / 自习',
-          // It listens while it is minimised, and in silence.
+          // The page listens also while it is minimised or was never shown.
           webPreferences: { backgroundThrottling: false },
         },
         onLoaded: () => run?.window === window && view(run),
@@ -189,7 +189,7 @@ export function createSessionWindow(
     async present(presented: Run, camera = false): Promise<void> {
       const isLoaded = await presented.loaded
       if (run !== presented || presented.isPresented) return
-      // Nobody could close a window without a page.
+      // The window has no frame: without its page nobody could close it.
       if (!isLoaded) return close()
       presented.isPresented = true
       if (presented.runMode === 'window') {
@@ -198,12 +198,12 @@ export function createSessionWindow(
         presented.window.focus()
       }
       look()
-      // Nobody would know that a session films which nobody sees.
+      // A silent session never films: nobody would know of it.
       view(presented, camera && presented.runMode === 'window')
       changed()
     },
 
-    /** Somebody has turned to another mode, at the window or from outside of it. */
+    /** The class turns to another mode, at the window or from outside of it. */
     turn(mode: ClassroomMode): void {
       if (!run || run.mode === mode) return
       run.mode = mode

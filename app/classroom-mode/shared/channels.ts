@@ -57,7 +57,7 @@ declare module '../../desktop/shared/channels' {
     }) => Outcome<{ contents: ClassroomContents }>
     'v2-classroom-preferences-get': () => ClassroomPreferences
 
-    // What the class has done.
+    // The class's history.
     'v2-classroom-history-get': () => ClassroomHistoryView
     /** Brings this PC and the school together. */
     'v2-classroom-history-sync': () => Outcome<{ view: ClassroomHistoryView }>

@@ -2,7 +2,7 @@ import { chinaDateTime } from '../../desktop/shared/china-time'
 import { between } from '../../desktop/shared/read'
 import type { CourseWindow, TimelineSample } from './classroom-timeline'
 
-// What the charts of a session show. Plain functions of plain data: the page draws what comes out of them.
+// The charts of a session as plain data, which the page draws.
 
 export interface ChartSpan {
   startAt: number
@@ -30,7 +30,7 @@ export function recentBars(
   return { startAt, endAt, values: bucketSamples(samples, { startAt, endAt }, count), labels: timeLabels({ startAt, endAt }, 4, true) }
 }
 
-/** All of the session, with an empty place for what a planned one has still before it. */
+/** The curve of the whole session. Of a planned one the time that is still to come stays empty. */
 export function wholeCurve(
   samples: readonly TimelineSample[],
   { startAt, endAt, scheduled }: CourseWindow,

@@ -9,7 +9,7 @@ import { createRankingSchedule, readRanking } from './classroom-ranking'
 const NOW = chinaMoment('2026-03-02', '08:00')
 const DAY_MS = 86_400_000
 
-/** One in which every valid second had this mark. */
+/** A session in which every valid second had this mark. */
 function session(startedAt: number, seconds: number, mark: number, more: Partial<ClassroomHistoryInput> = {}): ClassroomHistoryInput {
   const validMs = seconds * 1000
   const sum = validMs * mark

@@ -4,9 +4,9 @@ import { type EvaluationSnapshot, summarize, VERSION } from './classroom-evaluat
 import { type ClassroomMode, type ReadingStyle, readMode } from './classroom-modes'
 import { roundTo } from './quantile'
 
-// One row for each day, mode and style of a class. The school keeps them too, in the same form, and adds those of its other PCs.
+// The history has one row for each day, mode and style of a class. The school keeps them too, in the same form, and adds those of its other PCs.
 
-/** One session as far as it has come. Told again and again, it counts once. */
+/** A session as far as it has come. Told again and again, it counts once. */
 export interface ClassroomHistoryInput {
   classId: string
   /** Names it. */
@@ -72,7 +72,7 @@ export function recordDaily(rows: readonly ClassroomDailyRow[], input: Classroom
   const isMoved = (row: ClassroomDailyRow) => row.date !== date && !!row.sessionTotals?.[id]
   const kept = rows.filter((row) => row.date >= oldestDay(now)).flatMap((row) => (isMoved(row) ? without(row, id, now) : row))
   const { score, validSeconds, observedSeconds } = summarize(evaluation)
-  // One in which nothing was heard was none.
+  // A session in which nothing was heard does not count.
   if (date < yesterday || date > chinaDate(now) || !observedSeconds) return kept
 
   const key = [classId, date, mode, style, VERSION].join(':')

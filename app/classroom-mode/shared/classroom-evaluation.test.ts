@@ -99,7 +99,7 @@ test('a quiet class is told to be quiet no longer than until its room was quiet 
     const { loud, active } = room.hear(600, SOUNDS.silence)
     assert.deepEqual([start, loud, active], [start, false, true])
     assert.ok(Number(room.evaluation.summary().score) >= 95, `${start}: ${room.evaluation.summary().score}`)
-    // What a quiet room has taught stays, whatever comes.
+    // A floor that was learnt from a quiet room stays, whatever comes.
     assert.equal(room.hear(20, SOUNDS.chatter).loud, true)
   }
   // Nor is a class too loud that reads after somebody has moved a chair.

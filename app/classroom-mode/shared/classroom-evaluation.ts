@@ -8,7 +8,7 @@ import { ascending, quantileOf, roundTo, spreadOf } from './quantile'
 /** The rules by which sound is scored. What was scored by others is never mixed with it. */
 export const VERSION = 'classroom-relative-4'
 
-/** One look at the sound: some forty milliseconds. */
+/** The sound of some forty milliseconds. */
 export interface SoundSignal {
   dbfs: number
   /** Its mean, which is 0 for a healthy input. */
@@ -61,7 +61,7 @@ export interface EvaluationSummary {
 export type EvaluationIssue = 'paused' | 'muted' | 'invalid' | 'dc' | 'clipping' | 'no-signal' | 'baseline' | 'warming'
 
 export interface EvaluationTick {
-  /** It counts. */
+  /** Whether this moment counts for the score. */
   valid: boolean
   issue: EvaluationIssue | null
   dbfs: number
@@ -78,7 +78,7 @@ export interface EvaluationTick {
 }
 
 export interface EvaluationFlags {
-  /** Nobody is to be scored now. */
+  /** Whether the class has paused, and is not scored. */
   paused?: boolean
   muted?: boolean
   /** The input levels what it hears by itself. */
@@ -202,7 +202,7 @@ export class ClassroomEvaluation {
     const gap = this.lastAt === undefined ? 0 : now - this.lastAt
     const credited = gap > 0 && gap <= 2000 ? Math.min(gap, 1000) : 0
     this.lastAt = now
-    // Whoever sets the PC's clock back leaves nothing to go on with.
+    // After a clock that was set back, or a gap, the last moments say nothing about this one.
     if (gap > GAP_MS || gap < 0) this.forget()
 
     const issue = paused ? 'paused' : muted ? 'muted' : issueOf(signal)

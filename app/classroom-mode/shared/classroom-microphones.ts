@@ -32,7 +32,7 @@ export function readMicrophone(stored: unknown): MicrophonePreference | undefine
   return { deviceId, label: text(label), groupId: text(groupId), source: source === 'auto' ? 'auto' : 'manual' }
 }
 
-/** These stand for one of the others. */
+/** Ids under which the browser lists one of the other microphones once more. */
 const isAlias = (id: string) => ['', 'default', 'communications'].includes(id)
 
 export function physicalInputs(devices: readonly InputDevice[]): InputDevice[] {

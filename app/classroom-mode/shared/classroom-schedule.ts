@@ -24,7 +24,7 @@ export interface ClassroomPlan {
 
 export type ClassroomPlans = Record<ClassroomMode, ClassroomPlan>
 
-/** One plan's run on one day. */
+/** The run of a plan on one day. */
 export interface ClassroomOccurrence {
   /** Mode and day: each mode runs by plan once a day. */
   key: string
@@ -47,7 +47,7 @@ const WHOLE_WEEK = [...WORKDAYS, 6, 7]
 
 const CLOCK = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
-/** One plan as it is stored, or what is wrong with it, for people. */
+/** Returns a plan as it is stored, or what is wrong with it, for people. */
 export function normalizePlan(mode: ClassroomMode, given: unknown): Outcome<{ plan: ClassroomPlan }> {
   const { enabled, camera, ...said } = fields(given)
   const [usualStart, usualEnd] = USUAL_TIMES[mode]

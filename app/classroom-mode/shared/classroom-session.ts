@@ -5,7 +5,7 @@ import type { CourseWindow, TimelineSample } from './classroom-timeline'
 // The page hears the room and shows it. What has come of it is kept by the main process, so that neither a page that
 // crashes nor a client that ends takes it along.
 
-/** One session, as far as it has come. */
+/** A session, as far as it has come. */
 export interface ClassroomSession {
   mode: ClassroomMode
   style: ReadingStyle
@@ -36,7 +36,7 @@ export interface SessionWish {
 export interface ClassroomProgress extends Pick<ClassroomSession, 'startedAt' | 'deviceKey' | 'measurementCount' | 'measurementSum'> {
   /** Null while no microphone is open. */
   evaluation: EvaluationSnapshot | null
-  /** Those since the last time. */
+  /** Samples since the last report. */
   samples: readonly TimelineSample[]
   state: 'sampling' | 'starting' | 'paused' | 'error'
   /** How it came to this state, for teachers who look on from afar. */
@@ -44,7 +44,7 @@ export interface ClassroomProgress extends Pick<ClassroomSession, 'startedAt' | 
   dbfs: number | null
 }
 
-/** What runs, or waits for its time. */
+/** The session that runs, or waits for its time. */
 export interface ClassroomModeSnapshot {
   supported: true
   classId: string

@@ -14,7 +14,7 @@ export interface TimelineSample {
 export interface CourseWindow {
   startAt: number
   endAt: number
-  /** It has its place in the day. Any other one begins when somebody opens it, and lasts as long as it goes on. */
+  /** Whether the session has its place in the day. Any other one begins when somebody opens it, and has no set end. */
   scheduled: boolean
   /** `HH:MM`; empty for a session without a plan. */
   planStart: string
@@ -75,7 +75,7 @@ export function readSamples(given: unknown): TimelineSample[] {
 /** More than two hours are kept in less detail, so that a session that is forgotten never grows. */
 const MOST_SAMPLES = 7200
 const LEFT_SAMPLES = 3600
-/** These are shown one by one. */
+/** The newest samples, which the chart shows one by one. */
 const FRESH_SAMPLES = 600
 
 /** Adds what was heard last to the list itself, which is changed every second for hours. */

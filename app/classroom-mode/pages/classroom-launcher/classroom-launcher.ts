@@ -18,7 +18,7 @@ import type { ClassroomRankingData, ComparisonScope } from '../../shared/classro
 import type { ClassroomPlan } from '../../shared/classroom-schedule'
 import type { ClassroomModeSnapshot } from '../../shared/classroom-session'
 
-// What the class is about to do, and the button that begins it.
+// The page shows what the class is about to do, and the button that begins it.
 
 type Shown = ClassroomMode | 'attendance'
 /** What a class has a history of, and a place among others. */
@@ -84,7 +84,7 @@ async function refresh(): Promise<void> {
   period = lesson
   status = state
   history = days
-  // Whoever looks at something else here keeps it.
+  // The preferences are only the page's first choice: another one that was made here stays.
   if (mode && preferences && presetFor !== mode) {
     style = preferences.styles[mode]
     scope = preferences.comparison === 'school' ? 'school' : 'teacher'

@@ -139,7 +139,7 @@ export function createCameraView({
     select: camera.select,
     isOn,
     open,
-    /** What was chosen has changed. */
+    /** Goes on with another camera if another one is chosen now. */
     follow,
     async toggle(): Promise<void> {
       if (!isOn()) return open()

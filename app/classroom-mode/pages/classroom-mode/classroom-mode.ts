@@ -20,7 +20,7 @@ import { createRoomMicrophone } from './room-microphone'
 import { drawRecent, drawWhole, screenScale } from './sound-charts'
 
 const address = new URLSearchParams(location.search)
-/** Nobody sees it: it only listens. */
+/** Whether the page is never shown, and only listens. */
 const isSilent = address.get('silent') === '1'
 /** The whole curve moves by less than a point in this time. */
 const WHOLE_CURVE_EVERY_MS = 5000
@@ -98,7 +98,7 @@ async function end(): Promise<void> {
 }
 
 function drawPicture(progress: number, level: number): void {
-  // Some hundred shapes, which change a few times in half an hour.
+  // The campus has some hundred shapes, and changes a few times in half an hour.
   const campus = `${mode} ${level}`
   if (camera.isOn()) render(camera.view(), element('scene'))
   else if (campus !== drawnCampus) render(campusPicture(level, mode), element('scene'))
@@ -212,7 +212,7 @@ function fit(): void {
     const lines = part ? Math.floor((clientHeight / scale - TEXT_HEADER) / (size * 1.35)) : TEXT_LINES
     return { size, columns: Math.max(8, Math.floor((clientWidth / scale - TEXT_EDGES) / size)), lines: Math.max(1, lines) }
   }
-  // It has no room at all while another part fills the board.
+  // The text has no room at all while another part fills the board.
   if (clientWidth) text.fit((part === 'content' ? LARGER : [1]).map(roomOf))
   draw()
 }

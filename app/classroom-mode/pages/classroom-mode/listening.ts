@@ -58,7 +58,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
   let isPlaying = false
   let isPaused = false
   let fresh: TimelineSample[] = []
-  // These are moments that no clock changes.
+  // These moments are counted from the page's start, so that no set clock changes them.
   let openedAt = 0
   let toldAt = Number.NEGATIVE_INFINITY
   let lowSince = 0
@@ -81,12 +81,12 @@ export function createListening({ microphone, preferences, save, changed, warn }
     openedAt = performance.now()
     last = undefined
     fresh = []
-    // It may have opened while the session was on its way.
+    // The microphone may have opened while the session was on its way.
     followMicrophone()
     changed()
   }
 
-  /** Another microphone than the one that has heard it so far makes another session. */
+  /** Asks for another session when another microphone listens than before. */
   function followMicrophone(): void {
     const { key } = microphone.state()
     if (!heard || !key || heard.session.deviceKey === key) return

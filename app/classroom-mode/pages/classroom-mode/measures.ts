@@ -6,7 +6,7 @@ import { roundTo } from '../../shared/quantile'
 import { type Heard, ISSUE_TEXT } from './listening'
 import type { MicrophoneState } from './room-microphone'
 
-// What stands beside the picture: the time, the score, and how loud it is now.
+// The measures beside the picture: the time, the score, and how loud it is now.
 
 const two = (value: number) => String(value).padStart(2, '0')
 

@@ -68,7 +68,7 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
   async function capture(deviceId: string): Promise<Open> {
     const raw = { autoGainControl: false, echoCancellation: false, noiseSuppression: false }
     const stream = await mediaDevices.getUserMedia({ audio: { ...raw, ...(deviceId && { deviceId: { exact: deviceId } }) } })
-    // Nobody waits for what it says: large pieces cost the PC less.
+    // The loudness may be shown a moment late: large pieces of sound cost the PC less.
     const context = new AudioContext({ latencyHint: 'playback' })
     const analyser = context.createAnalyser()
     analyser.fftSize = samples.length
@@ -205,7 +205,7 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
       save({ microphone: { deviceId, label: device?.label ?? '', groupId: device?.groupId ?? '', source: 'manual' } })
       void start()
     },
-    /** One look at the sound; undefined while none is open. */
+    /** The sound of this moment; undefined while no microphone is open. */
     read: () =>
       open && {
         signal: read(open),

@@ -69,7 +69,7 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   return isSilent ? [] : labels
 }
 
-/** All of the session. Two hours of it have to be drawn within one frame, on a PC that is much slower than this one. */
+/** Draws the curve of the whole session. Two hours of it have to be drawn within one frame, on a PC that is much slower than this one. */
 export function drawWhole(canvas: HTMLCanvasElement, session: ClassroomSession, now: number): string[] {
   const place = prepare(canvas)
   if (!place) return []

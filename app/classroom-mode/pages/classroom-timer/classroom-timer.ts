@@ -150,7 +150,7 @@ function draw(): void {
   if (more.open) render(moreTime(), more)
 }
 
-/** Somebody is at the board. */
+/** Shows the buttons for some seconds, since somebody is at the board. */
 function showControls(): void {
   areControlsShown = true
   clearTimeout(hideControls)
