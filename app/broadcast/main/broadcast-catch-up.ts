@@ -49,7 +49,7 @@ export function createBroadcastCatchUp({
       if (!isAccepted(reply.status)) {
         const reason = failureText(reply, `HTTP ${reply.status}`)
         if (reply.status >= 500) throw new Error(reason)
-        // It will say the same again until there is another login.
+        // The school refuses this login, and would refuse it again.
         console.warn('[gateway] the school gives no missed broadcasts:', reason)
         return
       }
@@ -75,7 +75,7 @@ export function createBroadcastCatchUp({
         if (isPlaceKept) forgetOldBroadcasts(classId)
         return
       }
-      // It would give the same page for ever.
+      // Without a new place in the list the school would give the same page for ever.
       if (!next || next === afterId) return
       afterId = next
     }

@@ -141,7 +141,7 @@ test('a message is given up by the school only when it can be read again after a
   let write = () => {}
   slowInbox(new Promise<void>((resolve) => (write = resolve)))
   const live = intake.processGatewayBroadcast(broadcast(1))
-  // It was on its way when the line was cut, so the school counts it as missed too.
+  // The message was on its way when the line was cut, so the school counts it as missed too.
   const missed = catchUp()
   await new Promise((resolve) => setTimeout(resolve, 50))
   const place = () => settings.getSync('realtime.broadcastCursor.7')
@@ -165,7 +165,7 @@ test('a PC whose clock is hours ahead takes no message for outdated that the sch
   assert.deepEqual(shown, ['1'])
   assert.equal(messages[0]?.expiresAt, clock.now() + 3_600_000)
   await intake.processGatewayBroadcast(broadcast(3, { expiresAt: '2026-09-01 09:00' }))
-  // Somebody has put it right.
+  // The clock of the PC is put right.
   setClock(-8)
   await intake.processGatewayBroadcast(broadcast(4, { expiresAt: '2026-09-01 09:00' }))
   await intake.processGatewayBroadcast(broadcast(5, { expiresAt: EARLIER }))

@@ -93,7 +93,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       sendBroadcastDisplayedAck(frame)
       return false
     }
-    // One that the class missed says when it was sent.
+    // A missed broadcast says when it was sent.
     const sentAt = (replayed && parseTime(first(frame, 'createdAt', 'created_at'))) || clock.now()
     if (localReminders.shouldSuppressRemoteBroadcast(frame, sentAt)) {
       await memory.rememberBroadcastProcessed(classId, messageId)
@@ -114,7 +114,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       ...normalizeGatewayMessage(frame, { classId, now: clock.now() }),
       expiresAt: aheadMs && Number.isFinite(expiry) ? expiry : expiresAtOf(frame),
     }
-    // One that the PC has missed would surprise another lesson, and what it carries, such as the code of a lock, is for no pupil.
+    // A missed command would surprise another lesson. It is not shown either: what it carries, such as the code of a lock, is for no pupil.
     if (message.type === 'command') {
       sendBroadcastDisplayedAck(frame, 'failed', COMMAND_FAILED)
       return false
@@ -166,7 +166,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       if (!messageId) return decide(frame, replayed)
       const key = `${classOf(frame)}:${messageId}`
       if (inFlight.has(key) && !replayed) return false
-      // Whoever fetches what was missed goes on behind it, and never asks for it again.
+      // The missed ones are fetched only once, so the same message from there waits to see what becomes of this one.
       while (inFlight.has(key)) await inFlight.get(key)?.catch(() => {})
       const deciding = decide(frame, replayed)
       inFlight.set(key, deciding)

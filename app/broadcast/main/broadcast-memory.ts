@@ -16,9 +16,9 @@ export type MissingFile = ReceivedFile & { since: number }
 interface ClassMemory {
   /** The ids of what the class has had, oldest first. */
   processed: Set<string>
-  /** Those that the screen has got already while the rest is still to be done: the school sends them again after a power cut. */
+  /** Ids of messages that were shown, but not yet handled to the end: the school sends them again after a power cut. */
   shown: Set<string>
-  /** What it has still to see, while another class is on the screen. */
+  /** Messages that the class has still to see. */
   waiting: readonly BroadcastMessage[]
   missing: Set<MissingFile>
   file: BackgroundFile

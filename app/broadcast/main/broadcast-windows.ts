@@ -36,10 +36,10 @@ export interface BroadcastWindow {
   window: BrowserWindow
   priority: BroadcastPriority
   message: BroadcastMessage
-  /** It has just come: everybody looks at it. */
+  /** Whether the message has just come, and everybody looks at it. */
   isNew: boolean
   lifetime?: WindowLifetime
-  /** What somebody wanted to see meanwhile, and stands before it. */
+  /** Windows that somebody has opened since, and that stand before this one. */
   before: Set<BrowserWindow>
   /** A banner's place below others: 0 is the top. */
   row: number
@@ -86,7 +86,7 @@ export function createBroadcastWindows({
     else window.close()
   }
 
-  /** Somebody may want to end what a reminder plays, such as eye exercises: its window stays beside the next one. */
+  /** Whether a reminder's sound plays, such as eye exercises: its window stays beside the next one, so that somebody can end it. */
   const isHeard = ({ message }: BroadcastWindow) =>
     message.type === 'audio' &&
     core.stage.now().some(({ kind, origin, state }) => kind === 'sound' && origin === 'local' && state === 'shown')
@@ -120,7 +120,7 @@ export function createBroadcastWindows({
     if (core.isQuiting()) return undefined
     const isLocal = isLocalRecurringMessage(message)
     const page = displayPageOf(message)
-    // What people sent is the queue's alone to end: it may have been put aside, and be wanted again.
+    // People's messages are the queue's alone to end: one may have been put aside, and be wanted again.
     if (isLocal) {
       for (const one of reminders()) {
         if (one.page !== page || isHeard(one)) continue

@@ -10,7 +10,7 @@ import {
 
 /** The longest turn of a banner while others wait. */
 const BANNER_ROTATION_MS = 30_000
-/** Nobody reads in less, and a timer may be a little early: a banner does not come back for it. */
+/** A banner does not come back for less time than this: nobody could read it, and timers may be a little early. */
 const SHORTEST_TURN_MS = 1000
 /** After its second failure a message waits so long outside its lane, and twice as long after each later one. */
 const TRIED_AGAIN_MS = 3 * 60_000
@@ -110,7 +110,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     }
   }
 
-  /** It comes once more behind the others, and after that from time to time: the school was told that the class has it. */
+  /** Shows a failed message once more behind the others, and after that from time to time: the school was told that the class has it. */
   function tryAgain(failed: BroadcastQueueItem, lane: Lane<Window>) {
     const item = { ...failed, failures: failed.failures + 1 }
     if (item.failures === 1) lane.pending.push(item)

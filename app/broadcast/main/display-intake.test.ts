@@ -40,7 +40,7 @@ test('pictures that one teacher sends in one go come as one group, before what f
     ['d.jpg', 'e.jpg', 'f.jpg', 'g.jpg'],
   )
 
-  // What is to be printed is fetched one by one, and does not join what is not.
+  // Pictures to be printed are fetched one by one, and do not join the others.
   files.length = shown.length = 0
   for (const name of ['h.jpg', 'i.jpg']) send(picture(1, name, { metadata: { enablePrinting: true, printCopies: 2 } }))
   assert.equal(files.length, 2, 'also when the PC is switched off in this moment')

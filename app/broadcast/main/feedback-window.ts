@@ -50,10 +50,10 @@ export function createFeedbackWindow({
       layer: 'message',
       uninvited: subject?.undelivered !== undefined,
       options: placement.fitBusinessWindowOptions({
-        // Whoever answers still reads the banner.
+        // The banner stays readable for whoever answers.
         y: workArea.y + bannerHeight(bounds),
         width: 600,
-        // What did not arrive is told above the answers.
+        // Above the answers there is then a word on the one that did not arrive.
         height: subject?.undelivered ? 700 : 600,
         frame: false,
         transparent: true,
@@ -82,7 +82,7 @@ export function createFeedbackWindow({
     cancelSilence = clock.after(SILENT_MS, feedbackWindow.close)
   }
 
-  /** Nobody answers any more, and it would stand before the lesson: it goes a while after its message. */
+  /** Closes the untouched window a while after its message has gone, since it would stand before the lesson. */
   function leaveAfter(asked: Subject) {
     clock.after(LEFT_MS, () => {
       if (subject !== asked || asked.isTyped) return
@@ -95,7 +95,7 @@ export function createFeedbackWindow({
   function turnTo(next: Subject) {
     subject = next
     cancelSilence()
-    // That an answer did not arrive has to be seen.
+    // The word that an answer did not arrive stays until somebody has seen it.
     if (!next.undelivered) leaveWhenSilent()
     const { window, created } = feedbackWindow.open()
     if (!created) tellPage()
@@ -105,7 +105,7 @@ export function createFeedbackWindow({
 
   function askFor(message: AnsweredMessage): Subject {
     if (feedbackWindow.current() && subject?.undelivered) undelivered.push(subject)
-    // It is answered once more now.
+    // The message is being answered once more, so its lost answer matters no longer.
     undelivered = undelivered.filter((failed) => broadcastMessageId(failed.message) !== broadcastMessageId(message))
     const asked: Subject = { message }
     turnTo(asked)

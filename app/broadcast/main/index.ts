@@ -48,7 +48,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   const { server } = connection
 
   let sinks: BroadcastSinks = {
-    // Whoever sent it is told.
+    // Until the wallpaper takes over, the sender hears that it was not set.
     setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
     localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
     keepInInbox: async () => {},
@@ -97,7 +97,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     fileAddress: (given) => connection.currentAddress(fileAddress(given)),
     fetchFile: (file) => files.fetchFile(file),
     enqueue(message) {
-      // What people send comes before this PC's own, also when it has to wait for its place.
+      // People's messages come before this PC's own, also when they have to wait for their place.
       windows.closeLowPriorityBroadcastWindows()
       queue.enqueue(message)
     },
@@ -149,7 +149,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     display.clear()
     queue.clear()
     windows.closeLowPriorityBroadcastWindows()
-    // Those that somebody has put aside.
+    // Windows that somebody has put aside are still there.
     windows.live().forEach(windows.close)
     feedbackWindow.close()
   }

@@ -8,7 +8,7 @@ import { readJson, writeJson, writeWhole } from '../../desktop/main/files'
 import { fields, firstNamed, firstText, text } from '../../desktop/shared/read'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 
-/** What this PC knows of a teacher. Texts are empty when not known. */
+/** A teacher as this PC knows them. Unknown texts are empty. */
 export interface TeacherProfileCacheEntry {
   teacherId: string
   name: string

@@ -12,9 +12,9 @@ import type { TtsSpeakRequest } from '../../speech/shared/channels'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 import { mediaAddress } from '../shared/display-text'
 
-// What the pages that show a broadcast have in common.
+// Parts that all pages share which show a broadcast.
 
-/** For what has to be read by somebody who has just turned away. */
+/** How long a problem is shown that somebody has to read who has just turned away. */
 const LONG_MS = 10_000
 
 /** Chalk on a blackboard, or white on blue: chosen at the login. */

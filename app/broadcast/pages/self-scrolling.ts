@@ -34,7 +34,7 @@ export function scrollByItself(element: HTMLElement) {
       element.scrollTop = 0
       return
     }
-    // Whoever moves the text by hand reads on from there.
+    // Moved by hand, the text scrolls on from there.
     if (Math.abs(element.scrollTop - state.offset) > 2) {
       state = { ...state, offset: element.scrollTop, pauseUntil: now + PAUSE_AT_BOTTOM }
     }

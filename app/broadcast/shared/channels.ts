@@ -42,7 +42,7 @@ declare module '../../desktop/shared/channels' {
     'open-image-viewer': (message: BroadcastMessage) => void
     'open-feedback-window': (message: BroadcastMessage) => void
     'close-feedback-window': () => void
-    /** Somebody writes an answer of their own: all of it so far, and to which message. */
+    /** The answer that somebody is typing, as far as it has come, and the message that it is for. */
     'feedback-typed': (draft: { message_id: Id; words: string }) => void
     /** A refusal is told where the message is seen, on `confirm-message-result`, else on `feedback-undelivered`. */
     'confirm-message': (feedback: BroadcastFeedback) => void

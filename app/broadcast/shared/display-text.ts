@@ -1,7 +1,7 @@
 import { chinaClock, chinaDate, parseTime } from '../../desktop/shared/china-time'
 import type { BroadcastMessage } from './broadcast-message'
 
-// What the pages that show a broadcast have in common.
+// Texts and addresses of a broadcast, as pages and windows show them.
 
 /** What `tts-speak` carries for a message; null when it is not to be spoken. */
 export function speechOf(message: BroadcastMessage) {

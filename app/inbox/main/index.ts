@@ -37,7 +37,7 @@ export function createInbox(
   async function askSchool(classId: string): Promise<void> {
     const query = { page: 1, limit: HISTORY_ROWS, classId }
     const answer = await connection.request({ path: '/broadcasts/history', query, classId })
-    // Another login asks for itself.
+    // The class has logged out meanwhile; the next login asks for itself.
     if (!answer.success && answer.cause === 'left') return
     const before = history
     history = answer.success ? 'known' : 'failed'
@@ -67,7 +67,7 @@ export function createInbox(
     history = 'asked'
     asking = undefined
     tellPages(false)
-    // What is kept is on the screen already. It is asked for once, when the live connection stands.
+    // The stored messages are on the screen already. The school is asked once the live connection stands.
     cancelFirst?.()
     cancelFirst = clock.after(LONGEST_WAIT_MS, askFirst)
   }

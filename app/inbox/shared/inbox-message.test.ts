@@ -74,7 +74,7 @@ test('senders, words and files are told apart in whatever the school lists', () 
     for (const [name, value] of Object.entries(expected))
       assert.deepEqual(message[name as keyof InboxMessageRecord], value, JSON.stringify(row))
   }
-  // It may hold the code of a locked PC.
+  // A command may hold the code of a locked PC.
   assert.equal(readHistoryRow({ id: 1, type: 'command', content: '{"unlockCode":"123456"}' }), undefined)
   assert.equal(readHistoryRow('damaged'), undefined)
 

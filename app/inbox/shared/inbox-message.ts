@@ -31,11 +31,11 @@ export interface InboxMessageRecord {
   fileType: string
   /** How many copies the classroom prints by itself. */
   printCopies: number
-  /** Those of a message with several pictures that follow the first one. */
+  /** The pictures after the first one, in a message with several. */
   morePictures: InboxPicture[]
   /** Only in a message that asks the class for an answer, and has come to this PC itself. */
   answer?: 'wanted' | 'given'
-  /** Its id as the school wrote it, and who gets the answer. */
+  /** The message's id as the school wrote it, and who gets the answer. */
   messageId?: Id
   senderAccountId?: Id
 }
@@ -65,9 +65,9 @@ export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
     },
     { classId: null, now: 0 },
   )
-  // What a command carries is for the PC alone.
+  // A command is for the PC alone.
   if (!Object.keys(all).length || message.type === 'command') return undefined
-  // Whether the class has answered is not said there.
+  // The school's history does not say whether the class has answered, so it is not asked for an answer.
   return inboxMessage({ ...message, needsConfirmation: false, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
 }
 
@@ -116,7 +116,7 @@ export function answerable(record: InboxMessageRecord, classId: Id): AnsweredMes
   }
 }
 
-/** Whoever has not said his name. */
+/** Names for senders who have not given theirs. */
 const STAND_INS = { school: '管理员', teacher: '老师' }
 const isStandIn = (sender: string) => Object.values(STAND_INS).includes(sender)
 
@@ -126,7 +126,7 @@ function senderOf({ sender, senderRole, senderDescription }: BroadcastMessage): 
   return senderDescription || sender || STAND_INS.teacher
 }
 
-/** What is known of a message, with what is new about it: the school's list says less of some than they said themselves. */
+/** A known message with what is new about it. Empty values change nothing: the school's list says less than the message itself did. */
 export function completed(known: InboxMessageRecord, found: InboxMessageRecord): InboxMessageRecord {
   const said = Object.entries(found).filter(([, value]) => value !== '' && value !== 0)
   const pictures = new Map(known.morePictures.map((picture) => [picture.mediaUrl, picture]))
@@ -143,7 +143,7 @@ export function completed(known: InboxMessageRecord, found: InboxMessageRecord):
   }
 }
 
-/** One that was only made from the address tells less than any other. */
+/** The better name of a picture: one that was only made from the address tells less than any other. */
 const nameOf = (found: InboxPicture, known?: InboxPicture) =>
   (found.fileName !== nameIn(found.mediaUrl) && found.fileName) || known?.fileName || found.fileName
 
@@ -168,7 +168,7 @@ function readAnswer(stored: unknown): Pick<InboxMessageRecord, 'answer' | 'messa
 
 const readId = (value: unknown): Id => (typeof value === 'number' ? value : text(value))
 
-/** What this PC has kept of a message; somebody may have edited it. */
+/** Reads a stored message; somebody may have edited the file. */
 export function readStoredMessage(stored: unknown): InboxMessageRecord | undefined {
   const word = (name: keyof InboxMessageRecord) => String(fields(stored)[name] ?? '')
   const amount = (name: keyof InboxMessageRecord) => Math.max(0, number(fields(stored)[name])) || 0

@@ -5,9 +5,9 @@ import { icon } from '../../../page-kit/icons'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 
 interface FileState {
-  /** Where it lies on this PC. */
+  /** The file's place on this PC, once it was fetched. */
   filePath?: string
-  /** It is being fetchedAs; progress is told by this name. */
+  /** The name by which progress is told while the file is being fetched. */
   fetchedAs?: string
   percent?: number
   problem?: string

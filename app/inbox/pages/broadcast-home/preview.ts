@@ -6,7 +6,7 @@ import { icon } from '../../../page-kit/icons'
 import type { InboxMessageRecord } from '../../shared/inbox-message'
 import { stopSound } from './sound'
 
-// Nobody could stop a film that plays behind another tool.
+// A film ends with the page: behind another tool nobody could stop it.
 hearShell('dashboard-tool-left', () => document.querySelector<HTMLDialogElement>('dialog.stage')?.close())
 const pauseFilm = () => document.querySelector<HTMLVideoElement>('dialog.stage video')?.pause()
 document.addEventListener('visibilitychange', () => document.hidden && pauseFilm())

@@ -12,11 +12,11 @@ export const stopSound = player.stop
 /** Calls `draw` as a sound goes on. */
 export function followSound(draw: () => void): void {
   redraw = draw
-  // Nobody could stop it from another tool.
+  // A sound ends with the page: from another tool nobody could stop it.
   hearShell('dashboard-tool-left', stopSound)
 }
 
-/** What is heard may be deleted, on another page, or further down. */
+/** Stops the sound from anywhere on the page: the message that it belongs to may be deleted, on another page of the list, or further down. */
 export const stopButton = () =>
   player.playing() ? html`<button class="button soft" @click=${stopSound}>${icon('stop')}停止播放</button>` : nothing
 
