@@ -40,8 +40,8 @@ export async function run(args: string[]) {
   const client = startClient({
     args: ['--show-main-window', ...args.filter((arg) => !['--real', '--standbys'].includes(arg))],
     environment: {
-      // The sample school's login stays out of the way of a real one.
-      XDG_CONFIG_HOME: resolve('.cache/sample-classroom'),
+      // The sample school's login stays out of the way of a real one. What a PC with Windows has kept, another cannot read.
+      XDG_CONFIG_HOME: resolve(isReal ? '.cache/sample-real' : '.cache/sample-classroom'),
       ...school.environment,
       ...(isReal ? { LOCAL_AI_PYTHON: process.env.LOCAL_AI_PYTHON || LOCAL_AI_PYTHON } : programs.environment),
     },

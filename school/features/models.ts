@@ -32,7 +32,9 @@ const LESSON = `示例回答：接上学校自己的模型，才会回答真正�
 | $1$ 份 | $\\frac{1}{8}$ |
 | $3$ 份 | $\\frac{3}{8}$ |
 
-所以涂色部分是整张纸的 $\\frac{3}{8}$。想一想：没有涂色的部分是几分之几？`
+所以涂色部分是整张纸的 $\\frac{3}{8}$。想一想：没有涂色的部分是几分之几？
+
+（示例回答，与问题无关。）`
 
 /** A line of a streamed answer. */
 export const eventLine = (event: object) => `data: ${JSON.stringify(event)}\n\n`
