@@ -51,7 +51,7 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
 
   return async (frame: Fields): Promise<void> => {
     const message = normalizeGatewayMessage(frame, { classId: savedClass(), now: clock.now() })
-    const action = message.message_type === 'command' && firstText(message, 'command', 'action', 'title')
+    const action = message.type === 'command' && firstText(message, 'command', 'action', 'title')
     if (action) return runCommand(frame, action, message)
 
     await processGatewayBroadcast(frame)

@@ -151,7 +151,9 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
     if (!['text', 'notification', 'notice'].includes(message.type)) return
     const createdAt = first(frame, 'createdAt', 'created_at') ?? message.created_at
-    classData.delta('broadcasts', { ...frame, ...message, id: broadcastMessageId(frame), createdAt })
+    // What the school's own notices say under these names.
+    const asNotice = { message_type: message.type, needs_confirmation: Number(message.needsConfirmation) }
+    classData.delta('broadcasts', { ...frame, ...message, ...asNotice, id: broadcastMessageId(frame), createdAt })
   }
 
   return {

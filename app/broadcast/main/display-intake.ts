@@ -148,5 +148,5 @@ function inOne(pictures: readonly BroadcastMessage[]): BroadcastMessage | undefi
   const [first] = pictures
   if (!first || (pictures.length === 1 && first.type === 'file')) return first
   const imageGroup = pictures.map(pictureOf)
-  return { ...first, type: 'image_group', message_type: 'image_group', imageGroup, totalImages: imageGroup.length }
+  return { ...first, type: 'image_group', imageGroup, totalImages: imageGroup.length }
 }

@@ -140,7 +140,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
   channels.hear('open-image-viewer', senders.page('banner', 'popup'), (message, { window }) => {
     const asking = windows.live().find((one) => one.window === window)
     if (!asking) return
-    windows.showWanted({ ...message, displayMode: 'fullscreen', display_mode: 'fullscreen' })
+    windows.showWanted({ ...message, displayMode: 'fullscreen' })
     windows.close(asking)
   })
 

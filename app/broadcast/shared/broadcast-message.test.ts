@@ -23,12 +23,11 @@ test('fields are read from the top or the metadata, in either spelling', () => {
       { mediaUrl: 'http://a/b.mp3', content: '请听' },
       { content: 'http://a/b.mp3', message: '请听' },
     ],
-    [
-      { enableTTS: true, metadata: { enableTTS: false } },
-      { enableTTS: false, enable_tts: 0 },
-    ],
+    [{ enableTTS: true, metadata: { enableTTS: false } }, { enableTTS: false }],
+    [{ message_type: 'unheard-of' }, { type: 'other' }],
+    [{ messageType: 'Reward.Points' }, { type: 'points_reward' }],
     [{ needs_confirmation: 'yes' }, { needsConfirmation: false }],
-    [{ needsConfirmation: '1' }, { needsConfirmation: true, needs_confirmation: 1 }],
+    [{ needsConfirmation: '1' }, { needsConfirmation: true }],
     [
       { sender: ' - ', metadata: { sender: ' ', senderName: '王老师', senderType: 'teacher' } },
       { sender: '王老师', senderRole: 'teacher' },
@@ -43,10 +42,32 @@ test('fields are read from the top or the metadata, in either spelling', () => {
   }
 })
 
+test('a message is the same in either spelling, also when it was stored in both', () => {
+  const today = {
+    messageType: 'notice',
+    displayMode: 'popup',
+    needsConfirmation: true,
+    enableTTS: true,
+    ttsVoiceType: 'male-calm',
+    popupDuration: 20,
+  }
+  const old = {
+    message_type: 'notice',
+    display_mode: 'popup',
+    needs_confirmation: 1,
+    enable_tts: 1,
+    tts_voice_type: 'male-calm',
+    popup_duration: 20,
+  }
+  const message = read(today)
+  for (const frame of [old, { metadata: today }, { metadata: old }, { metadata: { ...message, ...old, enableTts: true } }])
+    assert.deepEqual(read(frame), message)
+})
+
 test('whatever a field holds, pages get the kind of value they expect', () => {
   const kinds = (frame: unknown) =>
     Object.entries(normalizeGatewayMessage(frame, { classId: '', now: 0 }))
-      .filter(([name]) => name !== 'popup_duration' && name !== 'popupDuration')
+      .filter(([name]) => name !== 'popupDuration')
       .map(([name, value]) => `${name}: ${Array.isArray(value) ? 'list' : typeof value}`)
       .sort()
   const normal = kinds({})

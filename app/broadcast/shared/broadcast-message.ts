@@ -1,3 +1,4 @@
+import { isStudentPointsRewardPayload } from '../../connection/shared/points-reward-label'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { PrintOptions } from '../../media/shared/channels'
@@ -13,10 +14,27 @@ const MOST_PICTURES = 200
 /** One picture of a group. */
 export type ImageGroupEntry = { url: string; fileName: string; fileSize: number; fileType: string }
 
+/** What the server may say that a message is, and this client knows. A reward has a window of its own. */
+const KINDS = ['text', 'notice', 'notification', 'audio', 'file', 'image', 'image_group', 'command', 'points_reward'] as const
+
+/** `other` stands for any word that this client does not know: such a message is shown by its words. */
+export type BroadcastKind = (typeof KINDS)[number] | 'other'
+
+/** The server's other names for fields of a message, which is read by them and never carries them. */
+const OTHER_NAMES = [
+  'messageType',
+  'message_type',
+  'display_mode',
+  'needs_confirmation',
+  'enableTts',
+  'enable_tts',
+  'tts_voice_type',
+  'popup_duration',
+]
+
 /**
  * A broadcast as the client shows it. Texts are empty when there is none; they come from outside and are never markup.
- * Twins (`messageId`, `message_id`) always agree: new code reads the first. Further fields of the server's metadata
- * travel along unread.
+ * Further fields of the server's metadata travel along unread.
  */
 export type BroadcastMessage = {
   id: Id
@@ -25,22 +43,14 @@ export type BroadcastMessage = {
   classId: Id
   class_id: Id
   targetClass: Id
-  /** `text`, `notice`, `notification`, `audio`, `file`, `image`, `image_group`, or a word that this client does not know. */
-  type: string
-  message_type: string
+  type: BroadcastKind
   displayMode: string
-  display_mode: string
   needsConfirmation: boolean
-  needs_confirmation: 0 | 1
   enableTTS: boolean
-  enableTts: boolean
-  enable_tts: 0 | 1
   /** The voice and the ready-made speech that the sender chose. */
   ttsVoiceType: string
-  tts_voice_type: string
   ttsAudioUrl: string
   /** Seconds on screen as given; `getPopupDurationSeconds` reads them. */
-  popup_duration: unknown
   popupDuration: unknown
   title: string
   /** The words of a text; the address of a picture, a file or a voice message. The server may put an address before words too. */
@@ -88,39 +98,27 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
 
   const id = idOf(first(top, 'messageId', 'message_id') ?? first(metadata, 'messageId', 'message_id', 'id'))
   const ofClass = idOf(either('classId', 'class_id') ?? first(metadata, 'targetClassId', 'target_class_id') ?? classId)
-  const type = text(either('messageType', 'message_type') ?? metadata.type) || 'text'
-  const displayMode = text(either('displayMode', 'display_mode')) || 'banner'
-  const needsConfirmation = flag('needs_confirmation', 'needsConfirmation')
-  const speaks = flag('enableTTS', 'enableTts', 'enable_tts')
   const voice =
     text(firstPresent(metadata, 'ttsVoiceType', 'tts_voice_type') ?? firstPresent(top, 'ttsVoiceType', 'tts_voice_type')) ||
     firstText(metadata, 'ttsVoiceKey', 'tts_voice_key')
-  const duration = firstPresent(metadata, 'popup_duration', 'popupDuration') ?? firstPresent(top, 'popup_duration', 'popupDuration')
   const content = words(top.mediaUrl) || words(top.content) || words(metadata.content)
   const sender = resolveBroadcastSender(frame)
 
   return {
-    ...metadata,
+    ...Object.fromEntries(Object.entries(metadata).filter(([name]) => !OTHER_NAMES.includes(name))),
     id,
     messageId: id,
     message_id: id,
     classId: ofClass,
     class_id: ofClass,
     targetClass: ofClass,
-    type,
-    message_type: type,
-    displayMode,
-    display_mode: displayMode,
-    needsConfirmation,
-    needs_confirmation: needsConfirmation ? 1 : 0,
-    enableTTS: speaks,
-    enableTts: speaks,
-    enable_tts: speaks ? 1 : 0,
+    type: kindOf(text(either('messageType', 'message_type') ?? metadata.type) || 'text'),
+    displayMode: text(either('displayMode', 'display_mode')) || 'banner',
+    needsConfirmation: flag('needs_confirmation', 'needsConfirmation'),
+    enableTTS: flag('enableTTS', 'enableTts', 'enable_tts'),
     ttsVoiceType: voice,
-    tts_voice_type: voice,
     ttsAudioUrl: firstText(metadata, 'ttsAudioUrl', 'tts_audio_url'),
-    popup_duration: duration,
-    popupDuration: duration,
+    popupDuration: firstPresent(metadata, 'popup_duration', 'popupDuration') ?? firstPresent(top, 'popup_duration', 'popupDuration'),
     title: words(top.title) || words(metadata.title),
     content,
     message: words(top.content) || words(metadata.message) || words(metadata.content) || content,
@@ -143,6 +141,11 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     bannerRotationReplay: false,
     bannerRotationElapsedMs: 0,
   }
+}
+
+function kindOf(word: string): BroadcastKind {
+  const known = KINDS.find((kind) => kind === word)
+  return known ?? (isStudentPointsRewardPayload({ type: word }) ? 'points_reward' : 'other')
 }
 
 /** The id under which a broadcast is known, of the server's record or of the message made from it. */

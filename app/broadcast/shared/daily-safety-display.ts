@@ -62,7 +62,6 @@ function displayData(message: BroadcastMessage, nested: Fields, ownTitle: string
     publishTime: either('publishTime', 'publish_time') || (published && !publishDate ? chinaClock(published) : ''),
     className: eitherText(message, nested, 'className', 'class_name'),
     popupDuration: seconds,
-    popup_duration: seconds,
   }
 }
 

@@ -43,7 +43,7 @@ listen('fullscreen-data', (message) => {
   takeNoPress()
   render(senderOf(message), element('sender'))
   showContent(message)
-  startOwnCountdown(Number(message.popup_duration))
+  startOwnCountdown(Number(message.popupDuration))
   confirm.hidden = !message.needsConfirmation
   confirm.onclick = () => {
     confirmed(true)
