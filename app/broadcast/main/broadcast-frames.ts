@@ -59,4 +59,4 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
 }
 
 /** Repetitions come with the same one, wherever it stands. */
-const idOf = (frame: Fields, message: BroadcastMessage) => broadcastMessageId(frame) || text(message.messageId)
+const idOf = (frame: Fields, message: BroadcastMessage) => broadcastMessageId(frame) || text(message.id)

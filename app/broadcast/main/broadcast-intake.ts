@@ -153,7 +153,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     const createdAt = first(frame, 'createdAt', 'created_at') ?? message.created_at
     // What the school's own notices say under these names.
     const asNotice = { message_type: message.type, needs_confirmation: Number(message.needsConfirmation) }
-    classData.delta('broadcasts', { ...frame, ...message, ...asNotice, id: broadcastMessageId(frame), createdAt })
+    classData.delta('broadcasts', { ...frame, ...message, ...asNotice, id: broadcastMessageId(frame) || text(message.id), createdAt })
   }
 
   return {

@@ -82,7 +82,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     connection: { ...school, classId: () => 7 },
     queue: { withdraw: (id) => void withdrawn.push(id) },
     windows: { live: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
-    offerAgain: ({ message_id }, { feedback_text, reason }) => void offered.push(`${message_id} ${feedback_text}: ${reason}`),
+    offerAgain: ({ id }, { feedback_text, reason }) => void offered.push(`${id} ${feedback_text}: ${reason}`),
     dropDraft: () => {},
     tellAnswered: (id) => void confirmed.push(id),
   })

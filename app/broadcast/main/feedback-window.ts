@@ -116,8 +116,8 @@ export function createFeedbackWindow({
     const asked = askFor(message)
     window?.once('closed', () => leaveAfter(asked))
   })
-  channels.hear('feedback-typed', fromWindow(feedbackWindow.current), ({ message_id, words }) => {
-    const messageId = text(message_id)
+  channels.hear('feedback-typed', fromWindow(feedbackWindow.current), ({ id, words }) => {
+    const messageId = text(id)
     drafts.set(messageId, text(words))
     if (!subject || broadcastMessageId(subject.message) !== messageId) return
     subject.isTyped = true

@@ -9,12 +9,9 @@ test('fields are read from the top or the metadata, in either spelling', () => {
     [{}, { id: '', classId: 7, type: 'text', displayMode: 'banner', created_at: '1970-01-01T00:00:00.000Z' }],
     [
       { type: 'broadcast.message', id: 5 },
-      { messageId: '', type: 'text' },
+      { id: '', type: 'text' },
     ],
-    [
-      { message_id: 42, metadata: { messageId: 1 } },
-      { id: 42, messageId: 42, message_id: 42 },
-    ],
+    [{ message_id: 42, metadata: { messageId: 1 } }, { id: 42 }],
     [
       { title: '', content: '', metadata: { title: '通知', content: '　　下午大扫除' } },
       { title: '通知', content: '　　下午大扫除' },
@@ -44,6 +41,8 @@ test('fields are read from the top or the metadata, in either spelling', () => {
 
 test('a message is the same in either spelling, also when it was stored in both', () => {
   const today = {
+    messageId: 42,
+    classId: 9,
     messageType: 'notice',
     displayMode: 'popup',
     needsConfirmation: true,
@@ -52,6 +51,8 @@ test('a message is the same in either spelling, also when it was stored in both'
     popupDuration: 20,
   }
   const old = {
+    message_id: 42,
+    class_id: 9,
     message_type: 'notice',
     display_mode: 'popup',
     needs_confirmation: 1,

@@ -22,6 +22,10 @@ export type BroadcastKind = (typeof KINDS)[number] | 'other'
 
 /** The server's other names for fields of a message, which is read by them and never carries them. */
 const OTHER_NAMES = [
+  'messageId',
+  'message_id',
+  'class_id',
+  'targetClass',
   'messageType',
   'message_type',
   'display_mode',
@@ -38,11 +42,7 @@ const OTHER_NAMES = [
  */
 export type BroadcastMessage = {
   id: Id
-  messageId: Id
-  message_id: Id
   classId: Id
-  class_id: Id
-  targetClass: Id
   type: BroadcastKind
   displayMode: string
   needsConfirmation: boolean
@@ -86,7 +86,7 @@ export type BroadcastMessage = {
 /** What an answer needs of its message. */
 export type AnsweredMessage = Pick<
   BroadcastMessage,
-  'message_id' | 'class_id' | 'type' | 'title' | 'content' | 'textDescription' | 'fileName' | 'sender' | 'senderAccountId'
+  'id' | 'classId' | 'type' | 'title' | 'content' | 'textDescription' | 'fileName' | 'sender' | 'senderAccountId'
 >
 
 /** Reads the server's broadcast, whose fields stand at the top or in its metadata, in either spelling. */
@@ -96,8 +96,6 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
   const either = (...names: string[]) => first(top, ...names) ?? first(metadata, ...names)
   const flag = (...names: string[]) => isTrue(firstPresent(metadata, ...names) ?? firstPresent(top, ...names))
 
-  const id = idOf(first(top, 'messageId', 'message_id') ?? first(metadata, 'messageId', 'message_id', 'id'))
-  const ofClass = idOf(either('classId', 'class_id') ?? first(metadata, 'targetClassId', 'target_class_id') ?? classId)
   const voice =
     text(firstPresent(metadata, 'ttsVoiceType', 'tts_voice_type') ?? firstPresent(top, 'ttsVoiceType', 'tts_voice_type')) ||
     firstText(metadata, 'ttsVoiceKey', 'tts_voice_key')
@@ -106,12 +104,8 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
 
   return {
     ...Object.fromEntries(Object.entries(metadata).filter(([name]) => !OTHER_NAMES.includes(name))),
-    id,
-    messageId: id,
-    message_id: id,
-    classId: ofClass,
-    class_id: ofClass,
-    targetClass: ofClass,
+    id: idOf(first(top, 'messageId', 'message_id') ?? first(metadata, 'messageId', 'message_id', 'id')),
+    classId: idOf(either('classId', 'class_id') ?? first(metadata, 'targetClassId', 'target_class_id') ?? classId),
     type: kindOf(text(either('messageType', 'message_type') ?? metadata.type) || 'text'),
     displayMode: text(either('displayMode', 'display_mode')) || 'banner',
     needsConfirmation: flag('needs_confirmation', 'needsConfirmation'),

@@ -3,7 +3,7 @@ import type { AnsweredMessage, BroadcastMessage, Id } from './broadcast-message'
 import type { DailySafetyDisplayData } from './daily-safety-display'
 import type { DisplayFontSizes, DisplayPreferences } from './display-preferences'
 
-/** What a class answers to a broadcast. */
+/** What a class answers to a broadcast, under the names that the school gives its parts. */
 export type BroadcastFeedback = {
   message_id: Id
   class_id?: Id
@@ -42,8 +42,8 @@ declare module '../../desktop/shared/channels' {
     'open-image-viewer': (message: BroadcastMessage) => void
     'open-feedback-window': (message: BroadcastMessage) => void
     'close-feedback-window': () => void
-    /** The answer that somebody is typing, as far as it has come, and the message that it is for. */
-    'feedback-typed': (draft: { message_id: Id; words: string }) => void
+    /** The answer that somebody is typing, as far as it has come, and the id of the message that it is for. */
+    'feedback-typed': (draft: { id: Id; words: string }) => void
     /** A refusal is told where the message is seen, on `confirm-message-result`, else on `feedback-undelivered`. */
     'confirm-message': (feedback: BroadcastFeedback) => void
     /** A message that a page received by itself. */

@@ -104,8 +104,8 @@ export function answerable(record: InboxMessageRecord, classId: Id): AnsweredMes
   const { answer, messageId = '', senderAccountId = '', type, title, content, mediaUrl, fileName, sender } = record
   if (answer !== 'wanted') return undefined
   return {
-    message_id: messageId,
-    class_id: classId,
+    id: messageId,
+    classId,
     type,
     title,
     content: mediaUrl || content,

@@ -182,7 +182,7 @@ function cameraControlCommand(message: Fields): CameraControlCommand {
     ...message,
     type: 'camera-control',
     action: either('cameraAction', 'action'),
-    requestId: either('requestId') || firstText(message, 'messageId', 'message_id'),
+    requestId: either('requestId') || firstText(message, 'id'),
     deviceId: either('deviceId', 'device_id'),
   }
 }

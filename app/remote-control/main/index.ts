@@ -86,7 +86,7 @@ export function createRemoteControl(
         return appLock.lock({
           unlockCode: either('unlockCode', 'unlock_code'),
           classId: either('classId', 'class_id'),
-          requestId: text(message.messageId),
+          requestId: text(message.id),
         })
       },
       unlock_app: appLock.unlock,

@@ -188,7 +188,7 @@ test('a reminder is repeated as often as it says, and is known as one of this PC
   assert.deepEqual(shown, ['0 集合', '3 集合', '6 集合'])
   const [message] = messages
   assert.deepEqual(
-    [message?.messageId, message?.classId, isLocalRecurringMessage(message), message?.sender, message?.popupDuration],
+    [message?.id, message?.classId, isLocalRecurringMessage(message), message?.sender, message?.popupDuration],
     ['local-scheduled-broadcast:1', '7', true, '定时广播', 300],
   )
 })

@@ -41,10 +41,9 @@ function open(context: TestContext, powerShell: { code?: number; output?: string
     surface: { backgroundChanged: () => void changes.push({}) },
   })
   const send = (name: string, message: Partial<BroadcastMessage> = {}, { isMissed = false } = {}) =>
-    sinks.setWallpaper(
-      { type: 'image', messageId: name, mediaUrl: `/uploads/${name}`, ...message } as Parameters<typeof sinks.setWallpaper>[0],
-      { isMissed },
-    )
+    sinks.setWallpaper({ type: 'image', id: name, mediaUrl: `/uploads/${name}`, ...message } as Parameters<typeof sinks.setWallpaper>[0], {
+      isMissed,
+    })
   return { ...school, send, shown, changes }
 }
 

@@ -52,10 +52,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     return text(shown.classId) === text(readAuthData()?.classId) && number(shown.sentAt) > sentAt
   }
 
-  async function set(
-    { type, messageId, classId, mediaUrl, content, created_at }: BroadcastMessage,
-    assertSameLogin: () => void,
-  ): Promise<void> {
+  async function set({ type, id, classId, mediaUrl, content, created_at }: BroadcastMessage, assertSameLogin: () => void): Promise<void> {
     const ownClass = text(readAuthData()?.classId)
     if (!ownClass || !token()) refuse('请先登录并绑定班级')
     assertSameLogin()
@@ -75,7 +72,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     keep(() => {
       settings.setSync('desktopStaticWallpaper', {
         file,
-        messageId: text(messageId),
+        messageId: text(id),
         classId: ownClass,
         sentAt: parseTime(created_at),
         appliedAt: clock.now(),

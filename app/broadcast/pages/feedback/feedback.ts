@@ -46,7 +46,7 @@ window.onkeydown = ({ key }) => {
   if (key === 'Escape' && !document.querySelector('dialog[open]')) close()
 }
 ownText.oninput = () => {
-  if (answered) tell('feedback-typed', { message_id: answered.message_id, words: ownText.value })
+  if (answered) tell('feedback-typed', { id: answered.id, words: ownText.value })
 }
 element('own').onsubmit = (event) => {
   event.preventDefault()
@@ -80,10 +80,10 @@ function aboutOf({ sender, type, content, textDescription, fileName }: AnsweredM
 function send(type: string, words: string) {
   if (!answered) return void showMessage('系统错误：无法获取消息数据')
   takeNoPress()
-  const { message_id, class_id, title, content, senderAccountId } = answered
+  const { id, classId, title, content, senderAccountId } = answered
   tell('confirm-message', {
-    message_id,
-    class_id,
+    message_id: id,
+    class_id: classId,
     message_title: title,
     message_content: content,
     sender_account_id: senderAccountId,

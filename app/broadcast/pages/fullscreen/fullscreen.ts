@@ -47,8 +47,7 @@ listen('fullscreen-data', (message) => {
   confirm.hidden = !message.needsConfirmation
   confirm.onclick = () => {
     confirmed(true)
-    const { message_id, class_id } = message
-    tell('confirm-message', { message_id, class_id, feedback_type: 'received', feedback_text: '已收到' })
+    tell('confirm-message', { message_id: message.id, class_id: message.classId, feedback_type: 'received', feedback_text: '已收到' })
   }
   if (message.type === 'text') speak(speechOf(message))
 })
