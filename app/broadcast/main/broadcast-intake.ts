@@ -151,7 +151,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
     if (!['text', 'notification', 'notice'].includes(message.type)) return
     const createdAt = first(frame, 'createdAt', 'created_at') ?? message.created_at
-    // What the school's own notices say under these names.
+    // The school's own notices have these two under other names, which whoever reads them looks at first.
     const asNotice = { message_type: message.type, needs_confirmation: Number(message.needsConfirmation) }
     classData.delta('broadcasts', { ...frame, ...message, ...asNotice, id: broadcastMessageId(frame) || text(message.id), createdAt })
   }

@@ -14,13 +14,13 @@ const MOST_PICTURES = 200
 /** One picture of a group. */
 export type ImageGroupEntry = { url: string; fileName: string; fileSize: number; fileType: string }
 
-/** What the server may say that a message is, and this client knows. A reward has a window of its own. */
+/** The kinds of messages that this client knows, by the server's words. A reward has a window of its own. */
 const KINDS = ['text', 'notice', 'notification', 'audio', 'file', 'image', 'image_group', 'command', 'points_reward'] as const
 
 /** `other` stands for any word that this client does not know: such a message is shown by its words. */
 export type BroadcastKind = (typeof KINDS)[number] | 'other'
 
-/** The server's other names for fields of a message, which is read by them and never carries them. */
+/** Names under which the server also sends fields of a message: they are read there, and left out of the message itself. */
 const OTHER_NAMES = [
   'messageId',
   'message_id',
