@@ -11,8 +11,13 @@ test('a text says the same with its markup and without', () => {
     ['第一行<div>第二行</div>', '第一行\n第二行\n'],
     ['<table><tr><td><p>甲</p></td><td nowrap>乙</td></tr></table>', '甲\t乙\n'],
     ['<!--StartFragment--><script>若 a<b</script>甲<b class="a>b">乙</b><o:p></o:p><![endif]-->', '甲乙'],
-    ['<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>', '<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>'],
+    [
+      '一半是 <math><mrow><mfrac><mn>1</mn><msup><mi>x</mi><mn>2</mn></msup></mfrac><mo>&lt;</mo><msqrt><mn>2</mn></msqrt></mrow></math>。',
+      '一半是 $\\frac{1}{{x}^{2}}<\\sqrt{2}$。',
+    ],
+    ['<math><mfrac><mn>5</mn><mi>%</mfrac><mtext>米</mtext></mi>', '$\\frac{5}{\\%}\\text{米}$'],
     ['甲<img src="data:image/png;base64,iVBO', '甲'],
+    ['<p>甲<b>粗体没有结束<p>若 a<b>c', '甲粗体没有结束\n若 a<b>c'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)
 })

@@ -16,9 +16,11 @@ export const NO_TEXT =
 const LINES =
   'p div li tr h1 h2 h3 h4 h5 h6 pre blockquote section article header footer center figure figcaption caption dt dd address fieldset'
 const KNOWN = words(
-  `${LINES} ${NO_TEXT.join(' ')} a abbr acronym aside b bdi bdo big body br button cite code col colgroup data del details dfn dl em embed font form head hr html i img input ins kbd label legend link main mark menu meta nav nobr ol optgroup option output param picture q rb rp rt rtc ruby s samp select small source span strike strong sub summary sup table tbody td textarea tfoot th thead time tt u ul var wbr math`,
+  `${LINES} ${NO_TEXT.join(' ')} a abbr acronym aside b base bdi bdo big body br button cite code col colgroup data del details dfn dl em embed font form head hr html i img input ins kbd label legend link main mark menu meta nav nobr ol optgroup option output param picture q rb rp rt rtc ruby s samp select small source span strike strong sub summary sup table tbody td textarea tfoot th thead time tt u ul var wbr math`,
 )
 const ENDS_LINE = words(LINES)
+/** What editors write on with, and forget to end. */
+const STYLES = words('b i s u')
 /** An attribute needs a value, but for these. */
 const WITHOUT_VALUE = words('nowrap noshade compact hidden disabled checked selected readonly reversed controls contenteditable')
 
@@ -49,9 +51,11 @@ export function readMarkup(given: string): (string | Tag)[] {
     const { end: slash, name: written, attributes = '' } = match.groups ?? {}
     const name = written?.toLowerCase() ?? ''
     const isEnd = slash === '/'
-    if (name && !isEnd && !isElement(name, attributes, isClosed)) continue
+    const wasLeftOpen = STYLES.has(name) && !isEnd && !isClosed(name) && isLeftOpen(given, match)
+    if (name && !isEnd && !isElement(name, attributes, isClosed) && !wasLeftOpen) continue
     add(given.slice(end, match.index))
     end = match.index + match[0].length
+    if (wasLeftOpen) continue
     if (left) {
       if (isEnd && name === left) left = ''
     } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) left = name
@@ -80,23 +84,32 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
   return areAttributes
 }
 
+/** Nobody knows where `<b>粗体` was to end, so it is left out. `a<b>c` compares. */
+const isLeftOpen = (given: string, { 0: source, index = 0 }: RegExpMatchArray) =>
+  source.length === '<b>'.length && !/[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
+
 /** What a text says, without its layout. */
 export function textOf(markup: string): string {
   let text = ''
-  let formula = false
+  let formula: (string | Tag)[] | undefined
   /** Its lines are one. */
   let cell = false
   const raised: number[] = []
   for (const part of readMarkup(markup)) {
-    if (typeof part === 'string') {
-      text += formula ? part : decodeEntities(part)
+    const isFormulasEnd = typeof part !== 'string' && part.name === 'math' && part.isEnd
+    if (formula && !isFormulasEnd) {
+      formula.push(part)
       continue
     }
-    const { name, isEnd, source } = part
-    if (name === 'math') formula = !isEnd
-    // Only with its elements does it say something: `<mfrac>`.
-    if (formula || name === 'math') text += source
-    else if (name === 'br') text += '\n'
+    if (typeof part === 'string') {
+      text += decodeEntities(part)
+      continue
+    }
+    const { name, isEnd } = part
+    if (name === 'math') {
+      if (formula) text += texOf(formula)
+      formula = isEnd ? undefined : []
+    } else if (name === 'br') text += '\n'
     else if (name === 'sup' || name === 'sub') {
       if (!isEnd) raised.push(text.length)
       else {
@@ -109,7 +122,51 @@ export function textOf(markup: string): string {
     } else if (name === 'tr') text = isEnd ? `${text.replace(/\t$/, '')}\n` : onNewLine(text)
     else if (ENDS_LINE.has(name) && !cell) text = isEnd ? `${text}\n` : onNewLine(text)
   }
-  return text
+  return formula ? text + texOf(formula) : text
+}
+
+const row = (parts: readonly string[]) => parts.join('')
+const TEX: Readonly<Record<string, (parts: readonly string[]) => string>> = {
+  mfrac: ([above = '', below = '']) => `\\frac{${above}}{${below}}`,
+  msqrt: (parts) => `\\sqrt{${row(parts)}}`,
+  mroot: ([under = '', index = '']) => `\\sqrt[${index}]{${under}}`,
+  msup: ([base = '', above = '']) => `{${base}}^{${above}}`,
+  msub: ([base = '', below = '']) => `{${base}}_{${below}}`,
+  msubsup: ([base = '', below = '', above = '']) => `{${base}}_{${below}}^{${above}}`,
+  mover: ([base = '', above = '']) => `\\overset{${above}}{${base}}`,
+  munder: ([base = '', below = '']) => `\\underset{${below}}{${base}}`,
+  munderover: ([base = '', below = '', above = '']) => `\\underset{${below}}{\\overset{${above}}{${base}}}`,
+  mfenced: (parts) => `(${parts.join(',')})`,
+  mtable: (parts) => `\\begin{matrix}${parts.join('\\\\')}\\end{matrix}`,
+  mtr: (parts) => parts.join('&'),
+  mtext: (parts) => `\\text{${row(parts)}}`,
+}
+
+/** A formula that came in MathML, as one that can be read in a text: that of `<mfrac>` says nothing without its elements. */
+function texOf(formula: readonly (string | Tag)[]): string {
+  const open: { name: string; parts: string[] }[] = [{ name: 'math', parts: [] }]
+  const innermost = () => open[open.length - 1]
+  const add = (part: string) => innermost()?.parts.push(part)
+  const close = () => {
+    const { name, parts } = open.pop() ?? { name: '', parts: [] }
+    add((TEX[name] ?? row)(parts))
+  }
+  for (const part of formula) {
+    if (typeof part === 'string') {
+      const signs = decodeEntities(part)
+        .trim()
+        .replace(/[\u2061-\u2064$\\]/g, '')
+      if (signs) add(signs.replace(/[{}&#%_^]/g, '\\$&').replace(/\s+/g, ' '))
+    } else if (!part.isEnd) {
+      if (!part.source.endsWith('/>')) open.push({ name: part.name, parts: [] })
+    } else if (open.some(({ name }, at) => at && name === part.name)) {
+      while (innermost()?.name !== part.name) close()
+      close()
+    }
+  }
+  while (open.length > 1) close()
+  const tex = row(open[0]?.parts ?? [])
+  return tex && `$${tex}$`
 }
 
 const onNewLine = (text: string) => (text && !text.endsWith('\n') ? `${text}\n` : text)
@@ -141,7 +198,7 @@ export const readWritten = (text: string, html = ''): { text: string; html: stri
 })
 
 /** The same for a page, whether it holds markup or not. */
-export const asMarkup = (text: string): string => layoutOf(text) || escapeText(text, true)
+export const asMarkup = (text: string): string => layoutOf(text) || escapeText(readMarkup(text).join(''), true)
 
 /** A plain text as markup: each sign of it means itself. */
 export const textAsMarkup = (text: string): string => escapeText(text.replace(/&/g, '&amp;'), true)
@@ -163,6 +220,9 @@ export function tidyMarkup(markup: string): string {
     })
     .join('')
 }
+
+/** A picture that lies in the text itself, as where somebody has pasted one. */
+export const OWN_PICTURE = /^data:image\/(?:png|jpeg|webp);base64,([A-Za-z\d+/=]+)$/
 
 /** Where the pictures in a piece of markup lie. */
 export const pictureSources = (markup: string): string[] =>

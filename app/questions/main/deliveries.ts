@@ -54,7 +54,8 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
   const questions = given
     .filter(isFields)
     .map(normalizeQuestion)
-    .filter(({ text, assets }) => text || assets.length)
+    // Of what is heard, only the choices are printed.
+    .filter(({ text, assets, options }) => text || assets.length || options.some((option) => option.text))
   if (!questions.length) return undefined
 
   const setting = (name: string) => number(firstPresent(push, name) ?? settings[name])

@@ -6,7 +6,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { pictureSources } from '../../desktop/shared/markup'
+import { pictureSources, textOf } from '../../desktop/shared/markup'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, number, text } from '../../desktop/shared/read'
 import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
@@ -293,17 +293,18 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const place = display?.order[display.index]
     const [question] = display && place && displayMode !== 'question_window' ? shownAt(display, place) : []
     if (!question) return null
-    const { assets, html: _html, answerHtml: _answerHtml, ...seen } = question
+    const { assets, html: _html, answerHtml, ...seen } = question
     const options = question.options.map(({ key, text, html = '' }) => ({ key, text, places: pictureSources(html).slice(0, 1) }))
     const inOptions = options.flatMap(({ places }) => places)
     const beside = assets.filter((place) => !inOptions.includes(place)).slice(0, 2)
+    const answer = seen.answer || (seen.explanation ? '' : textOf(answerHtml).trim() || (answerHtml && IN_PICTURE))
     return {
       ...seen,
-      options: options.map(({ places, key, text }) => ({
-        key,
-        text: text || (places.length ? IN_PICTURE : ''),
-        image: pictures.now(places)[0],
-      })),
+      answer,
+      options: options.map(({ places, key, text }) => {
+        const [image] = pictures.now(places)
+        return { key, text: text || (places.length && !image ? IN_PICTURE : ''), image }
+      }),
       images: pictures.now(beside),
       assetCount: beside.length,
     }

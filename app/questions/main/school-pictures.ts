@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import { bearer, isAccepted } from '../../connection/shared/envelope'
+import { OWN_PICTURE } from '../../desktop/shared/markup'
 import { imageFormat } from '../../desktop/shared/pictures'
 
 const PATIENCE_MS = 8000
@@ -24,7 +25,7 @@ export function createPictureFetcher({
   readAuthData,
 }: Pick<Connection, 'http' | 'server' | 'currentAddress' | 'readAuthData'>): FetchPicture {
   return async (place) => {
-    const own = /^data:image\/(?:png|jpeg|webp);base64,([A-Za-z\d+/=]+)$/.exec(place)
+    const own = OWN_PICTURE.exec(place)
     if (own) return { bytes: Buffer.from(own[1] ?? '', 'base64'), url: place }
     const address = addressOf(place, server.getDesktopServerBaseUrl())
     if (!address) return undefined

@@ -9,7 +9,7 @@ test('a question is read under whatever names schools send it', () => {
   assert.deepEqual(options('三，四'), [])
   assert.deepEqual(options({ A: '三', B: 4 }), ['A三', 'B4'])
   assert.deepEqual(options([{ key: 'x', label: '三<br>' }, { content: '&lt;四' }, null]), ['x三\n', 'B<四', 'C'])
-  assert.equal(options(Array(13).fill('甲')).length, 12)
+  assert.equal(options(Array(60).fill('甲')).length, 26)
 
   const full = normalizeQuestion(
     {
@@ -46,6 +46,10 @@ test('what is written with a layout keeps it beside its plain text', () => {
   ])
   assert.equal(question.answerHtml, '<div>A</div><div>因为 1&lt;2<br>3<sup>2</sup>=9</div>')
   assert.equal(normalizeQuestion({ answer: 'B', solution: 'a<b' }, 0).answerHtml, '')
+  assert.equal(normalizeQuestion({ question_text: '甲', question_html: '第一行\n若 a<b' }, 0).html, '第一行<br>若 a&lt;b')
+  const pasted = `data:image/png;base64,${'A'.repeat(200_000)}`
+  const { text, assets } = normalizeQuestion({ question_text: `看图<img src="${pasted}">，选哪个？` }, 0)
+  assert.deepEqual([text, assets], ['看图，选哪个？', [pasted]])
 })
 
 test('what a model answers is a solution, in whatever form', () => {

@@ -43,15 +43,17 @@ export const QUESTION_TYPES: Readonly<Record<string, string>> = {
 }
 
 export const MOST_PICTURES = 256
-const MOST_OPTIONS = 12
+/** One for each letter. */
+const MOST_OPTIONS = 26
 const LONGEST_TEXT = 20_000
-/** Of any text as it was sent: its markup takes room, too. */
+/** Of any text as it was sent, without the pictures that were pasted into it: its markup takes room, too. */
 const LONGEST_MARKUP = 100_000
 
 /** Reads a question as schools send it, under whatever names. It never fails. */
 export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion {
   const given = written(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content'))
-  const html = written(firstFilled(raw, 'question_html', 'questionHtml')) || layoutOf(given)
+  const sent = written(firstFilled(raw, 'question_html', 'questionHtml'))
+  const html = hasMarkup(sent) ? sent : sent ? asMarkup(sent) : layoutOf(given)
   const options = optionsOf(fields(raw).options)
   const answerHtml = answerMarkup(raw)
   const inside = [html, ...options.map((option) => option.html ?? '')].flatMap(pictureSources)
@@ -84,7 +86,12 @@ function answerMarkup(raw: unknown): string {
 /** What a teacher's markup says, as plain text. */
 export const plain = (value: unknown): string => textOf(written(value)).slice(0, LONGEST_TEXT)
 
-const written = (value: unknown): string => asText(value).slice(0, LONGEST_MARKUP)
+function written(value: unknown): string {
+  const given = asText(value)
+  if (given.length <= LONGEST_MARKUP) return given
+  const pictures = given.match(/data:image\/[a-z]+;base64,[A-Za-z\d+/=]+/g) ?? []
+  return given.slice(0, LONGEST_MARKUP + pictures.join('').length)
+}
 
 /** Any value as schools write texts: a list is one text too. */
 export function asText(value: unknown): string {
@@ -105,6 +112,12 @@ function optionsOf(given: unknown): QuestionOption[] {
       ...(html && { html }),
     }
   })
+}
+
+/** Many papers print the choices in the question itself. */
+export function arePrinted(options: readonly QuestionOption[], { text, html }: Pick<DesktopQuestion, 'text' | 'html'>): boolean {
+  const stem = html ? textOf(html) : text
+  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|[\\s(（])${key}[.．、)）]`).test(stem))
 }
 
 export const letterOf = (index: number) => String.fromCharCode(65 + index)

@@ -1,6 +1,6 @@
 import { textAsMarkup } from '../../desktop/shared/markup'
 import { type Fields, fields, first, firstText, list, text, word } from '../../desktop/shared/read'
-import { type DesktopQuestion, normalizeQuestion } from './pushed-question'
+import { arePrinted, type DesktopQuestion, normalizeQuestion } from './pushed-question'
 import type { QuestionDisplayMode } from './question-display'
 
 /** A whole paper as the school sends it, and as it is kept: a valid one, but nothing more is known of its fields. */
@@ -43,10 +43,15 @@ export function paperView(paper: TeacherPaper): Omit<PaperView, 'canGrade'> {
 }
 
 /** A question and its answer as markup, however the school has written them. */
-const written = ({ html, text, options, answerHtml, answer, explanation }: DesktopQuestion) => ({
-  html: html || [textAsMarkup(text), ...options.map(({ key, text, html }) => `${key}．${html ?? textAsMarkup(text)}`)].join('<br>'),
-  answerHtml: answerHtml || textAsMarkup([answer, explanation].filter(Boolean).join('\n') || '本题暂无参考答案'),
-})
+function written({ html, text, options, answerHtml, answer, explanation }: DesktopQuestion) {
+  const choices = arePrinted(options, { html, text }) ? [] : options
+  return {
+    html: [html || textAsMarkup(text), ...choices.map(({ key, text, html }) => `<div>${key}．${html ?? textAsMarkup(text)}</div>`)].join(
+      '',
+    ),
+    answerHtml: answerHtml || textAsMarkup([answer, explanation].filter(Boolean).join('\n') || '本题暂无参考答案'),
+  }
+}
 
 /** The only places from which pictures of a paper come: `[, paper, SHA-256 of the bytes]`. */
 export const PAPER_PICTURE = /^\/api\/v2\/teacher-papers\/assets\/(\d+)\/([0-9a-f]{64})\.(?:png|jpe?g)$/

@@ -23,6 +23,8 @@ test('a question shows its answer first, once the teacher shows it, and two opti
     moduleRows(day({ questions: { ...question, ...shown } })).questions.map((row) => row.image ?? row.content)
   const rest = ['2+2=?', picture, '配图暂未加载，可在答题中心查看完整题目', 'A. 3      B. 4', 'C. 5']
   assert.deepEqual(contents({}), rest)
+  const drawn = moduleRows(day({ questions: { ...question, options: [{ key: 'A', text: '正方形', image: picture }] } })).questions
+  assert.deepEqual(drawn.at(-1)?.choices, [{ key: 'A. 正方形', image: picture }])
   assert.deepEqual(contents({ answerShown: true, answer: '', explanation: '数一数' }), ['未提供', '数一数', ...rest])
   assert.deepEqual(questionHeading(question), { number: '第2/3题', state: '数学 · 单选题 · 答案由老师控制显示' })
 })

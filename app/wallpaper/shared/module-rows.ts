@@ -152,7 +152,10 @@ function questionRows(question: unknown): Row[] {
   if (number(assetCount) > pictures.length) rows.push({ content: '配图暂未加载，可在答题中心查看完整题目' })
 
   const drawn = list(options).filter((option) => isPicture(firstText(option, 'image')))
-  const drawings = drawn.map((option) => ({ key: firstText(option, 'key'), image: firstText(option, 'image') }))
+  const drawings = drawn.map((option) => ({
+    key: `${firstText(option, 'key')}. ${firstText(option, 'text')}`.trim(),
+    image: firstText(option, 'image'),
+  }))
   if (drawn.length) rows.push({ content: '', choices: drawings })
   const choices = list(options)
     .filter((option) => !drawn.includes(option))

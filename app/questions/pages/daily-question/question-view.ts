@@ -1,9 +1,9 @@
+import { OWN_PICTURE } from '../../../desktop/shared/markup'
 import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { type PictureFor, written } from '../../../page-kit/safe-html'
 import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
 
-const OWN_PICTURE = /^data:image\/(?:png|jpeg);base64,[A-Za-z\d+/=]+$/
 const WITH_OPTIONS = ['single', 'multiple', 'truefalse']
 const SIGNS: Readonly<Record<string, string>> = { true: '√', false: '×' }
 

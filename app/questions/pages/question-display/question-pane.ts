@@ -1,7 +1,7 @@
 import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
 import { LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
 import { written } from '../../../page-kit/safe-html'
-import { QUESTION_TYPES } from '../../shared/pushed-question'
+import { arePrinted, QUESTION_TYPES } from '../../shared/pushed-question'
 import type { ShownQuestion } from '../../shared/question-display'
 import type { Pictures } from './pictures'
 
@@ -59,7 +59,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
   const { options, answer, answerHtml, explanation } = question
   const list = create('ol', { className: 'options' })
   list.style.setProperty('--columns', isAlone ? '2' : '1')
-  if (!isPrinted(options, stem))
+  if (!arePrinted(options, question))
     for (const option of options)
       list.append(create('li', {}, create('b', { textContent: option.key }), create('span', {}, written(option, { picture }))))
   const beside = question.assets.filter((place) => !inline.has(place))
@@ -104,16 +104,6 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
 
 /** Its subject, and how it is answered. */
 export const kindOf = ({ subject, type }: ShownQuestion) => [subject, QUESTION_TYPES[type] ?? '课堂题目'].filter(Boolean).join(' · ')
-
-/** Many papers print the choices in the question itself. */
-function isPrinted(options: ShownQuestion['options'], stem: HTMLElement): boolean {
-  const copy = stem.cloneNode(true) as HTMLElement
-  for (const line of copy.querySelectorAll('br')) line.replaceWith('\n')
-  // Each paragraph is a line of its own.
-  for (const block of copy.querySelectorAll('p, div, td, li, pre, h1, h2, h3, h4, h5, h6')) block.append('\n')
-  const text = copy.textContent ?? ''
-  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|\\s)${key}[.．、]`).test(text))
-}
 
 function create<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,

@@ -70,7 +70,7 @@ function ranking({ rank, content, className, points }: Row) {
 
 function plain({ title, content, note, source, image, choices }: Row, module: ListId): TemplateResult {
   if (choices)
-    return html`<div class="row drawn">${choices.map((choice) => html`<span>${choice.key}.</span><img src=${choice.image} alt="选项图片">`)}</div>`
+    return html`<div class="row drawn">${choices.map((choice) => html`<span>${choice.key}</span><img src=${choice.image} alt="选项图片">`)}</div>`
   if (image && /^data:image\/(?:png|jpeg|webp);base64,/.test(image)) return html`<div class="row"><img src=${image} alt="题目配图"></div>`
   const subject = module === 'homework' ? `--subject: var(--subject-${Math.max(0, SUBJECTS.indexOf(title ?? ''))})` : nothing
   return html`
