@@ -11,6 +11,7 @@ import {
 import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
 import { shortened } from '../../broadcast/shared/shortened'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
+import { nameInAddress } from '../../media/shared/file-name'
 
 /** One broadcast as the inbox keeps it. */
 export interface InboxMessageRecord {
@@ -89,11 +90,11 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
     mediaUrl,
     sender: senderOf(message),
     created_at,
-    fileName: message.fileName || picture?.fileName || nameIn(mediaUrl),
+    fileName: message.fileName || picture?.fileName || nameInAddress(mediaUrl),
     fileSize: message.fileSize || picture?.fileSize || 0,
     fileType: message.fileType || picture?.fileType || (type.startsWith('image') ? 'image' : ''),
     printCopies: isMedia(type) && type !== 'audio' && enablePrinting ? printCopies : 0,
-    morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameIn(url) })),
+    morePictures: others.filter(({ url }) => url).map(({ url, fileName }) => ({ mediaUrl: url, fileName: fileName || nameInAddress(url) })),
     ...(message.needsConfirmation &&
       text(message.id) && { answer: 'wanted', messageId: message.id, senderAccountId: message.senderAccountId }),
   }
@@ -145,20 +146,7 @@ export function completed(known: InboxMessageRecord, found: InboxMessageRecord):
 
 /** The better name of a picture: one that was only made from the address tells less than any other. */
 const nameOf = (found: InboxPicture, known?: InboxPicture) =>
-  (found.fileName !== nameIn(found.mediaUrl) && found.fileName) || known?.fileName || found.fileName
-
-function nameIn(address: string): string {
-  const last =
-    address
-      .replace(/[?#"].*$/s, '')
-      .split('/')
-      .pop() ?? ''
-  try {
-    return decodeURIComponent(last)
-  } catch {
-    return last
-  }
-}
+  (found.fileName !== nameInAddress(found.mediaUrl) && found.fileName) || known?.fileName || found.fileName
 
 function readAnswer(stored: unknown): Pick<InboxMessageRecord, 'answer' | 'messageId' | 'senderAccountId'> {
   const { answer, messageId, senderAccountId } = fields(stored)

@@ -31,6 +31,21 @@ test('a new file beside an older one of the same name is the one that is kept an
   assert.equal(requests(), 1)
 })
 
+test('pictures that phones call alike are each printed, also where the school gives neither size nor name', async (context) => {
+  const { files, folder, printed, origin } = await openFolder(context, (request, reply) => reply.end(request.url))
+  for (const [url, fileName] of [
+    ['/1', 'image.jpg'],
+    ['/two', 'image.jpg'],
+    ['/%E6%9D%BF%E4%B9%A6.png?size=large', ''],
+  ] as const)
+    await files.receive({ url: origin + url, fileName, fileSize: 0, printOptions: twice })
+  assert.deepEqual(
+    printed,
+    ['image.jpg', 'image (2).jpg', '板书.png'].map((name) => `${join(folder, name)} ×2`),
+  )
+  assert.equal(readFileSync(join(folder, 'image (2).jpg'), 'utf8'), '/two')
+})
+
 test('a name that is too long for the disk is kept as far as it goes', async (context) => {
   const { files, folder, origin } = await openFolder(context, (_request, reply) => reply.end('x'))
   const file = { url: origin, fileName: `${'关于春游的通知'.repeat(30)}.pdf`, fileSize: 0, printOptions: twice }

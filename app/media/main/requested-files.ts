@@ -4,7 +4,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { refuse } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import type { FileDownloadProgress, FileDownloadRequest } from '../shared/channels'
-import { safeFileName } from '../shared/file-name'
+import { nameInAddress, safeFileName } from '../shared/file-name'
 import type { DownloadFile } from './download'
 import { type PrintFile, placeFor } from './received-files'
 
@@ -54,13 +54,5 @@ export function createRequestedFiles({
       return
     }
     await printFile(path, printOptions)
-  }
-}
-
-function nameInAddress(url: string): string {
-  try {
-    return decodeURIComponent(new URL(url).pathname.split('/').pop() ?? '')
-  } catch {
-    return ''
   }
 }

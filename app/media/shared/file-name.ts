@@ -36,3 +36,17 @@ export function splitFileName(name: string): { stem: string; extension: string }
   const extension = dot > 0 && name.length - dot <= 10 ? name.slice(dot) : ''
   return { stem: name.slice(0, name.length - extension.length), extension }
 }
+
+/** What a file is called by the address that it lies at. */
+export function nameInAddress(address: string): string {
+  const last =
+    address
+      .replace(/[?#"].*$/s, '')
+      .split('/')
+      .pop() ?? ''
+  try {
+    return decodeURIComponent(last)
+  } catch {
+    return last
+  }
+}
