@@ -129,7 +129,8 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
     const { id, bound, paused, isForeign, isOffered, assignment } = device
     const isBusy = busy.has(id)
     const action = (text: string, run: () => void, { disabled = false, isMain = false } = {}) =>
-      html`<button class="button ${isMain ? 'soft' : 'quiet'}" ?disabled=${isBusy || disabled} @click=${run}>${text}</button>`
+      // Once pressed, the next device may stand there, whose row reads the same but for a number.
+      html`<button class="button ${isMain ? 'soft' : 'quiet'}" ?data-moves-on=${isMain} ?disabled=${isBusy || disabled} @click=${run}>${text}</button>`
     const connect = async () => {
       take(await hardware('bind', { id }))
       tell('已发送连接请求，等待设备确认。')
