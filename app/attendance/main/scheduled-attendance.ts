@@ -232,7 +232,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       const date = chinaDate(clock.now())
       const context = await confirmation.loadContext(session, { preview: task.preview })
       const sheet = await sheetOf(context, date)
-      if (confirmation.current() !== popup || popup.task !== task) refuse('班级或窗口已变化，请重新打开')
+      if (confirmation.current() !== popup || popup.task.id !== task.id) refuse('班级或窗口已变化，请重新打开')
       if (date !== chinaDate(clock.now())) refuse('考勤日期已变化，请重新选择')
       // The school keeps the first one it gets: what is marked beside one on its way would be lost.
       const isOnItsWay = record.kept.pending.some(

@@ -193,6 +193,18 @@ test('a question that falls due while something fills the screen comes after it,
   assert.deepEqual([room.opened(), room.windows()], [1, 1])
 })
 
+test('a question whose page was still loading when slides began comes after them', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  assert.equal(room.windows(), 1)
+  room.rest('disturbs')
+  await room.pass(10 * MINUTE)
+  assert.equal(room.windows(), 0)
+  room.rest(undefined)
+  await room.pass(1000)
+  assert.equal(room.task()?.session, 'morning')
+})
+
 test('each session is asked once, and what stands there unanswered keeps the next one waiting', async (context) => {
   const room = openClass(context)
   await room.pass(59_000)

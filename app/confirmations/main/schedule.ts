@@ -38,7 +38,9 @@ export function createSchedule<
 
     /** Notes what is due while nobody can be asked, to be asked later that day. */
     wait(record: OwnRecord, sessions: readonly DueSession[] = due(record.kept.config, clock.now())): void {
-      const { kept, file } = record
+      const { classId, kept, file } = record
+      // The minutes in which it may be tried begin once somebody can be asked again.
+      for (const { key } of [...kept.waiting, ...sessions]) attempts.delete(classId + key)
       const fresh = sessions.filter((each) => !isAsked(record, each) && !kept.waiting.some(({ key }) => key === each.key))
       if (!fresh.length) return
       kept.waiting = [...kept.waiting, ...fresh]

@@ -27,13 +27,15 @@ export function createRewards(
 ): void {
   const reinforceWindowTopmost = createTopmost(clock)
   let studentPointsRewardWindow: BrowserWindow | undefined
-  /** What is on the screen now. What somebody has closed does not come again. */
-  let shown: { reward: StudentPointsReward; isClosedManually: boolean } | undefined
+  /** What is on the screen now. */
+  let shown: { reward: StudentPointsReward } | undefined
 
   /** The class sits an exam, is on the phone or would not see it. */
   const hasToWait = () => stage.isLeftInPeace() || stage.isLocked()
   /** Came meanwhile. */
   let waiting: readonly StudentPointsReward[] = []
+  /** Rises when somebody closes a reward by hand: none of those before comes once more. */
+  let series = 0
   let cancelTurn = () => {}
 
   function createStudentPointsRewardWindow(raw: unknown) {
@@ -56,7 +58,8 @@ export function createRewards(
 
   function show(reward: StudentPointsReward, showing = 1) {
     const classId = connection.classId()
-    const own = { reward, isClosedManually: false }
+    const own = { reward }
+    const ownSeries = series
     shown = own
     // A whole class may be praised within a second: one window turns to each of them.
     if (studentPointsRewardWindow) tellPage(studentPointsRewardWindow)
@@ -67,7 +70,7 @@ export function createRewards(
       if (shown === own) close()
       if (showing >= reward.repeatCount) return
       clock.after(reward.repeatIntervalMs, () => {
-        const isWanted = !own.isClosedManually && connection.classId() === classId && !hasToWait()
+        const isWanted = ownSeries === series && connection.classId() === classId && !hasToWait()
         if (isWanted && !shown && !isQuiting()) show(reward, showing + 1)
       })
     })
@@ -128,8 +131,8 @@ export function createRewards(
   const current = () => studentPointsRewardWindow
   channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
     if (reason !== 'countdown') {
-      if (shown) shown.isClosedManually = true
-      // Closing one by hand ends all that wait.
+      // Closing one by hand ends all that wait, and the turns that others still have.
+      series += 1
       cancelTurn()
       waiting = []
     }

@@ -14,6 +14,7 @@ import {
   noteRegistered,
   noteStored,
   progressOf,
+  type RollCall,
   registeredNow,
   studentIdOf,
   submissionOf,
@@ -101,7 +102,12 @@ test('a second look of the camera changes nobody whom a teacher has marked, and 
   const call = begin()
   const at = chinaMoment('2026-03-04', '14:30')
   const record = (studentId: string, status: string, session: string, time = '') => ({ studentId, status, session, time })
-  const records = [record('1', 'late', 'afternoon'), record('2', 'absent', 'morning'), record('2', 'absent', 'manual', '08:10:00')]
+  const records = [
+    record('1', 'late', 'afternoon', '14:20:00'),
+    record('1', 'absent', 'manual', '14:05:00'),
+    record('2', 'absent', 'morning'),
+    record('2', 'absent', 'manual', '08:10:00'),
+  ]
   noteRegistered(call, registeredNow(records, [], at))
   const told = () => call.attendees.map(({ status }) => status)
   assert.deepEqual(told(), ['late', 'unknown', 'unknown'])
@@ -176,35 +182,51 @@ test('where the program names nobody for a whole series, the picture that stands
   assert.equal(wholeOf(read({ personCount: 0, detections: [{}] }), 1).result.personCount, 0)
 })
 
-test('a roll call goes on where it was left, as long as the school does not have all of it', () => {
+test('a roll call goes on where it was left, and begins anew in another part of the day', () => {
   const begin = (session = {}) => beginRollCall(sessionOf({ mode: 'manual', ...session }, own), pupils.slice(0, 2))
+  const told = ({ attendees }: RollCall) => attendees.map(({ status }) => status)
+  const sent = (call: RollCall) => submissionOf(call, { review: false }).results.map(({ studentId, status }) => [studentId, status])
+  const morning = { date: '2026-03-04', part: 'morning' } as const
   const call = begin()
-  assert.equal(marksOf(call, '2026-03-04'), null)
+  assert.equal(marksOf(call, morning), null)
   correct(call, 'present', () => true)
   correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1')
   noteStored(call, submissionOf(call, { review: false }), ['1'])
-  const marks = marksOf(call, '2026-03-04')
+  const marks = marksOf(call, morning)
   assert.ok(marks)
 
   const again = begin()
-  takeMarks(again, JSON.parse(JSON.stringify(marks)), '2026-03-04')
-  assert.deepEqual(
-    submissionOf(again, { review: false }).results.map(({ studentId, status, metadata }) => [
-      studentId,
-      status,
-      fields(metadata).manuallyCorrected,
-    ]),
-    [['1', 'late', true]],
-  )
-  noteStored(again, submissionOf(again, { review: false }), [])
-  assert.equal(marksOf(again, '2026-03-04'), null)
+  takeMarks(again, JSON.parse(JSON.stringify(marks)), morning)
+  assert.deepEqual(told(again), ['late', 'present'])
+  assert.equal(again.attendees[0]?.manuallyCorrected, true)
+  assert.deepEqual(sent(again), [['1', 'late']])
+
+  // The morning's record of a pupil is none of the afternoon.
+  const later = begin()
+  takeMarks(later, marks, { ...morning, part: 'afternoon' })
+  assert.deepEqual(told(later), ['late', 'unknown'])
+  applyDetection(later, read({ results: [{ studentId: 2, status: 'present' }] }).results)
+  assert.deepEqual(sent(later), [
+    ['1', 'late'],
+    ['2', 'present'],
+  ])
 
   // Neither another day's nor a session's of the school.
   for (const [other, date] of [
     [begin(), '2026-03-05'],
     [begin({ sessionId: 's1' }), '2026-03-04'],
   ] as const) {
-    takeMarks(other, marks, date)
+    takeMarks(other, marks, { ...morning, date })
     assert.equal(summarize(other).late, 0)
   }
+})
+
+test('what a phone makes of an absence that was sent from here is not sent back as news', () => {
+  const call = beginRollCall(sessionOf({ mode: 'manual' }, own), pupils.slice(0, 1))
+  applyDetection(call, read({ results: [{ studentId: 1, status: 'absent' }] }).results)
+  noteStored(call, submissionOf(call, { review: false }), [])
+  noteRegistered(call, new Map([['1', 'absent']]))
+  noteRegistered(call, new Map([['1', 'leave']]))
+  assert.equal(call.attendees[0]?.status, 'leave')
+  assert.deepEqual(submissionOf(call, { review: false }).results, [])
 })

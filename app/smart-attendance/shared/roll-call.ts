@@ -1,7 +1,7 @@
-import { sessionAt, sessionForTime } from '../../attendance/shared/attendance-plans'
+import { type AttendanceSession, sessionAt, sessionForTime } from '../../attendance/shared/attendance-plans'
 import type { AttendanceHistoryRecord } from '../../attendance/shared/channels'
 import type { Pupil } from '../../class-data/shared/pupils'
-import { minutes } from '../../desktop/shared/china-time'
+import { chinaDate, minutes } from '../../desktop/shared/china-time'
 import { between, first, firstText, text } from '../../desktop/shared/read'
 import type { SmartAttendanceResult, SmartAttendanceResultSubmission, StoredSnapshot, StudentCrop } from './channels'
 import type { PersonDetectionResult, SeatedDetection, SeatMapping } from './person-detection'
@@ -108,9 +108,13 @@ export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
  * What somebody or the camera has said of a pupil stays.
  */
 export function noteRegistered(call: RollCall, registered: Registered): void {
-  call.attendees = call.attendees.map((attendee) =>
-    isUntold(call, attendee) ? { ...attendee, status: registered.get(studentIdOf(attendee.pupil)) ?? 'unknown' } : attendee,
-  )
+  call.attendees = call.attendees.map((attendee) => {
+    if (!isUntold(call, attendee)) return attendee
+    const id = studentIdOf(attendee.pupil)
+    // What was sent from here is out of date: a phone may have made a leave of an absence.
+    call.stored.delete(id)
+    return { ...attendee, status: registered.get(id) ?? 'unknown' }
+  })
   call.registered = registered
 }
 
@@ -122,11 +126,12 @@ export function registeredNow(
   records: readonly Pick<AttendanceHistoryRecord, 'studentId' | 'status' | 'session' | 'time'>[],
   onLeave: readonly string[],
   now: number,
-): Registered {
+): Map<string, 'late' | 'absent' | 'leave'> {
   const isNow = ({ session, time }: (typeof records)[number]) =>
     session === 'full_day' || (session === 'manual' ? sessionAt(minutes(time.slice(0, 5)) ?? 0) : session) === sessionForTime(now)
   const registered = new Map<string, 'late' | 'absent' | 'leave'>()
-  for (const record of records) {
+  // Whoever was missing and has come since is late: the latest record holds.
+  for (const record of [...records].sort((one, other) => one.time.localeCompare(other.time))) {
     const { studentId, status } = record
     if ((status === 'late' || status === 'absent') && isNow(record)) registered.set(studentId, status)
   }
@@ -149,18 +154,24 @@ export function correct(
   call.attendees = call.attendees.map((attendee) => (isMeant(attendee) ? { ...attendee, ...said } : attendee))
 }
 
-/** What has been said of the class and is not on record yet, to go on with on a page that begins anew. Pictures are not kept. */
-export interface RollCallMarks {
-  /** The day on which the roll is taken. */
+/** The day, and the part of it, for which a roll is taken. */
+export interface RollTime {
   date: string
+  part: AttendanceSession
+}
+
+export const rollTime = (now: number): RollTime => ({ date: chinaDate(now), part: sessionForTime(now) })
+
+/** What has been said of the class, to go on with on a page that begins anew. Pictures are not kept. */
+export interface RollCallMarks extends RollTime {
   attendees: readonly (Pick<Attendee, 'status' | 'confidence' | 'manuallyCorrected' | 'isFixed'> & { id: string })[]
   stored: readonly (readonly [id: string, status: AttendanceStatus])[]
 }
 
-/** Null when the school has all of it. A session of the school's own, and a test, end with their window. */
-export function marksOf(call: RollCall, date: string): RollCallMarks | null {
+/** Null when nothing has been said. A session of the school's own, and a test, end with their window. */
+export function marksOf(call: RollCall, time: RollTime): RollCallMarks | null {
   const told = call.attendees.filter((attendee) => studentIdOf(attendee.pupil) && !isUntold(call, attendee))
-  if (call.session.sessionId || call.testMedia || told.every((attendee) => isOnRecord(call, attendee))) return null
+  if (call.session.sessionId || call.testMedia || !told.length) return null
   const attendees = told.map(({ pupil, status, confidence, manuallyCorrected, isFixed }) => ({
     id: studentIdOf(pupil),
     status,
@@ -168,14 +179,23 @@ export function marksOf(call: RollCall, date: string): RollCallMarks | null {
     manuallyCorrected,
     isFixed,
   }))
-  return { date, attendees, stored: [...call.stored] }
+  return { ...time, attendees, stored: [...call.stored] }
 }
 
-/** Gives them back to a roll call of the same day, where nobody has said anything else meanwhile. */
-export function takeMarks(call: RollCall, marks: RollCallMarks, date: string): void {
+/**
+ * Gives them back to a roll call of the same day, where nobody has said anything else meanwhile. In another part of the day
+ * the roll is taken anew: only what has not been sent is still there, and gives way to the camera.
+ */
+export function takeMarks(call: RollCall, marks: RollCallMarks, { date, part }: RollTime): void {
   if (marks.date !== date || call.session.sessionId || call.testMedia) return
-  for (const [id, status] of marks.stored) call.stored.set(id, status)
-  const known = new Map(marks.attendees.map(({ id, ...said }) => [id, said]))
+  const isSamePart = marks.part === part
+  const stored = new Map(marks.stored)
+  if (isSamePart) for (const [id, status] of stored) call.stored.set(id, status)
+  const known = new Map(
+    marks.attendees
+      .filter(({ id, status }) => isSamePart || stored.get(id) !== status)
+      .map(({ id, ...said }) => [id, { ...said, isFixed: said.isFixed && isSamePart }]),
+  )
   call.attendees = call.attendees.map((attendee) =>
     isUntold(call, attendee) ? { ...attendee, ...known.get(studentIdOf(attendee.pupil)) } : attendee,
   )
@@ -194,7 +214,8 @@ export function applyDetection(call: RollCall, results: readonly SeatedDetection
     // An empty seat says nothing new of somebody on leave, and whoever came late is there now.
     const isKnown =
       attendee.status === 'late' || (attendee.status === 'leave' && (result.status === 'absent' || result.status === 'unknown'))
-    return { ...seen, status: (!isKnown && result.status) || attendee.status }
+    if (isKnown || !result.status || result.status === attendee.status) return seen
+    return { ...seen, status: result.status, manuallyCorrected: false }
   })
 }
 

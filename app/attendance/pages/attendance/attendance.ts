@@ -38,7 +38,8 @@ let status: AttendanceStatus | undefined
 /** The part of the day that it is, until somebody chooses another one. */
 let chosenScope: AttendanceScope | undefined
 let touchedAt = 0
-const scopeNow = () => chosenScope ?? sessionForTime()
+/** As the form shows it: what is submitted at noon belongs to the part of the day that somebody has read there. */
+let scope: AttendanceScope = sessionForTime()
 /** The key of a lesson. */
 let period = ''
 
@@ -88,7 +89,7 @@ function noteOf({ record }: Pupil, isOfToday: boolean): PupilNote {
 }
 
 function isComplete(): boolean {
-  return picker.chosen.length > 0 && status !== undefined && (scopeNow() !== 'period' || periods.list.some((each) => key(each) === period))
+  return picker.chosen.length > 0 && status !== undefined && (scope !== 'period' || periods.list.some((each) => key(each) === period))
 }
 
 async function submit(code: string, progress: (text: string) => void) {
@@ -97,7 +98,7 @@ async function submit(code: string, progress: (text: string) => void) {
   const entry = {
     class_id: classId,
     status,
-    ...record(scopeNow(), periods.list, period),
+    ...record(scope, periods.list, period),
     operator_code: code,
     remarks: null,
     attendance_date: chinaDate(now),
@@ -118,7 +119,7 @@ async function submit(code: string, progress: (text: string) => void) {
 }
 
 function draw() {
-  const scope = scopeNow()
+  scope = chosenScope ?? sessionForTime()
   const count = picker.chosen.length
   render(
     html`

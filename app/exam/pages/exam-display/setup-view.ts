@@ -77,7 +77,7 @@ export function setupView(setup: Setup, act: SetupActions, camera: Camera) {
         <b class="one-line">${session.name} · ${session.subject}</b><span class="numbers">${left}</span>
         ${isHeld ? html`<button class="button soft" @click=${act.endSession}>结束本场考试</button>` : nothing}
         <button class="button" @click=${act.showSession}>${status === 'ended' ? '查看本场大屏' : '返回考试大屏'}</button>
-        ${isHeld ? html`<p>考试结束前不打扰本班：定时提醒、积分奖励和考勤、卫生确认都会等待。</p>` : nothing}
+        ${isHeld ? html`<p>${status === 'waiting' ? '从开考到考试结束' : '考试结束前'}不打扰本班：定时提醒、积分奖励和考勤、卫生确认都会等待。</p>` : nothing}
       </div>`
   }
 

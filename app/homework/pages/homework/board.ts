@@ -57,7 +57,13 @@ export function createBoard(
   async function renew(): Promise<void> {
     if (!records) return
     const owing = [...chosen].filter((key) => openOf(key).length)
-    await read()
+    const [before, wasEmpty] = [status, !records.length]
+    const reading = read()
+    const ticket = newest
+    const fault = await reading
+    if (ticket !== newest) return
+    // What somebody has just done here is still said.
+    if (!fault && !before.isFault && !wasEmpty && records.length) status = before
     chosen = new Set([...chosen].filter((key) => !owing.includes(key) || openOf(key).length))
     draw()
   }
