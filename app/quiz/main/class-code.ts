@@ -16,7 +16,7 @@ export function createClassCodes({
   connection: Pick<Connection, 'server' | 'storageKey' | 'readAuthData'>
   settings: Pick<Settings, 'get' | 'set'>
 }) {
-  // That of the main server, whichever serves later.
+  // The code belongs to the main server, whichever serves later.
   const address = server.getDesktopServerBaseUrl()
   /** A disk that takes nothing must not keep the class from its quizzes: the code is the same when it is made again. */
   function keep(codes: ReturnType<typeof quizClassCodes.read>): void {

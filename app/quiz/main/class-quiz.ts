@@ -25,7 +25,7 @@ export interface AcceptedAnswer {
   duplicate: boolean
   accepted?: string
   entryId?: string
-  /** All of the group have answered. */
+  /** Whether the whole group has answered. */
   full?: true
   submittedCount?: number
   capacity?: number
@@ -109,7 +109,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     await records.end(question)
   }
 
-  /** Nobody waits for the answer: the question is over for the class, and at the next start for the disk. */
+  /** A question whose end could not be stored is over for the class all the same; the next start ends it on the disk. */
   const notKept = (error: unknown) => console.error('[quiz] the end of a question is not on the disk:', error)
 
   const refuseWhileAsking = (message = ASKING) => void (asked() && refuseWith(409, message))
@@ -291,7 +291,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     },
     forgetKeys: keypad.remove,
 
-    // What a teacher does at the console.
+    // The operations of a teacher at the console.
 
     async start(input: unknown): Promise<void> {
       refuseWhileAsking()
@@ -417,7 +417,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       }
     },
 
-    /** Another class comes, or nobody is left. */
+    /** Ends the quiz, since another class logs in or this one has logged out. */
     async close(): Promise<void> {
       await end('class-change').catch(notKept)
       await records.close()

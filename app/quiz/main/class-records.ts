@@ -147,7 +147,7 @@ export async function openClassRecords(folder: string, key: string) {
       latest = activity
       current = null
       const saved = saveIndex()
-      // Whoever waits for the journal learns of it there.
+      // The journal is appended to after this, and fails with it.
       saved.catch(() => {})
       const { questions, ...named } = activity
       await Promise.all([saved, journalOf(activity.id, saved).append({ activity: named })])
@@ -221,7 +221,7 @@ function readDevices(stored: unknown): Record<string, QuizClassDevice> {
 
 const readSummary = (stored: unknown): ActivitySummary[] => {
   const { id, title, createdAt, questions } = fields(stored)
-  // It names a file.
+  // The id names a file.
   if (!/^[\w-]{1,80}$/.test(text(id))) return []
   return [{ id: text(id), title: text(title), createdAt: number(createdAt) || 0, questions: number(questions) || 0 }]
 }

@@ -151,7 +151,7 @@ export function createDeviceActions({ clock, service, usb, snapshot, turnOn, ope
     const action = Object.keys(actions).find((one) => one === said.action) as HardwareAction | undefined
     const run = action ? actions[action] : refuse('未知设备操作')
     const done = await run(clean(said.id), said)
-    // It says nothing of the quiz.
+    // Diagnostics go back alone, without the quiz.
     if (action === 'diagnostics') return done as ReturnType<HardwareActions['diagnostics']>
     return { ...snapshot(), ...(done as object | undefined) }
   }

@@ -33,7 +33,7 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   const { clock, registry, announce, plugIn, isLetIn, disputed } = open(context)
   announce('DEVICE-1', 'own')
   assert.deepEqual(disputed(), [])
-  // It hears what every device hears.
+  // The laptop is answered like any device.
   const { id, pending, address, isDisputed } = announce('DEVICE-1', 'laptop', '192.168.1.66')
   assert.deepEqual([id, pending, address, isDisputed], ['DEVICE-1', true, '192.168.1.66', undefined])
   assert.deepEqual([registry.offered('DEVICE-1')?.address, disputed()], ['192.168.1.20', ['DEVICE-1']])
@@ -46,13 +46,13 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   announce('DEVICE-1', 'laptop')
   assert.equal(isLetIn('DEVICE-1', 'own'), true)
 
-  // What hangs at the cable is there for certain.
+  // A device at the cable is there for certain.
   announce('DEVICE-2', 'laptop')
   plugIn('DEVICE-2')
   announce('DEVICE-2', 'laptop')
   assert.equal(registry.offered('DEVICE-2')?.transport, 'usb')
 
-  // One that was given a new secret waits until its old announcement is forgotten.
+  // A device with a new secret waits until its old announcement is forgotten.
   announce('DEVICE-3', 'old')
   await clock.advance(20_000)
   announce('DEVICE-3', 'new')

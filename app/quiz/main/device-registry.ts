@@ -160,10 +160,10 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     rivals.delete(id)
   }
 
-  /** It was connected before, and has the secret that it had then. */
+  /** Whether the device was connected before, and has the secret that it had then. */
   const isKnown = ({ id, claimHash }: Offered) => !!devices[id] && (!devices[id].claimHash || devices[id].claimHash === claimHash)
 
-  /** Whoever announces himself under the id of another takes its place only if he is sure to be the device. */
+  /** Whether the announcement that is held stays, although another one came under the same id: that has to be surer to be the device. */
   function standsFirst(held: Offered, next: Offered): boolean {
     if (next.transport === 'usb') return false
     if (held.transport === 'usb' && now() - held.seenAt < CABLE_MS) return true
@@ -183,7 +183,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     const counts = new Map<string, number>()
     for (const { address } of strangers) counts.set(address, (counts.get(address) ?? 0) + 1)
     const neighbours = ({ address }: Offered) => counts.get(address) ?? 0
-    // Those who came first stay.
+    // Of the address that has taken most places the newest announcement goes.
     const crowded = strangers.reduce<Offered | undefined>(
       (most, one) => (most && neighbours(most) > neighbours(one) ? most : one),
       undefined,
@@ -217,7 +217,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       const known = offers[id]
       const device = devices[id]
       if (device?.enabled && device.tokenHash) {
-        // Whoever announces himself on the network may be anybody: only the cable, or its token, says where a device is.
+        // An announcement on the network may come from anybody: only the cable, or its token, says where a device is.
         if (connection.transport === 'usb' && !isOnline(device)) noteConnection(device, connection, {})
         else device.seenAt = now()
         // Once a second somebody looks who has come or gone.
@@ -317,7 +317,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
         delete device.deliveryToken
         isChanged = true
       }
-      // It may belong to another class from now on.
+      // The device may belong to another class from now on.
       if (isChanged) change()
       return device
     },

@@ -89,7 +89,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     return opened
   }
 
-  /** None before the login: a saved one can't be read while the client is put together. */
+  /** Null before the login, and while the client is put together, since a saved login can't be read then. */
   let scope: QuizClassScope | null = null
 
   function now(): QuizSnapshot {
@@ -136,7 +136,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     refuseOther(expectedScope, message)
     if (['pairing', 'start', 'restart'].includes(action)) await turnOn()
     refuseOther(expectedScope, message)
-    // What has to do with tokens has channels of its own.
+    // Actions that deal with tokens have channels of their own.
     const known = PAGE_ACTIONS.find((one) => one === action) ?? refuse('不支持的操作')
     const result = await service.control(known, payload)
     return result ?? now()

@@ -21,7 +21,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
   /** `end` is by the steady clock. */
   let pairing: { code: string; expiresAt: number; end: number } | null = null
 
-  /** Those of the second kind may speak this way too. */
+  /** Finds out which device speaks. Devices of the second protocol may speak this way too. */
   async function authenticate(said: Fields) {
     const quiz = await ofClass()
     const device = quiz.device(clean(said.deviceId))

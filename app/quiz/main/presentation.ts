@@ -57,7 +57,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   /** As they were a second ago. */
   let others: readonly string[] = []
   let wasLesson = false
-  /** They have been up since an earlier lesson. */
+  /** Whether the windows have been up since an earlier lesson. */
   let isLeftOver = false
   let drag: { kind: OverlayKind; x: number; y: number; from: Electron.Rectangle } | null = null
 
@@ -165,7 +165,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   function isForgotten(): boolean {
     const next = needs.comesNext()
     const isLesson = needs.isLesson()
-    // Whoever has solved it well is rewarded while the teacher still explains it.
+    // A reward comes while the teacher still explains the question, which stays.
     const isExplained = windows.has('canvas')
     const isNews = next.some((one) => !others.includes(one) && !(isExplained && one === 'reward'))
     const lessonBegins = isLesson && !wasLesson

@@ -122,7 +122,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     })()
     following.catch((error) => {
       console.error('[quiz] the class cannot be read:', error)
-      // What is damaged stays so. Anything else may be over when somebody asks next.
+      // Damaged files stay damaged. Any other fault may be over when the class is asked for next.
       if (!(error instanceof Refusal) && wanted === key) wanted = 'tried in vain'
     })
     changed()

@@ -126,7 +126,7 @@ export function createReceiver(needs: ReceiverNeeds) {
         const reply = await needs.discover(said, address, () => limit(`udp:${address}`, DISCOVERIES_A_MINUTE))
         if (reply) socket.send(JSON.stringify({ type: 'TVR_QUIZ_SERVER', ...reply }), port, address)
       } catch {
-        // Nobody is answered with a failure, nor the log filled by strangers.
+        // Strangers get no answer to nonsense, and can't fill the log with it.
       }
     })
     await new Promise<void>((resolve, reject) => {

@@ -39,7 +39,7 @@ export function createTeacherControl({
   execute: (action: TeacherAction, requestId: string) => Promise<{ message: string }>
 }) {
   type Controller = TeacherController & { scope: string; tokenHash: string; end: number }
-  // All of it by the steady clock: a phone that was let in stays no longer because somebody sets that of the PC.
+  // All times here are steady time: a phone that was let in stays no longer because somebody sets the PC's clock.
   const controllers = new Map<string, Controller>()
   const requests = new Map<string, { at: number; result: Promise<TeacherCommandResult> }>()
 
@@ -93,7 +93,7 @@ export function createTeacherControl({
     },
 
     revoke: (id: string) => void controllers.delete(id),
-    /** Those that came through this receiver. */
+    /** Puts out the phones that came through this receiver. */
     revokeOf(deviceId: string): void {
       for (const controller of controllers.values()) if (controller.deviceId === deviceId) controllers.delete(controller.id)
     },

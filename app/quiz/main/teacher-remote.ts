@@ -21,7 +21,7 @@ export function createTeacherRemote({ clock, platform, runCommand }: Pick<Core, 
   function lastConsole() {
     for (const [name, speaker] of [...consoles].reverse()) {
       const live = framesOf(speaker.contents).find((frame) => nameOf(frame) === name)
-      // Another page may have taken its place.
+      // The frame may show another page by now.
       if (live && isConsole({ ...speaker, url: live.url })) return speaker
       consoles.delete(name)
     }
@@ -29,7 +29,7 @@ export function createTeacherRemote({ clock, platform, runCommand }: Pick<Core, 
   }
 
   return {
-    /** Whoever asks for the quiz may be the console to steer. */
+    /** Remembers a page that asks for the quiz, if it is a console: phones steer it. */
     note(speaker: Speaker): void {
       const { frame } = speaker
       if (frame && isConsole(speaker) && !consoles.has(nameOf(frame))) consoles.set(nameOf(frame), { ...speaker, frame })

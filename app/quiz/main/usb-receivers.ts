@@ -236,7 +236,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     for (const entry of [...remembered]) {
       const found = portOf(entry, listed)
       if (!found || peers.has(found.path) || opening.has(found.path)) continue
-      // It has come back under another name: the old one is nobody's now.
+      // The board has come back at another port, so its old one is forgotten.
       if (found.path !== entry.path) remember(remembered.map((one) => (one === entry ? found : one)))
       await connect(found.path).catch(() => {})
     }

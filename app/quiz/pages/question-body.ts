@@ -1,7 +1,7 @@
 import { fitQuestion, scaleWithScreen } from '../../page-kit/fit-question'
 import { type PictureFor, written } from '../../page-kit/safe-html'
 
-// What the pages of both quizzes draw a question with.
+// The parts of a question as the pages of both quizzes draw them.
 
 /** Pictures in a text come only from where `picture` has them. */
 type Content = { text: string; html?: string }

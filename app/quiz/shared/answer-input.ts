@@ -2,7 +2,7 @@ import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 import type { AnswerMode, QuizQuestion, QuizStatistics } from './quiz'
 
-// What a question accepts, and the one form in which every answer is kept, compared and counted.
+// Rules for the answers that a question accepts, and the one form in which every answer is kept, compared and counted.
 
 const MODES: readonly AnswerMode[] = ['single', 'multiple', 'boolean', 'number']
 const DIGITS = [...'0123456789']

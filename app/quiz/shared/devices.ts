@@ -1,6 +1,6 @@
 import type { BindingType, ResponseMode } from './quiz'
 
-// What pages see of answer devices. One device may stand in two lists: `devices` of the snapshot are the class's, with who
+// Answer devices as pages see them. A device may stand in two lists: `devices` of the snapshot are the class's, with who
 // uses them; `hardware` is what this PC is connected with, or has found, whichever class is there.
 
 /** A device as it takes part in the class. */
@@ -26,7 +26,7 @@ export interface QuizDeviceView {
   kind: string
   online: boolean
   lastSeen: number
-  /** What was last pressed on it. */
+  /** The key that was pressed last. */
   lastKey: string
   lastKeyAt: number
   createdAt: number
@@ -99,7 +99,7 @@ export interface UsbNetworkDiagnostics {
   ip: string
 }
 
-/** What is written into a board over its cable. */
+/** The settings that are written into a board over its cable. */
 export interface DeviceConfiguration {
   ssid: string
   /** Empty for an open network. */

@@ -23,13 +23,13 @@ export interface ManagedDevice {
   bound: boolean
   paused: boolean
   status: DeviceStatus
-  /** It answers another PC: only a cable can bring it here. */
+  /** Whether the device answers another PC: only a cable can bring it here. */
   isForeign: boolean
-  /** It is there to be connected. */
+  /** Whether the device waits to be connected. */
   isOffered: boolean
-  /** Two say that they are it. */
+  /** Whether two devices claim this id. */
   isDisputed: boolean
-  /** Who uses it in this class. */
+  /** The device's user in this class. */
   assignment: QuizDeviceView | undefined
 }
 
@@ -56,7 +56,7 @@ export function managedDevices({ devices, hardware, serverId }: Pick<QuizSnapsho
       assignment: assignments.get(id),
     }
   })
-  // Those without a name come last, and of these the ones that answer another PC.
+  // Devices without a name come last, and of these the ones that answer another PC.
   return rows.sort(
     (one, other) =>
       Number(!one.name) - Number(!other.name) || inChineseOrder(one.name, other.name) || Number(one.isForeign) - Number(other.isForeign),

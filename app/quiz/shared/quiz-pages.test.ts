@@ -62,7 +62,7 @@ test('the class sees how it has answered the question on view', () => {
     ['对', '错'],
   )
 
-  // Another question than the one that was asked has no answers yet.
+  // A question that was not asked has no answers yet.
   const other = figuresOf(emptySlot('2'), ten)
   assert.deepEqual([other.item, other.total, other.expected, other.unit, other.correct], [undefined, 0, 1, '人', ''])
   assert.equal(rows(ten, emptySlot('2')), 'A:0 B:0 C:0 D:0')

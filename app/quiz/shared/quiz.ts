@@ -1,4 +1,4 @@
-// What a quiz is made of, as it is kept on this PC and as pages see it. Times are milliseconds.
+// A quiz as it is kept on this PC and as pages see it. Times are milliseconds.
 
 export type AnswerMode = 'single' | 'multiple' | 'boolean' | 'number'
 
@@ -10,9 +10,9 @@ export type AnswerPolicy = 'first' | 'last'
 
 export type EndReason = 'teacher' | 'timeout' | 'receiver-stop' | 'class-change' | 'restart'
 
-/** Who is expected to answer, as it was when the question began. */
+/** Somebody who is expected to answer, as it was when the question began. */
 export interface QuizParticipant {
-  /** The device's; with `#1`, `#2`… for each share of a group that has one device together. */
+  /** The device's id; with `#1`, `#2`… for each share of a group that has one device together. */
   id: string
   deviceId: string
   /** The device's number or name. */

@@ -3,11 +3,11 @@ import type { BankOption } from '../../questions/shared/question-library'
 /** A quiz that pupils answer at the screen, as it stands. A page that comes late asks for it and misses nothing. */
 export interface ScreenQuiz {
   classId: string
-  /** Another one with each start and each new set of questions: the page begins at its first question again. */
+  /** Changes with each start and each new set of questions: the page then begins at its first question again. */
   revision: number
   /** `received`: questions are there, and a teacher, or the class if `mayStart`, begins. */
   state: 'waiting' | 'received' | 'running' | 'ended'
-  /** Empty until it runs. */
+  /** Names the run; empty until the quiz runs. */
   sessionId: string
   /** By which a teacher puts these questions away, if they were sent with one. */
   deliveryId: string
@@ -15,9 +15,9 @@ export interface ScreenQuiz {
   questions: ScreenQuestion[]
   /** Seconds for each question; 0 for no limit. */
   timePerQuestion: number
-  /** Whoever answers first gets the points. */
+  /** Whether the first to answer gets the points. */
   isRace: boolean
-  /** There is nothing to answer. */
+  /** Whether the questions are only shown, and not answered. */
   displayOnly: boolean
   /** The class may begin by itself. */
   mayStart: boolean

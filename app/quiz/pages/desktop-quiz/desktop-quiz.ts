@@ -34,7 +34,7 @@ function turned(shown: ScreenQuestion): void {
   void selectOnDisplay(shown.id)
 }
 
-/** What is shown of the same questions elsewhere on this PC goes along. */
+/** Turns to the same question where else this PC shows it. */
 async function selectOnDisplay(questionId: string): Promise<void> {
   try {
     const { classId, revision, questionIds } = await ask('get-dynamic-desktop-question-controls')

@@ -8,9 +8,9 @@ const BEGIN_MS = 10_000
 
 export interface PlayState {
   quiz: ScreenQuiz | undefined
-  /** Of the question on view. */
+  /** The place of the question on view. */
   index: number
-  /** What is chosen, in one word. */
+  /** The chosen answer, in one word. */
   answer: string
   /** The pupil's digits, as far as they are there. */
   code: string
@@ -20,9 +20,9 @@ export interface PlayState {
   isBegun: boolean
   /** When the time for the question is over; 0 for never. */
   deadline: number
-  /** Somebody has ended it on this screen alone. */
+  /** Whether somebody has ended the quiz on this screen alone. */
   isLeft: boolean
-  /** Of the last answer, while everybody looks at it. */
+  /** The result of the last answer, while everybody looks at it. */
   result: ScreenResult | undefined
 }
 
@@ -68,7 +68,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     change({ deadline: seconds > 0 && canAnswer() ? Date.now() + seconds * 1000 : 0 })
   }
 
-  /** What was entered for another question goes. */
+  /** Turns to another question, and drops what was entered for the last one. */
   function show(index: number): void {
     clearTimeout(step)
     isUncertain = false
@@ -90,7 +90,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     change({ isBusy: true, message: '' })
     const outcome = await submit({ classId, sessionId, questionId: asked.id, studentCode: code, answer, answerTime })
     change({ isBusy: false })
-    // It belongs to a quiz that is over.
+    // The answer belongs to a quiz that is over.
     if (state.quiz?.revision !== revision) return
     if (!outcome.success) {
       isUncertain = 'isUncertain' in outcome
@@ -122,7 +122,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
       if (!quiz || state.isBusy || state.isBegun) return
       change({ isBusy: true, message: '' })
       const { success, message = '' } = await begin({ classId: quiz.classId })
-      // It may be here already.
+      // The quiz may have begun already.
       const isAwaited = success && state.quiz?.revision === quiz.revision && state.quiz.state === quiz.state
       change({ isBusy: false, isBegun: isAwaited, message })
       clearTimeout(begun)

@@ -23,7 +23,7 @@ export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAns
   }
   const stem = stemOf({ html, text }, pictureAt)
   const answer = canAnswer && type === 'fill' ? field(choose) : choices(question, canAnswer, choose, pictureAt)
-  // What neither the question nor its options show.
+  // Pictures that stand neither in the question's text nor in its options.
   const beside = create('div', 'pictures')
   beside.append(...[...left].map((picture) => fetched(picture, area)))
   area.replaceChildren(stem, beside, answer)

@@ -214,7 +214,7 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
 
 export type BankBrowser = ReturnType<typeof createBankBrowser>
 
-/** What was found, and where. */
+/** In words, how many questions were found, and where. */
 export function statusOf({ query, facets, page }: Pick<BankState, 'query' | 'facets' | 'page'>): string {
   if (!page) return ''
   const { library, subject, grade, textbookVolume, knowledgePoint, uploadedFrom, uploadedTo, questionType } = query

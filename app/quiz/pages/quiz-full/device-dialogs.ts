@@ -9,7 +9,7 @@ import type { Dialogs } from './dialogs'
 import type { QuizConsole } from './quiz-console'
 import { type Call, hardware } from './quiz-requests'
 
-// What is done to one device at a time, each in a small dialog.
+// The small dialogs in which a teacher changes one device.
 
 interface Needs {
   dialogs: Dialogs

@@ -40,7 +40,7 @@ export function createDeviceForm({ dialogs, quiz, call, configure, openRemote, o
     if (!edited) return
     Object.assign(edited, given)
     if (edited.responseMode === 'group') {
-      // One pupil's name would stand on the answers of all.
+      // The name of one pupil would stand on the answers of all.
       if (edited.studentId) edited.person = ''
       edited.bindingType = 'group'
     }

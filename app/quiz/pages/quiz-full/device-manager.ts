@@ -64,7 +64,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
     dialogs.draw()
   }
 
-  /** One thing at a time for each device: a second press on the same is none. */
+  /** Runs an action on a device, unless another one is under way there. */
   async function once(id: string, run: () => Promise<void>): Promise<void> {
     if (busy.has(id)) return
     busy.add(id)

@@ -38,7 +38,7 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
         element,
       )
     }
-    // What lies below gets no press that was meant for the dialog.
+    // The page below gets no press that was meant for the dialog.
     element.addEventListener('close', () => {
       takeNoPress()
       closed()

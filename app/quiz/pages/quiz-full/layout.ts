@@ -20,7 +20,7 @@ export interface LayoutNeeds {
 export function createLayout({ changed, shellReturned }: LayoutNeeds) {
   let layout = read()
   let own: QuizWindowState = { success: true, standalone: false, fullscreen: false }
-  /** Another page than the main window's may frame this one: that shows no figures. */
+  /** Whether the main window frames this page and shows its figures. The window of both quizzes frames it too, and shows none. */
   let isInMainWindow = false
   let isCollapsed = false
   let areControlsOpen = false

@@ -207,7 +207,7 @@ export function createOperations(needs: OperationsNeeds) {
         ${answerList(figures)}
       </details>
       ${tools()}`,
-    /** What is pressed at each question stays in its place. */
+    /** The buttons that are pressed at each question, which keep their place. */
     steps(figures: Figures): TemplateResult {
       const isOn = isCollecting()
       return html`

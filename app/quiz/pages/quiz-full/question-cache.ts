@@ -26,7 +26,7 @@ export function createQuestionCache(call: Call, missingPicture: () => void) {
     return question
   }
 
-  /** One picture after the other. Where one cannot be had, all are asked for again when the question is chosen again. */
+  /** Reads a question's pictures one after the other. If one cannot be had, all are asked for again when the question is chosen again. */
   async function load(entry: Kept): Promise<readonly QuizImage[]> {
     const { id, assets } = entry.question
     const pictures: QuizImage[] = []

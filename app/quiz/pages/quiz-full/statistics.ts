@@ -49,7 +49,7 @@ export const answerColumns = ({ unit, correct, distribution }: Figures): Templat
   </ul>`
 }
 
-/** Who has answered what, and who has not yet. */
+/** The list of who has answered what, and who has not yet. */
 export const answerList = ({ item }: Figures): TemplateResult =>
   item
     ? html`

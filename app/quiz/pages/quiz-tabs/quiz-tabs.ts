@@ -4,7 +4,7 @@ import { drawIcons } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 
-// Both kinds of quiz in one window. Their pages hear of everything themselves.
+// The window holds the pages of both quizzes, which hear of everything themselves.
 
 const panes = createPanes(element('quizzes'))
 

@@ -10,7 +10,7 @@ export function createPictureCanvas(place: HTMLElement, picture: HTMLImageElemen
 
   function move(to: { scale?: number; x?: number; y?: number }): void {
     scale = between(to.scale ?? scale, 1, LARGEST)
-    // Some of the picture stays in sight.
+    // The picture can't be moved out of sight.
     const [widest, highest] = [((scale - 1) * place.clientWidth) / 2, ((scale - 1) * place.clientHeight) / 2]
     x = between(to.x ?? x, -widest, widest)
     y = between(to.y ?? y, -highest, highest)

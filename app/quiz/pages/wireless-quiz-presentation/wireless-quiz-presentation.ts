@@ -10,7 +10,7 @@ import { clockOf, overlayView } from '../../shared/overlay-view'
 import { textOf } from '../failure'
 import { createPictureCanvas } from './picture-canvas'
 
-// One of the three windows above the slides: what the class has answered, the buttons, or a picture behind both.
+// The page of each of the three windows above the slides: the class's answers, the buttons, or a picture behind both.
 
 declare const quizPresentation: QuizPresentationBridge
 
