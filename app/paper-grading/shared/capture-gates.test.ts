@@ -53,6 +53,17 @@ test('the stand is what lies there when a collection begins, and no lamp and no 
   assert.deepEqual(look(5, paper), times(5, 'unclear'))
   assert.deepEqual(look(3, level(60)), ['clearing', 'clearing', 'empty'])
   assert.deepEqual(look(6, paper).slice(-2), ['ready', 'remove'])
+
+  // It closed on the last sheet, and the next collection begins before it has looked, or after one look.
+  gate.distrust()
+  gate.learn()
+  assert.equal(gate.knowsStand(), false)
+  look(5, level(100))
+  look(9, paper)
+  gate.distrust()
+  look(1, level(100))
+  gate.learn()
+  assert.deepEqual(look(5, paper).slice(-2), ['stabilizing', 'ready'])
 })
 
 test('a class that is restless around the stand keeps its papers from being photographed no longer than it must', () => {

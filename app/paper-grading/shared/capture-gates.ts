@@ -170,8 +170,8 @@ export function createPageCaptureGate({
     knowsStand: () => state.empty !== undefined,
     /** What lies there now is the empty stand; where something moves, what lies there once it is still. */
     learn(): void {
-      const { before, calm } = state
-      state = { ...initial, before, empty: calm >= stableFrames ? before : undefined }
+      const { before, calm, clear, empty } = state
+      state = { ...initial, before, empty: calm >= stableFrames ? before : clear ? empty : undefined }
     },
     /** Call after a photo by hand: the next one is due only once this sheet was taken away. */
     hold(): void {
@@ -181,7 +181,7 @@ export function createPageCaptureGate({
     /** What lay there last was photographed already. */
     isTaken: () => isTaken(state.before),
     /** What lies there was not seen coming, or was laid there for somebody else: it has to be taken away too. */
-    distrust: () => void wait('unclear'),
+    distrust: () => void Object.assign(wait('unclear'), { calm: 0 }),
     /** The photo has not become one: what lies there is due again. */
     again: () => void wait(undefined),
     /** With `preview` the stand is watched, but nothing is due. */

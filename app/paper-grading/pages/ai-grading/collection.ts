@@ -107,8 +107,8 @@ export const begin = (withCamera = true) =>
     const isResumed = session()?.status === 'paused'
     const model = isResumed || page.mode === 'teacher' ? page.model : chosenModel()
     if (!isResumed && page.mode === 'ai' && !model) refuse('请先选择图片模型')
-    if (withCamera && !isResumed) askForEmptyStand()
     if (withCamera && !(await openCamera())) return
+    if (withCamera && !isResumed) await askForEmptyStand()
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
     const stream = page.camera?.stream
@@ -124,7 +124,7 @@ export const begin = (withCamera = true) =>
       // The next one begins with the first pupil again, unless somebody says otherwise.
       page.startStudentId = ''
     }
-    beginCollection(isNew)
+    beginCollection(isNew, withCamera)
     if (!page.context?.task) await readContext()
     takeProgress(progress)
     if (methodNow() === 'qr') notice('已启动，作业码识别后自动拍照。', 'success')

@@ -21,6 +21,8 @@ import { draw, isCapturing, isShown, methodNow, noWord, page, safe, session } fr
 const LOOK_MS = 300
 const WIDEST = 1600
 const AFTER_FAILURE_MS = 2000
+/** A camera that has opened may take that long to show things as they are. */
+const FIRST_PICTURE_MS = 1500
 /** In grey levels. Light alone changes more. */
 const SAME_PICTURE = 1
 /** From there on something has moved, and another sheet may have come. */
@@ -69,6 +71,8 @@ let notBefore = 0
 let isLooking = false
 let timer: ReturnType<typeof setInterval> | undefined
 let glance: Glance | undefined
+
+const wait = (ms: number) => new Promise<undefined>((resolve) => setTimeout(resolve, ms))
 
 export const camera: Camera = createCamera({
   show(state) {
@@ -126,21 +130,39 @@ export function learnStandAnew(): void {
 }
 
 /** A sheet that was forgotten there would be taken for the stand. Whoever starts again knows better. */
-export function askForEmptyStand(): void {
+export async function askForEmptyStand(): Promise<void> {
+  await seeStand()
   const isCovered = standState === 'preview' && methodNow() !== 'qr'
   const mustAsk = isCovered && !isAsked
   isAsked = mustAsk
   if (mustAsk) refuse('展台上好像还有作业，请先清空展台，再点击启动')
 }
 
+/** Whether anything lies there at this moment, as far as the empty stand is known. */
+async function seeStand(): Promise<void> {
+  const [gate, size] = methodNow() === 'seat' ? [seatGate, SMALL] : [paperGate, PAPER]
+  // The first pictures of a camera may be dark.
+  const until = performance.now() + (standState ? 0 : FIRST_PICTURE_MS)
+  for (;;) {
+    const frame = await Promise.race([glance?.look(size), wait(FIRST_PICTURE_MS)])
+    if (!frame) return
+    standState = gate.sample(frame, { preview: true }).state
+    if (standState !== 'preview' || performance.now() >= until) return
+    await wait(AT_ONCE_MS)
+  }
+}
+
 /**
  * A new collection learns the stand from what lies there at the press, and papers of the last one mean nothing. One that goes
- * on knows both.
+ * on knows both, and so does one for which nobody was asked to clear the stand.
  */
-export function beginCollection(isNew: boolean): void {
+export function beginCollection(isNew: boolean, isStandCleared = true): void {
   codeGate.reset()
   page.trouble = undefined
-  for (const gate of standGates) if (isNew || !gate.knowsStand()) gate.learn()
+  for (const gate of standGates) {
+    if ((isNew && isStandCleared) || !gate.knowsStand()) gate.learn()
+    else if (isNew) gate.distrust()
+  }
   if (!isNew) return
   prints.clear()
   forgetStrangers()
@@ -377,7 +399,7 @@ async function lookForCode(shown: HTMLVideoElement): Promise<void> {
     return say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
   }
   if (!own.student && (!own.askedAt || (own.refusal && seenAt - own.askedAt >= ASK_AGAIN_MS)))
-    await Promise.race([ask(own), new Promise((resolve) => setTimeout(resolve, AT_ONCE_MS))])
+    await Promise.race([ask(own), wait(AT_ONCE_MS)])
   const { code, student, refusal } = own
   const isDue = codeGate.sample(grey, student ? code : '')
   if (!student) return say(refusal ?? '正在核对二维码…', refusal ? '请换一份，或在“更多设置”里手动确认学生' : '请稍等，作业先放稳')
