@@ -110,7 +110,7 @@ function openBrowser(address: string, certificate?: Buffer) {
   if (!chromium || !display) return undefined
   const options = [
     `--app=${address}`,
-    '--user-data-dir=.cache/screen-profile',
+    `--user-data-dir=${resolve('.cache/screen-profile')}`,
     '--no-first-run',
     '--start-maximized',
     '--disable-features=Translate,GetDisplayMediaRequiresUserActivation',
