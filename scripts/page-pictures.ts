@@ -125,7 +125,7 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       await room.letPass(MINUTE)
     },
   },
-  'countdown of a lesson': { page: 'classroom-timer', show: fromEdge('课堂计时') },
+  'countdown of a lesson': { page: 'classroom-timer', show: fromEdge('课堂倒计时') },
   assistant: {
     page: 'dashboard-shell',
     show: async (room) => {

@@ -14,10 +14,12 @@ import { drawQuestion } from './quiz-question'
 
 const [SOON, VERY_SOON] = [30_000, 10_000]
 
+const steadyNow = () => performance.now()
 const failed = (otherwise: string) => (error: unknown) => ({ success: false as const, message: textForPeople(error) || otherwise })
 const play = createPlay({
   submit: (answer) => ask('submit-desktop-quiz', answer).catch(failed('网络错误，请重试')),
   begin: (which) => ask('start-desktop-quiz', which).catch(failed('开始答题失败')),
+  steadyNow,
   changed: draw,
   turned,
 })
@@ -178,10 +180,10 @@ function drawTime(): void {
   const timer = document.querySelector<HTMLElement>('.timer')
   if (!timer) return
   const { deadline } = state
-  const left = deadline - Date.now()
+  const left = deadline - steadyNow()
   timer.hidden = !deadline
   timer.dataset.tone = left <= VERY_SOON ? 'danger' : left <= SOON ? 'warn' : ''
-  render(html`${icon('timer')}${timeLeft(deadline, Date.now())}`, timer)
+  render(html`${icon('timer')}${timeLeft(deadline, steadyNow())}`, timer)
 }
 
 everySecond(() => {

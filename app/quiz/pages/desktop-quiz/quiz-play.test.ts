@@ -31,6 +31,7 @@ function open(context: TestContext, details: Partial<ScreenQuiz> = {}) {
       sent.push('begin')
       return { success: true }
     },
+    steadyNow: () => Date.now(),
     changed() {},
     turned() {},
   })

@@ -18,7 +18,7 @@ export interface PlayState {
   isBusy: boolean
   /** The school has begun the quiz, which is on its way: a second one would wipe what pupils enter by then. */
   isBegun: boolean
-  /** When the time for the question is over; 0 for never. */
+  /** When the time for the question is over, by `steadyNow`; 0 for never. */
   deadline: number
   /** Whether somebody has ended the quiz on this screen alone. */
   isLeft: boolean
@@ -31,13 +31,15 @@ type Submitted = Outcome<{ result: ScreenResult }> | { success: false; message: 
 export interface PlayNeeds {
   submit: (answer: ScreenAnswer) => Promise<Submitted>
   begin: (which: { classId: string }) => Promise<Outcome>
+  /** Milliseconds that no set clock changes. */
+  steadyNow: () => number
   changed: () => void
   /** Another question is on view. */
   turned: (question: ScreenQuestion) => void
 }
 
 /** A quiz at the screen: pupils come one after the other, answer, and say by three digits who they are. */
-export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
+export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNeeds) {
   const state: PlayState = {
     quiz: undefined,
     index: 0,
@@ -65,14 +67,14 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
   }
 
   function setTimer(seconds: number): void {
-    change({ deadline: seconds > 0 && canAnswer() ? Date.now() + seconds * 1000 : 0 })
+    change({ deadline: seconds > 0 && canAnswer() ? steadyNow() + seconds * 1000 : 0 })
   }
 
   /** Turns to another question, and drops what was entered for the last one. */
   function show(index: number): void {
     clearTimeout(step)
     isUncertain = false
-    shownAt = Date.now()
+    shownAt = steadyNow()
     change({ index, answer: '', code: '', message: '', result: undefined })
     setTimer(state.quiz?.timePerQuestion ?? 0)
     const shown = question()
@@ -86,7 +88,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     if (code.length < CODE_LENGTH) return change({ message: '请输入完整的3位操作码' })
     if (!answer) return change({ message: asked.type === 'fill' ? '请输入答案' : '请选择答案' })
     const { classId, sessionId, revision } = quiz
-    const answerTime = Math.round((Date.now() - shownAt) / 1000)
+    const answerTime = Math.round((steadyNow() - shownAt) / 1000)
     change({ isBusy: true, message: '' })
     const outcome = await submit({ classId, sessionId, questionId: asked.id, studentCode: code, answer, answerTime })
     change({ isBusy: false })
@@ -134,7 +136,7 @@ export function createPlay({ submit, begin, changed, turned }: PlayNeeds) {
     },
     /** What has been entered when the time is over counts; what may have arrived is sent by a person alone. */
     look(): void {
-      if (!state.deadline || state.deadline > Date.now()) return
+      if (!state.deadline || state.deadline > steadyNow()) return
       change({ deadline: 0 })
       if (state.answer && !isUncertain) void send()
     },
