@@ -187,7 +187,7 @@ export async function takePagePictures(browser: Browser, pattern = ''): Promise<
   const style = 'body{margin:8px;font:14px sans-serif}figure{display:inline-block;margin:4px}img{margin-right:2px;vertical-align:top}'
   writeFileSync(join(FOLDER, 'sheet.html'), `<!doctype html><meta charset="utf-8"><style>${style}</style>${cells.join('')}`)
   await page.goto(`file://${join(process.cwd(), FOLDER, 'sheet.html')}`)
-  await page.screenshot({ path: join(FOLDER, 'sheet.png'), fullPage: true })
+  await page.screenshot({ path: join(FOLDER, 'sheet.png'), fullPage: true, timeout: 5 * MINUTE })
   await page.close()
   console.log(`${names.length} pages at ${SIZES.length} sizes: ${FOLDER}/sheet.png`)
   const unseen = readdirSync('dist/app/renderer')
