@@ -83,7 +83,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     queue: { withdraw: (id) => void withdrawn.push(id) },
     windows: { live: () => [open('popup', ''), open('banner', '42')], close: ({ page }) => void closed.push(page) },
     offerAgain: ({ id }, { feedback_text, reason }) => void offered.push(`${id} ${feedback_text}: ${reason}`),
-    dropDraft: () => {},
+    noteAnswered: () => {},
     tellAnswered: (id) => void confirmed.push(id),
   })
   return {

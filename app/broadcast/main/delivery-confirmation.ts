@@ -16,7 +16,7 @@ export interface DeliveryConfirmationNeeds {
   windows: Pick<BroadcastWindows, 'live' | 'close'>
   queue: Pick<BroadcastDisplayQueue<BrowserWindow>, 'withdraw'>
   offerAgain: FeedbackWindow['offerAgain']
-  dropDraft: FeedbackWindow['dropDraft']
+  noteAnswered: FeedbackWindow['noteAnswered']
   /** The school has the class's answer to this message. */
   tellAnswered: (messageId: string) => void
 }
@@ -28,7 +28,7 @@ export function createDeliveryConfirmation({
   windows,
   queue,
   offerAgain,
-  dropDraft,
+  noteAnswered,
   tellAnswered,
 }: DeliveryConfirmationNeeds) {
   const { request, readAuthData } = connection
@@ -72,7 +72,7 @@ export function createDeliveryConfirmation({
     }
     const isOwnClass = text(classId) === text(readAuthData()?.classId)
     if (answer.body.success === true && isOwnClass) tellAnswered(messageId)
-    dropDraft(messageId)
+    noteAnswered(messageId)
     queue.withdraw(messageId)
     for (const one of windowsOf(messageId)) if (one.page === 'popup' || one.page === 'banner') windows.close(one)
   }

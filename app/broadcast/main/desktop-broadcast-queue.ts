@@ -219,9 +219,9 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /** What the class has answered does not come any more: during another banner's turn, or in the inbox. */
     withdraw(messageId: string) {
-      for (const lane of Object.values(lanes)) {
-        lane.pending = lane.pending.filter(({ message }) => broadcastMessageId(message) !== messageId)
-      }
+      const isAnswered = ({ message }: BroadcastQueueItem) => broadcastMessageId(message) === messageId
+      for (const lane of Object.values(lanes)) lane.pending = lane.pending.filter((item) => !isAnswered(item))
+      for (const item of aside) if (isAnswered(item)) aside.delete(item)
       refreshBanner()
     },
 

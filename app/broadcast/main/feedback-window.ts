@@ -127,7 +127,14 @@ export function createFeedbackWindow({
 
   return {
     askFor: (message: AnsweredMessage) => void askFor(message),
-    dropDraft: (messageId: string) => void drafts.delete(messageId),
+
+    /** The school has the class's answer: this window asks for it no more, unless somebody writes another one just now. */
+    noteAnswered(messageId: string) {
+      const isAbout = ({ message }: Subject) => broadcastMessageId(message) === messageId
+      drafts.delete(messageId)
+      undelivered = undelivered.filter((failed) => !isAbout(failed))
+      if (subject && isAbout(subject) && !subject.isTyped) feedbackWindow.close()
+    },
 
     /** The message that is answered in a window, if it is this one. */
     answeredIn: (window: BrowserWindow | null) => (window && window === feedbackWindow.current() ? subject?.message : undefined),
