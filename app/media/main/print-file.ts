@@ -13,6 +13,30 @@ foreach ($copy in 1..[int]$env:PRINT_COPIES) {
   Start-Sleep -Seconds 3
 }`
 
+/** Windows' own way would open a window for each picture, and wait for somebody to choose a size there. */
+const PRINT_PICTURE_ON_WINDOWS = `
+$ErrorActionPreference = 'Stop'
+Add-Type -AssemblyName System.Drawing
+$picture = [System.Drawing.Image]::FromFile($env:PRINT_FILE)
+$paper = New-Object System.Drawing.Printing.PrintDocument
+$paper.DocumentName = [System.IO.Path]::GetFileName($env:PRINT_FILE)
+$paper.PrintController = New-Object System.Drawing.Printing.StandardPrintController
+$paper.DefaultPageSettings.Landscape = $picture.Width -gt $picture.Height
+$paper.DefaultPageSettings.Margins = New-Object System.Drawing.Printing.Margins(50, 50, 50, 50)
+$paper.add_PrintPage({
+  param($document, $page)
+  $room = $page.MarginBounds
+  $scale = [Math]::Min($room.Width / $picture.Width, $room.Height / $picture.Height)
+  $width = [int]($picture.Width * $scale)
+  $height = [int]($picture.Height * $scale)
+  $left = [int]($room.Left + ($room.Width - $width) / 2)
+  $page.Graphics.DrawImage($picture, (New-Object System.Drawing.Rectangle($left, $room.Top, $width, $height)))
+})
+foreach ($copy in 1..[int]$env:PRINT_COPIES) { $paper.Print() }`
+
+/** The pictures that every Windows can read. */
+const PICTURE = /\.(jpe?g|png|gif|bmp|tiff?)$/i
+
 /** What `print.exe` can put on paper: of anything else it prints pages of signs. */
 const PLAIN_TEXT = /\.(txt|csv|log|md)$/i
 
@@ -35,7 +59,10 @@ export function createPrintFile({
     // A teacher's file had better come out on another printer than not at all.
     if (!isReady && wanted) refuse(`打印机“${wanted}”不可用`)
     const environment = { PRINT_FILE: path, PRINT_COPIES: String(copies) }
-    const printed = await execPowerShellEncoded(runCommand, PRINT_ON_WINDOWS, { timeoutMs, environment })
+    const printed = await execPowerShellEncoded(runCommand, PICTURE.test(path) ? PRINT_PICTURE_ON_WINDOWS : PRINT_ON_WINDOWS, {
+      timeoutMs,
+      environment,
+    })
     if (printed.code === 0 || !PLAIN_TEXT.test(path)) return expectSuccess(printed)
     for (let copy = 0; copy < copies; copy++) {
       expectSuccess(await runCommand('print.exe', [...(printer ? [`/d:${printer}`] : []), path], { timeoutMs }))

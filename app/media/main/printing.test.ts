@@ -15,7 +15,7 @@ function openPc(context: TestContext, platform: NodeJS.Platform, answers: Record
   const runCommand: RunCommand = async (program, args, { environment = {} }) => {
     const at = args.indexOf('-EncodedCommand')
     const script = at < 0 ? '' : Buffer.from(args[at + 1] ?? '', 'base64').toString('utf16le')
-    const task = ['SetDefaultPrinter', 'Verb Print', 'Get-Printer'].find((word) => script.includes(word))
+    const task = ['SetDefaultPrinter', 'Verb Print', 'DrawImage', 'Get-Printer'].find((word) => script.includes(word))
     const given = [environment.PRINTER_NAME, environment.PRINT_FILE, environment.PRINT_COPIES].filter(Boolean)
     told.push([task ?? program, ...(task ? given : args)].join(' '))
     const answer = answers[task ?? program] ?? { code: 1, errors: 'no such program' }
@@ -56,12 +56,13 @@ test('nothing is called printed that was not', async (context) => {
   assert.equal((await printTestPage('Laser')).success, true)
 })
 
-test('Windows prints with the program of the file; only plain text goes to the printer as it is', async (context) => {
+test('Windows prints with the program of the file, pictures without asking anybody; only plain text goes to the printer as it is', async (context) => {
   const { printers, printFile, printTestPage, told, answers } = openPc(context, 'win32', {
     wmic: 'Name  \r\r\n\r\r\n',
     'Get-Printer': 'Fax\r\n办公室\r\n',
     SetDefaultPrinter: 'SUCCESS',
     'Verb Print': '',
+    DrawImage: '',
     'print.exe': '',
   })
   assert.deepEqual(await printers.list(), ['Fax', '办公室'])
@@ -69,6 +70,8 @@ test('Windows prints with the program of the file; only plain text goes to the p
   told.length = 0
   await printFile('C:\\信.docx', twice)
   assert.deepEqual(told, ['SetDefaultPrinter 办公室', 'Verb Print C:\\信.docx 2'])
+  await printFile('C:\\板书.JPG', twice)
+  assert.equal(told.at(-1), 'DrawImage C:\\板书.JPG 2', 'no window asks for its size')
 
   answers['Verb Print'] = { code: 1, errors: 'No application' }
   await assert.rejects(printFile('C:\\信.docx', twice), { message: 'No application' })
