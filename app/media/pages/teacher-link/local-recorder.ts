@@ -42,8 +42,12 @@ export function createLocalRecorder(ended: () => void) {
   let saving: Promise<CameraRecordingResult> | undefined
 
   async function begin(shown: MediaStream, quality: CameraQualityPreset): Promise<Recording> {
-    const { id, filePath } = await ask('camera-recording-open')
+    // At once: in the next moment another teacher may look at something else, and this picture is over.
     const stream = new MediaStream(shown.getTracks().map((track) => track.clone()))
+    const { id, filePath } = await ask('camera-recording-open').catch((error) => {
+      closeStream(stream)
+      throw error
+    })
     const mimeType = ['video/webm;codecs=vp9', 'video/webm;codecs=vp8', 'video/webm'].find((type) => MediaRecorder.isTypeSupported(type))
     const recorder = new MediaRecorder(stream, { mimeType, videoBitsPerSecond: quality.recorderBitrate })
     const begun = Date.now()
