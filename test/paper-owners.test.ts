@@ -43,12 +43,17 @@ const folderOf = ({ userData }: Room) => {
   return join(root, readdirSync(root)[0] ?? '')
 }
 
+/** Beside a paper lies a file that is still being written. */
+function papersOn(room: Room) {
+  const folder = join(folderOf(room), 'papers')
+  const names = readdirSync(folder).filter((name) => name.endsWith('.json'))
+  return names.map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')))
+}
+
 /** Whose each photo on this PC is, by the number of the sheet that it shows. */
 async function owners(room: Room, page: Frame): Promise<[number, string][]> {
   const folder = folderOf(room)
-  const papers = readdirSync(join(folder, 'papers'))
-    .filter((name) => name.endsWith('.json')) // beside them lie files that are still being written
-    .map((name) => JSON.parse(readFileSync(join(folder, 'papers', name), 'utf8')))
+  const papers = papersOn(room)
   const sheets = await sheetsOn(
     page,
     papers.map(({ photo }) => readFileSync(join(folder, photo), 'base64')),
@@ -229,5 +234,5 @@ test('the next collection takes neither the last sheet of the one before for the
   await lay(page, 0)
   await page.getByText('请放上作业').waitFor()
   await press(page, '结束收取')
-  assert.equal(readdirSync(join(folderOf(room), 'papers')).length, 2)
+  assert.equal(papersOn(room).length, 2)
 })

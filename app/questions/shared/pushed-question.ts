@@ -117,7 +117,7 @@ function optionsOf(given: unknown): QuestionOption[] {
 /** Many papers print the choices in the question itself. */
 export function arePrinted(options: readonly QuestionOption[], { text, html }: Pick<DesktopQuestion, 'text' | 'html'>): boolean {
   const stem = html ? textOf(html) : text
-  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|[\\s(（])${key}[.．、)）]`).test(stem))
+  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|\\s)${key}[.．、]`).test(stem))
 }
 
 export const letterOf = (index: number) => String.fromCharCode(65 + index)
