@@ -188,7 +188,7 @@ test('a page laid over a window goes to another one without being loaded anew, a
   await run((_electron, file) => view.webContents.loadFile(file), pages.inner)
   await run(() => opened.addBrowserView(view))
   await laid.waitFor()
-  // It stays for the tests that follow, under another name.
+  // The view stays for the tests that follow, under another name.
   await run(() => view.webContents.loadURL('data:text/html,'))
 })
 declare const view: Electron.BrowserView
@@ -327,7 +327,7 @@ test('windows stand by level, then by who came last; a page is used through a wi
   await outer.waitForFunction(() => document.title === '410 360')
   assert.equal(await topmost(), 'inner')
 
-  // It hears of moves, and never that the mouse has left it.
+  // The page hears of moves, and never that the mouse has left it.
   await outer.evaluate(() => {
     document.title = ''
     document.documentElement.addEventListener('pointerleave', () => (document.title = 'left'))

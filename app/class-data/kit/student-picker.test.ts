@@ -131,7 +131,7 @@ test('pupils are chosen in every view, found by name or number, and let go with 
   await page.keyboard.press('Escape')
   assert.equal((await names()).length, 3)
 
-  // One has left the class.
+  // A pupil has left the class.
   await page.evaluate(`classes[7].students.pop(); push('client-class-data-updated', { classId: '7', keys: ['students'] })`)
   await page.getByText('王一诺').waitFor({ state: 'detached' })
   assert.deepEqual(await chosen(), ['李沐辰'])

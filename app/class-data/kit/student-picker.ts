@@ -309,6 +309,6 @@ function store(classId: string, view: View): void {
   try {
     localStorage.setItem(keyOf(classId), view)
   } catch {
-    // It is chosen again the next time.
+    // Without the disk the view is simply chosen again the next time.
   }
 }

@@ -18,7 +18,7 @@ const LABELS: Record<string, string> = { 8: '8号服务器', 9: '9号备用服�
 
 export interface DiagnosticsNeeds {
   clock: Clock
-  /** Those that the client uses. */
+  /** The servers that the client uses. */
   endpoints: readonly ServiceEndpoint[]
   getStatus: () => RealtimeGatewayStatus
   /** Asks the system where a name leads. */

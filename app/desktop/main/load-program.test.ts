@@ -24,7 +24,7 @@ test('what V8 has made of a program serves its next start, but no other program 
   }
   const first = start('one')
   await first.stands()
-  // It is as long as the one before.
+  // The second program is as long as the first.
   const second = start('two')
   assert.deepEqual([first.said, second.said, isKept()], ['one', 'two', false])
   await second.stands()

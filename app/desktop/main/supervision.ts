@@ -28,7 +28,7 @@ export function createSupervision({ quitProgram }: { quitProgram: () => void }) 
   }
   return {
     on: events.on,
-    /** Whoever locks the PC says so: what must not go on behind the lock ends then. */
+    /** To be called by the feature that locks the PC: what must not go on behind the lock ends then. */
     tellLocked: () => events.tell('locked'),
     /** The lock is gone, and the main window has the screen. */
     tellUnlocked: () => events.tell('unlocked'),

@@ -47,6 +47,6 @@ test('pictures are found where a browser finds them', () => {
 test('markup that is never closed holds nobody up', () => {
   const from = performance.now()
   for (const junk of ['<img ', '<script>', '<!--', '<b x="\'', '<a ']) textOf(junk.repeat(20_000))
-  // It took minutes.
+  // Careless patterns take minutes for such texts.
   assert.ok(performance.now() - from < 5000)
 })

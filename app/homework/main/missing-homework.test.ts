@@ -135,7 +135,7 @@ test('a day is read from all pages, and from memory while the school is away', a
   assert.equal(await ids(), '没有权限')
   become(() => said([], { pagination: { total: 5 } }))
   assert.equal(await ids(), '名单未读取完整，请刷新重试')
-  // One that knows no pages gives the same one again and again.
+  // A school that knows no pages gives the same one again and again.
   become(() => said(pages[0], { pagination: { total: 50 } }))
   assert.equal(await ids(), '名单未读取完整，请刷新重试')
   history.close()

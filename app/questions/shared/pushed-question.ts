@@ -43,7 +43,7 @@ export const QUESTION_TYPES: Readonly<Record<string, string>> = {
 }
 
 export const MOST_PICTURES = 256
-/** One for each letter. */
+/** As many as there are letters. */
 const MOST_OPTIONS = 26
 const LONGEST_TEXT = 20_000
 /** Of any text as it was sent, without the pictures that were pasted into it: its markup takes room, too. */

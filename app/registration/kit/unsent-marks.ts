@@ -47,7 +47,7 @@ export function createUnsentMarks({
   }
 }
 
-/** Whoever was chosen is chosen again. Returns what is called at each change; whoever is being sent is not kept. */
+/** Chooses the pupils again who were chosen before the page was left. Returns a function to call at each change; pupils who are being sent are not kept. */
 export function keepChosen(picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'choose'>): (isSending: boolean) => void {
   const keep = createUnsentMarks({
     lasts: TEN_MINUTES_MS,

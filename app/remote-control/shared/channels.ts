@@ -59,7 +59,7 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     'dashboard-app-lock-control': (state: AppLockState) => void
     'shutdown-confirmation-update': (state: ShutdownConfirmationPayload) => void
-    /** Whoever shows the plan reads it again. */
+    /** The plan has changed: pages that show it read it again. */
     'remote-shutdown-schedule-updated': () => void
     'desktop-exit-state': (state: ExitFlowState) => void
   }

@@ -2,7 +2,7 @@ import { bigTextDisplayText, type DynamicDesktopBigText } from '../../display-se
 import { pixelsIn } from '../../page-kit/box'
 
 // The slogan across the wallpaper, as the wallpaper and the settings' previews draw it; goes with wallpaper-big-text.css.
-// It takes a frame of the class `big-text`, and in it a paragraph for the text.
+// The page brings a frame of the class `big-text`, and in it a paragraph for the text.
 
 /** What each text was last fitted to. Layouts are gone over often, and measuring costs them much. */
 const fitted = new WeakMap<HTMLElement, string>()

@@ -22,7 +22,7 @@ test('a notice says who sent it and when, and nothing twice', () => {
       { title: '学校通知', source: '学校通知 · 学校管理员 王主任' },
     ],
     [{ targetType: 'school', sender: '学校管理员', sender_role: 'school_admin' }, { source: '学校通知 · 学校管理员' }],
-    // It came in the night before.
+    // The notice was written late the evening before.
     [{ created_at: '2026-09-01T15:50:00Z' }, { source: '班级通知 · 09-01', time: '09-01 23:50' }],
     [{ receivedAt: '2026-09-01T16:15:00Z' }, { time: '00:15', timeLabel: '到达时间' }],
   ]

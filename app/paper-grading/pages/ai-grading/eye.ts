@@ -44,7 +44,7 @@ export interface EyeNeeds {
   pause(): Promise<void>
 }
 
-/** It is not certain whose paper lies there, so it is not photographed by itself. */
+/** Says that it is not certain whose paper lies there, so that it is not photographed by itself. */
 class Doubt extends Refusal {}
 
 const codeGate = createCaptureGate()
