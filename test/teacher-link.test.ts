@@ -85,7 +85,19 @@ test('a teacher looks into the room and records it; what is meant for another cl
   const before = size()
   while (size() < before + 20_000) await desk.waitForTimeout(100)
   assert.equal((await command('status')).recording, true)
+  // A colleague who looks into the room is told that it ends.
+  const offer = await desk.evaluate(async () => {
+    const connection = new RTCPeerConnection()
+    connection.addTransceiver('video', { direction: 'recvonly' })
+    const { type, sdp } = await connection.createOffer()
+    return { type, sdp }
+  })
+  room.school.teacherLink.say({ type: 'camera.signal', signal: 'offer', viewerId: 'colleague', fromTeacherAccountId: 77, offer })
+  const toldColleague = (signal: string) =>
+    room.school.waitFor(() => room.school.received.frames.find(({ frame }) => frame.viewerId === 'colleague' && frame.signal === signal))
+  await toldColleague('answer')
   await command('stop')
+  assert.equal((await toldColleague('camera-error')).frame.message, '摄像头已由其他老师关闭')
   const { fileSize } = await command('stop-local-recording')
   const film = readFileSync(String(filePath))
   assert.deepEqual([film.length, film.subarray(0, 4).toString('hex')], [fileSize, '1a45dfa3'])
