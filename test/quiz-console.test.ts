@@ -24,11 +24,16 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   await quiz.getByText('接收服务已开启').waitFor()
   await answerDevices.report()
   await press(quiz, /^设备管理/)
-  for (let left = 3; left > 0; left--) {
-    await quiz.getByText(`待连接 ${left}`).waitFor()
-    await press(quiz, '连接', 2)
+  await quiz.getByText('待连接 3').waitFor()
+  const connect = quiz.locator(READY).getByRole('button', { name: '连接', exact: true })
+  await connect.first().waitFor()
+  const places = await Promise.all((await connect.all()).map((button) => button.boundingBox()))
+  // One after another down the list, each where it stood at first.
+  for (const [index, place] of places.entries()) {
+    const { x = 0, y = 0, width = 0, height = 0 } = place ?? {}
+    await room.screen.mouse.dblclick(x + width / 2, y + height / 2, { delay: 20 })
+    await quiz.getByText(`待连接 ${2 - index}`).waitFor()
   }
-  await quiz.getByText('待连接 0').waitFor()
   await answerDevices.report()
   await quiz.getByText('已连接 3').waitFor()
   await press(quiz, '关闭')

@@ -82,6 +82,14 @@ test('what a press changes may come late, after the button has taken none for a 
   await page.waitForTimeout(750)
   await press(page, 20)
   assert.equal(await pressed(page), 'a')
+
+  // Even while the finger is down, on a PC too slow to draw it first.
+  await page.evaluate(`{
+    requestAnimationFrame = () => 0
+    addEventListener('pointerdown', () => set({ busy: false, word: '重连' }), { once: true })
+  }`)
+  await press(page, 20)
+  assert.equal(await pressed(page), '')
 })
 
 test('every press that people mean counts', async () => {

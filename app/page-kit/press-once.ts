@@ -149,7 +149,15 @@ if (typeof document !== 'undefined') {
     },
     early,
   )
-  window.addEventListener('pointerup', follow, early)
+  window.addEventListener(
+    'pointerup',
+    (event) => {
+      follow(event)
+      // A slow PC may not have drawn since the finger went down. At the click a box to tick has changed by this press itself.
+      look()
+    },
+    early,
+  )
   window.addEventListener('pointercancel', forgetPress, early)
   window.addEventListener('wheel', forgetPress, early)
   window.addEventListener(

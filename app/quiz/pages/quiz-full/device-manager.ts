@@ -290,7 +290,6 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
         </select>
         <span>${devices.length}台 · 已连接 ${count('online')} · 待连接 ${count('discovered')}</span>
       </div>
-      <p class="notice ${feedback.isError ? 'danger' : ''}" role="status" ?hidden=${!feedback.text}>${feedback.text}</p>
       ${portPicker()}
       <div class="scroll">
         ${list({ devices, running })}
@@ -307,7 +306,11 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
     '设备管理',
     content,
     () => {},
-    () => html`<p>${state.snapshot?.scope?.className || '未选择班级'} · 统一管理接收器与答题单元</p>`,
+    // Said up here it moves no device: whoever connects them one by one would press 断开 of the one before.
+    () =>
+      feedback.text
+        ? html`<p class="notice ${feedback.isError ? 'danger' : ''}" role="status">${feedback.text}</p>`
+        : html`<p>${state.snapshot?.scope?.className || '未选择班级'} · 统一管理接收器与答题单元</p>`,
   )
 
   return (): void => {
