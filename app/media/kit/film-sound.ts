@@ -39,7 +39,8 @@ export function shareSound(film?: Element): void {
   })
   for (const over of ['pause', 'ended', 'error', 'emptied']) {
     film.addEventListener(over, () => {
-      if (!id || (isHeldBack && over === 'pause')) return
+      // The word of a pause comes late: the film may have been let go on by then.
+      if (!id || (over === 'pause' && (isHeldBack || !film.paused))) return
       tell('sound-stop', id)
       id = ''
       isHeldBack = false

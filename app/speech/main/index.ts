@@ -133,19 +133,21 @@ export function createSpeech(
     // The same message may still be playing from its banner's first turn.
     if (rank === 'pressed' && messageId) endAsked((one) => one.messageId === messageId && one.id !== id)
     let isOver = false
+    let isTold = false
     const follow: Follow = (progress, state) => {
+      isTold = true
       if (!isOver && !signal.aborted) speaker.reply('sound-state', { id, state, ...progress })
     }
-    follow({ at: 0, length: 0 }, 'waiting')
     async function playFilm(interrupted: AbortSignal): Promise<boolean> {
       follow({ at: 0, length: 0 }, 'playing')
       await films.untilOver(speaker.contents, id, interrupted)
       if (interrupted.aborted) follow({ at: 0, length: 0 }, 'waiting')
       return true
     }
-    const isPlayed = isFilm
-      ? await line.hear({ rank, kind: 'sound', signal, play: playFilm })
-      : await play(address, { rank, signal, follow })
+    const heard = isFilm ? line.hear({ rank, kind: 'sound', signal, play: playFilm }) : play(address, { rank, signal, follow })
+    // Else it is heard already, and a film that runs need not stop for a moment.
+    if (!isTold) follow({ at: 0, length: 0 }, 'waiting')
+    const isPlayed = await heard
     leave()
     follow({ at: 0, length: 0 }, isPlayed === false ? 'failed' : 'ended')
     isOver = true
