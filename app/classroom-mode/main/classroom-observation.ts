@@ -28,7 +28,7 @@ export function reportObservations({
     said: Omit<SessionState, 'state'> & { state: string },
     classId: string,
   ): void {
-    lastAt = clock.now()
+    lastAt = clock.steadyNow()
     const { score = null, validSeconds = 0, coverage = 0 } = evaluation ? summarize(evaluation) : {}
     const trend = samples.slice(-TREND_SAMPLES).map(({ t, v }) => ({ t, v }))
     const body = { mode, runMode: runMode(), sessionStartedAt: startedAt, ...said, score, validSeconds, coverage, trend }
@@ -43,8 +43,7 @@ export function reportObservations({
   }
 
   sessions.on('heard', (session, state, classId) => {
-    // Also after the PC's clock was set back.
-    if (Math.abs(clock.now() - lastAt) >= REPORT_EVERY_MS) report(session, state, classId)
+    if (clock.steadyNow() - lastAt >= REPORT_EVERY_MS) report(session, state, classId)
   })
   sessions.on('left', (session, { dbfs }, classId) => report(session, { dbfs, state: 'ended', reason: '检测已结束' }, classId))
 }

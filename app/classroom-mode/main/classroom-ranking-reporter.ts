@@ -38,7 +38,7 @@ export function createClassroomRanking({
   show: (comparison: ClassroomComparison) => void
   random?: () => number
 }) {
-  const schedule = createRankingSchedule({ now: clock.now, random })
+  const schedule = createRankingSchedule({ now: clock.steadyNow, random })
   let scope: ComparisonScope | undefined
   let stopLooking = () => {}
   let wasEligible = false
