@@ -30,8 +30,9 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
     const hold = {}
     holds.set(window, hold)
     const apply = () => {
-      // The window was closed, minimised or held anew meanwhile.
-      if (window.isDestroyed() || window.isMinimized() || (letGoAfterMs !== undefined && holds.get(window) !== hold)) return
+      // The window was closed, minimised, let go or held anew meanwhile.
+      if (window.isDestroyed() || window.isMinimized() || !holds.has(window)) return
+      if (letGoAfterMs !== undefined && holds.get(window) !== hold) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
         // `moveTop` would show a hidden window.

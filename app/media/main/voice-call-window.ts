@@ -110,8 +110,10 @@ export function createVoiceWindow(
     const ended = call
     call = undefined
     const window = phone.current()
-    if (window) layers.put(window, undefined)
-    window?.setAlwaysOnTop(false)
+    if (window) {
+      layers.put(window, undefined)
+      hold.letGo(window)
+    }
     events.tell('ended', ended, { isMissed: ended.isIncoming && !ended.isAccepted && !isDeclined })
   }
 
