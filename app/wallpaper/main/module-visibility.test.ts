@@ -53,6 +53,9 @@ test('what a teacher hides is away until the next login, and the settings stay a
   // The last word on the seats counts.
   control({ action: 'hide', id: 'seats' })
   assert.equal(shown().includes('seats'), false)
+  control({ action: 'set-seats', enabled: true })
+  control({ action: 'set-seats', enabled: false })
+  assert.deepEqual(missing(), ['weather'])
   control({ action: 'restore-all' })
   assert.deepEqual(missing(), [])
 

@@ -43,7 +43,7 @@ export function createWallpaperVisibility({ connection, displaySettings, changed
     if (shown && !preferences().modules.seats) {
       const before = new Set(hidden)
       hideAll()
-      aside = [...hidden].filter((id) => !before.has(id))
+      aside = [...aside, ...[...hidden].filter((id) => !before.has(id))]
     }
     if (!shown) {
       for (const id of aside) hidden.delete(id)
