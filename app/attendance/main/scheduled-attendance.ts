@@ -33,6 +33,8 @@ import type {
 const MINUTE_MS = 60_000
 /** A teacher registers several pupils one after the other. */
 const NEWS_MS = 1000
+/** How soon the school is asked again when it could not say what it has registered. */
+const AGAIN_MS = 30_000
 const MET_ANOTHER = '本时段已由其他确认完成，这里标记的没有写入，请到考勤管理中更正'
 const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
 
@@ -148,20 +150,25 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   }
 
   /** What a phone registers while a sheet stands open belongs on it. What was marked here stays marked. */
-  function renewSoon(): void {
+  function renewSoon(delay = NEWS_MS): void {
     cancelRenewal()
-    cancelRenewal = clock.after(NEWS_MS, () => {
-      renew().catch((error) => console.warn('[attendance] the open sheet stays as it was:', error))
+    cancelRenewal = clock.after(delay, () => {
+      renew().catch((error) => {
+        console.warn('[attendance] the open sheet stays as it was:', error)
+        renewSoon(AGAIN_MS)
+      })
     })
   }
   async function renew(): Promise<void> {
     const popup = confirmation.current()
     if (!popup) return
     const { id, session, date, preview } = popup.task
-    const isOpen = () => confirmation.current() === popup && popup.task.id === id && !popup.isDone && !popup.isSubmitting
+    const isOpen = () => confirmation.current() === popup && popup.task.id === id && !popup.isDone
     if (!session || preview || !isOpen() || date !== chinaDate(clock.now())) return
     const sheet = await sheetOf(await confirmation.loadContext(session, { strict: true }), date)
     if (!isOpen()) return
+    // What is being sent stays as it is. It may be refused, and stand there again.
+    if (popup.isSubmitting) return renewSoon()
     freshId = id
     popup.task = { ...popup.task, sheet }
     confirmation.keep(popup)

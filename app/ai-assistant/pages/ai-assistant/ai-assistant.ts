@@ -97,6 +97,7 @@ element('new-chat').onclick = () => {
 // ---- The question ----
 
 const models = createModelChoice(drawTools)
+let isLookingForModels = false
 const attachments = createAttachments({ changed: checkSendButton, model: models.active })
 
 function checkSendButton(): void {
@@ -123,7 +124,11 @@ async function sendMessage({ continueAfterVisionSwitch = false } = {}): Promise<
   if (attachments.isUploading()) return showToast('文档还在上传，请稍候再发送')
   const model = models.active()
   if (!model) {
-    const fault = await models.ensure()
+    // Impatient presses get one answer.
+    if (isLookingForModels) return
+    isLookingForModels = true
+    const fault = await models.load()
+    isLookingForModels = false
     if (models.active()) return sendMessage({ continueAfterVisionSwitch })
     return showMessage(fault || '学校还没有可用的 AI 模型，请在管理后台配置。')
   }

@@ -65,18 +65,8 @@ export function createModelChoice(changed: () => void) {
   // A list that could not be read is read again when somebody opens it: the school may be back.
   select.onpointerdown = () => void (hasFailed && load())
 
-  /** The list being read anew for a question that has no model yet. */
-  let reading: Promise<string> | undefined
-  function ensure(): Promise<string> {
-    reading ??= load().finally(() => {
-      reading = undefined
-    })
-    return reading
-  }
-
   return {
     load,
-    ensure,
     active: () => active,
     switchToModel: (model: string) => take(model, true),
     forPictures: () => findPreferredVisionModel(values()),

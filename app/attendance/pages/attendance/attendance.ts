@@ -72,9 +72,15 @@ followOwnClass((own) => {
 
 listen('class-day-changed', picker.draw)
 everyMinute(() => {
-  if (performance.now() - touchedAt > LEFT_MS) chosenScope = undefined
+  if (performance.now() - touchedAt > LEFT_MS) forgetScope()
   draw()
 })
+
+/** The lesson goes with it: the first one of the day would still stand there for a latecomer of the fifth. */
+function forgetScope(): void {
+  chosenScope = undefined
+  period = ''
+}
 
 function touched(): void {
   touchedAt = performance.now()
@@ -112,7 +118,7 @@ async function submit(code: string, progress: (text: string) => void) {
   })
   if (allRegistered) {
     status = undefined
-    chosenScope = undefined
+    forgetScope()
   }
   draw()
   void picker.refresh()
@@ -148,7 +154,7 @@ function draw() {
 function drawPeriods() {
   const choose = ({ target }: Event) => {
     period = (target as HTMLSelectElement).value
-    draw()
+    touched()
   }
   return html`<label class="periods">
     <select class="input" aria-label="选择节次" ?disabled=${!periods.list.length} @change=${choose}>

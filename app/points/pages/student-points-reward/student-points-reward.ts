@@ -4,7 +4,7 @@ import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { emptyBar } from '../../../page-kit/empty-bar'
 import { fitText } from '../../../page-kit/fit-text'
-import { nameWidth } from '../../../page-kit/name-width'
+import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type RewardRankingEntry, type StudentPointsReward, shortName, signed } from '../../shared/reward'
 import { petPicture } from '../pet-picture'
@@ -55,10 +55,13 @@ function renderTogether(pupils: StudentPointsReward['together']) {
   const rows = Math.ceil(pupils.length / columns)
   return html`<section class="together" style="--columns: ${columns}; --rows: ${rows}">
     <h2>刚才有${pupils.length}位同学得到了积分评价</h2>
-    <ul>${pupils.map(
-      ({ name, points }) =>
-        html`<li class=${points < 0 ? 'less' : ''}><b style="--width: ${nameWidth(name)}">${name}</b><strong>${signed(points)}</strong></li>`,
-    )}</ul>
+    <ul>${pupils.map(({ name, points }) => {
+      const lines = nameLines(name)
+      return html`<li class=${points < 0 ? 'less' : ''}>
+        <b style="--width: ${Math.max(...lines.map(nameWidth))}; --lines: ${lines.length}">${lines.map((line) => html`<span>${line}</span>`)}</b>
+        <strong>${signed(points)}</strong>
+      </li>`
+    })}</ul>
   </section>`
 }
 

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { LABELS } from '../../../attendance/shared/attendance-plans'
 import { projectAttendance } from '../../../attendance/shared/attendance-validity'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../class-data/kit/student-picker'
@@ -257,7 +258,10 @@ function beginNewPart(): void {
   if (date !== time.date || part === time.part || call.session.sessionId || call.testMedia || working) return
   const marks = marksOf(call, time)
   beginAnew()
-  if (marks) takeMarks(call, marks, time)
+  if (marks) {
+    takeMarks(call, marks, time)
+    say(`已到${LABELS[time.part]}时段，请重新点名。`)
+  }
   draw()
   void loadStudents()
 }
