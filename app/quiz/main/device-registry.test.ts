@@ -60,6 +60,16 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   announce('DEVICE-3', 'new')
   assert.deepEqual(disputed(), [])
   assert.equal(isLetIn('DEVICE-3', 'new'), true)
+
+  // Connected by a secret that it no longer has, it can be connected again, under its number.
+  announce('DEVICE-4', 'old')
+  const { name } = registry.bind('DEVICE-4').device
+  await clock.advance(20_000)
+  assert.equal(announce('DEVICE-4', 'new').bound, true)
+  await clock.advance(10_001)
+  assert.equal(announce('DEVICE-4', 'new').pending, true)
+  assert.equal(isLetIn('DEVICE-4', 'new'), true)
+  assert.equal(registry.get('DEVICE-4')?.name, name)
 })
 
 test('two hundred announcements that somebody has made up keep no device out', (context) => {

@@ -216,15 +216,17 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       if (!isDeviceId(id)) refuseWith(400, '设备标识无效')
       const known = offers[id]
       const device = devices[id]
-      if (device?.enabled && device.tokenHash) {
+      const claimHash = text(said.claimHash)
+      const isClaimable = /^[0-9a-f]{64}$/.test(claimHash)
+      // Its token waits for a secret that it no longer has, or that somebody else had made up.
+      const isLockedOut = !!device?.deliveryToken && isClaimable && connection.transport !== 'usb' && isRival(device, { claimHash })
+      if (device?.enabled && device.tokenHash && (!isLockedOut || isPresent(device.seenAt))) {
         // An announcement on the network may come from anybody: only the cable, or its token, says where a device is.
         if (connection.transport === 'usb' && !isOnline(device)) noteConnection(device, connection, {})
-        else device.seenAt = now()
+        else if (!isLockedOut) device.seenAt = now()
         // Once a second somebody looks who has come or gone.
         return view(device)
       }
-      const claimHash = text(said.claimHash)
-      const isClaimable = /^[0-9a-f]{64}$/.test(claimHash)
       if (!isClaimable && connection.transport !== 'usb') refuseWith(400, '设备缺少首次连接凭据')
       const { flashMB } = said
       const offer: Offered = {
@@ -389,7 +391,8 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
 }
 
 /** Two secrets are two devices. */
-const isRival = (one: Offered, other: Offered) => !!one.claimHash && !!other.claimHash && one.claimHash !== other.claimHash
+const isRival = (one: Pick<Offered, 'claimHash'>, other: Pick<Offered, 'claimHash'>) =>
+  !!one.claimHash && !!other.claimHash && one.claimHash !== other.claimHash
 
 export type DeviceRegistry = ReturnType<typeof createDeviceRegistry>
 
