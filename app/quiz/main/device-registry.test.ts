@@ -72,6 +72,18 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   assert.equal(registry.get('DEVICE-4')?.name, name)
 })
 
+test('that a device has gone is news, though the others go on announcing themselves', async (context) => {
+  const { clock, registry, announce } = open(context)
+  announce('DEVICE-1', 'own')
+  announce('DEVICE-2', 'own')
+  await clock.advance(20_000)
+  announce('DEVICE-2', 'own')
+  assert.equal(registry.expire(), false)
+  await clock.advance(10_001)
+  announce('DEVICE-2', 'own')
+  assert.deepEqual([registry.expire(), registry.expire()], [true, false])
+})
+
 test('two hundred announcements that somebody has made up keep no device out', (context) => {
   const { registry, announce, plugIn, isLetIn } = open(context)
   for (const id of ['KNOWN-1', 'KNOWN-2']) {

@@ -93,6 +93,8 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   const rivals = new Map<string, number>()
   const file = createBackgroundFile(path, () => JSON.stringify({ schema: 2, devices }), 0o600)
   let presence = ''
+  /** Somebody came or went, and nobody has asked yet. */
+  let isNews = false
 
   const now = () => clock.steadyNow()
   const dated = (moment: number) => timeOfDay(clock, moment)
@@ -194,23 +196,31 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     else refuseWith(429, '待连接设备过多')
   }
 
+  /** Forgets who has announced himself long ago. */
+  function forgetGone(): void {
+    const gone = Object.values(offers).filter(({ seenAt }) => now() - seenAt > PRESENT_MS)
+    for (const { id } of gone) withdraw(id)
+    const settled = [...rivals].filter(([, at]) => !isPresent(at))
+    for (const [id] of settled) rivals.delete(id)
+    const before = presence
+    presence = Object.values(devices)
+      .filter(({ seenAt }) => isPresent(seenAt))
+      .map(({ id }) => id)
+      .join()
+    isNews ||= gone.length > 0 || settled.length > 0 || before !== presence
+  }
+
   const registry = {
-    /** Forgets who has announced himself long ago. Says whether anybody came or went since it was last asked. */
+    /** Says whether anybody came or went since this was last asked. */
     expire(): boolean {
-      const gone = Object.values(offers).filter(({ seenAt }) => now() - seenAt > PRESENT_MS)
-      for (const { id } of gone) withdraw(id)
-      const settled = [...rivals].filter(([, at]) => !isPresent(at))
-      for (const [id] of settled) rivals.delete(id)
-      const before = presence
-      presence = Object.values(devices)
-        .filter(({ seenAt }) => isPresent(seenAt))
-        .map(({ id }) => id)
-        .join()
-      return gone.length > 0 || settled.length > 0 || before !== presence
+      forgetGone()
+      const hadNews = isNews
+      isNews = false
+      return hadNews
     },
 
     offer(input: unknown, connection: DeviceConnection): AnswerDeviceView {
-      registry.expire()
+      forgetGone()
       const said = fields(input)
       const id = clean(said.deviceId)
       if (!isDeviceId(id)) refuseWith(400, '设备标识无效')
@@ -246,9 +256,9 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       }
       if (!known) makeRoom(offer)
       else if (isRival(known, offer)) {
-        const isNews = !rivals.has(id)
+        const isFirst = !rivals.has(id)
         rivals.set(id, now())
-        if (isNews) onChange()
+        if (isFirst) onChange()
       }
       // He hears the same as everybody.
       if (known && standsFirst(known, offer)) return offerView(offer)
@@ -259,7 +269,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     },
 
     bind(given: unknown, { reserved = [], preferred = '' }: { reserved?: readonly string[]; preferred?: string } = {}) {
-      registry.expire()
+      forgetGone()
       const id = clean(given)
       if (!isDeviceId(id)) refuseWith(400, '设备标识无效')
       const offer = offers[id] ?? refuseWith(409, '设备已离线，请重新搜索')
@@ -374,7 +384,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     enabled,
     isOnline,
     snapshot() {
-      registry.expire()
+      forgetGone()
       const discovered = Object.values(offers).map((offer) => ({
         ...offerView(offer),
         ...(rivals.has(offer.id) && { isDisputed: true as const }),
