@@ -38,6 +38,7 @@ let status: AttendanceStatus | undefined
 /** The part of the day that it is, until somebody chooses another one. */
 let chosenScope: AttendanceScope | undefined
 let touchedAt = 0
+let chosenIds = ''
 /** As the form shows it: what is submitted at noon belongs to the part of the day that somebody has read there. */
 let scope: AttendanceScope = sessionForTime()
 /** The key of a lesson. */
@@ -53,7 +54,7 @@ const picker = createStudentPicker({
   bar: element('picker'),
   empty: '暂无学生',
   card: noteOf,
-  changed: touched,
+  changed: followChoice,
 })
 const form = createOperatorForm({ form: element('form'), label: '提交考勤', isComplete, picker, submit })
 const showCamera = createCameraTab(element('smart-frame') as HTMLIFrameElement)
@@ -80,6 +81,14 @@ everyMinute(() => {
 function forgetScope(): void {
   chosenScope = undefined
   period = ''
+}
+
+/** The class list changes by itself too, whenever a phone registers somebody: that is nobody at the board. */
+function followChoice(): void {
+  const ids = picker.chosen.map(({ id }) => id).join()
+  if (ids !== chosenIds) touchedAt = performance.now()
+  chosenIds = ids
+  draw()
 }
 
 function touched(): void {

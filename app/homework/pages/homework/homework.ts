@@ -84,7 +84,7 @@ function draw() {
   }
   render(
     html`
-      ${date && date !== chinaDate(Date.now()) ? html`<p class="other-day notice warn">${icon('clock')}登记的是<b>${dayText(date)}</b>的作业，不是今天</p>` : nothing}
+      ${date && date !== chinaDate(Date.now()) ? html`<p class="other-day notice warn">${icon('clock')}<span>${dayText(date)}的作业，不是今天</span></p>` : nothing}
       <p class="chosen" role="status">${
         count ? html`已选 <b>${count}</b> 人${subject ? html` · ${subject}` : nothing}` : '请选择欠交学生和科目'
       }</p>
