@@ -34,7 +34,7 @@ const MINUTE_MS = 60_000
 /** A teacher registers several pupils one after the other. */
 const NEWS_MS = 1000
 /** How soon the school is asked again when it could not say what it has registered. */
-const AGAIN_MS = 30_000
+const AGAIN_MS = 60_000
 const MET_ANOTHER = '本时段已由其他确认完成，这里标记的没有写入，请到考勤管理中更正'
 const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
 

@@ -48,7 +48,7 @@ import { submitResults } from './submission'
 
 const HEARTBEAT_MS = 10_000
 /** Who came late is asked for again when the school could not say it. */
-const REREAD_MS = 15_000
+const REREAD_MS = 60_000
 const SEATWISE = { shadow: '座位融合：影子对照', on: '座位融合：启用', off: '座位融合：关闭' } as const
 const GRIDS = { auto: '自动（推荐）', 4: '4x4 快速', 5: '5x5 标准', 6: '6x6 精细', 7: '7x7 极限测试' } as const
 const TONES: Readonly<Partial<Record<AttendanceStatus, PupilNote['tone']>>> = {
