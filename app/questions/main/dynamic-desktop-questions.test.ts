@@ -135,6 +135,18 @@ test('questions that are sent again after their time are wanted again', async (c
   }
 })
 
+test('questions stay as long as they were to, whatever the PC’s clock is set to', async (context) => {
+  const { service, push, seen, clock } = open(context)
+  push(1, { displayDurationSeconds: 60 })
+  push(1, { title: '乙', deliveryId: 2, displayDurationSeconds: 120 }, { appendToDisplay: true })
+  for (const by of [600_000, -1_200_000]) {
+    clock.set(by)
+    assert.equal(service.controls().displayExpiresAt, clock.now() + 60_000)
+  }
+  await clock.advance(60_000)
+  assert.deepEqual(seen(), ['乙1'])
+})
+
 test('nobody sees the questions of another day or another login', async (context) => {
   const { push, seen, clock, savedLogin } = open(context)
   push(1)

@@ -36,6 +36,8 @@ const MOST_FOR_MODEL = 4
 /** What stands for a choice that is only drawn, where no picture can be. */
 const IN_PICTURE = '〔见配图〕'
 const HAS_CHANGED = '题目或班级已变化，请重新打开'
+/** Less than this is how clocks go. */
+const LEAST_MOVE_MS = 2000
 
 export interface DesktopQuestionNeeds {
   clock: Clock
@@ -72,6 +74,8 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   let revision = 0
   let isAnswerShown = false
   let isTelling = false
+  const clockAhead = () => clock.now() - clock.steadyNow()
+  let knownAhead = clockAhead()
 
   function open(path: string): Kept {
     const { login, date, display } = fields(readJson(path))
@@ -101,9 +105,20 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return kept
   }
 
+  /** Somebody has set the PC's clock: what is on view keeps the time that it has left. */
+  function followClock(kept: Kept | undefined): void {
+    const moved = clockAhead() - knownAhead
+    if (Math.abs(moved) < LEAST_MOVE_MS) return
+    knownAhead += moved
+    if (!kept?.display || kept !== current) return
+    for (const delivery of kept.display.deliveries) delivery.receivedAt += moved
+    void kept.file.save()
+  }
+
   /** The questions of this login and this day, without what is over. */
   function now(): Kept | undefined {
     const kept = own()
+    followClock(kept)
     const login = kept ? loginOf(connection) : ''
     const date = chinaDate(clock.now())
     if (kept && (kept.login !== login || kept.date !== date)) {

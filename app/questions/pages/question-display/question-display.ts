@@ -20,6 +20,8 @@ const [solve, grade] = [button('solve'), button('grade')]
 const layouts = [...element('layout').querySelectorAll('button')]
 
 let view: QuestionDisplayView | undefined
+/** When it closes, in the page's own time, which nobody sets; 0 for never. */
+let closesAt = 0
 let isBusy = false
 /** Of the last press; the next view has something else to say. */
 let problem = ''
@@ -34,6 +36,7 @@ function draw(next: QuestionDisplayView): void {
   const isSame = identityOf(next.questions) === identityOf(view?.questions ?? [])
   const places = isSame ? scrolledTo() : []
   const isRevealed = isSame && next.answerShown && !view?.answerShown
+  if (next !== view) closesAt = next.displayExpiresAt && performance.now() + next.displayExpiresAt - Date.now()
   view = next
   const { questions, concurrentDeliveryCount } = next
   element('title').textContent = concurrentDeliveryCount > 1 ? '多份课堂题目' : questions[0]?.title || '课堂题目'
@@ -169,7 +172,7 @@ questionDisplay.onUpdate((revision) => {
   }
 })
 everySecond(() => {
-  const left = view?.displayExpiresAt ? Math.max(0, Math.ceil((view.displayExpiresAt - Date.now()) / 1000)) : undefined
+  const left = closesAt ? Math.max(0, Math.ceil((closesAt - performance.now()) / 1000)) : undefined
   const time = left === undefined ? '' : `${Math.floor(left / 60)}:${String(left % 60).padStart(2, '0')}`
   element('countdown').textContent = time && `${time} ${(view?.concurrentDeliveryCount ?? 0) > 1 ? '后移除到期任务' : '后关闭'}`
 })
