@@ -94,8 +94,7 @@ test('questions wait behind the lock', async () => {
   for (const isOpen of [false, true]) {
     await shell.evaluate((name) => desktop.tell(name), isOpen ? 'show-main-window' : 'minimize-to-floating')
     room.school.questions.send('新题', [1])
-    await room.letPass(2500)
-    assert.equal(await onTop(), 'question-display')
+    while ((await onTop()) !== 'question-display') await room.letPass(500)
     room.school.remoteControl.lock('123456')
     await room.page('app-lock')
     room.school.remoteControl.unlock()

@@ -135,8 +135,14 @@ async function renameWhenFree(from: string, to: string): Promise<void> {
 
 /** Differs whenever the file was written or replaced; empty when there is none. */
 export function fileState(path: string): string {
-  const found = statSync(path, { throwIfNoEntry: false })
-  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : ''
+  try {
+    const found = statSync(path, { throwIfNoEntry: false })
+    return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : ''
+  } catch (error) {
+    // A file stands where the folder should be.
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return ''
+    throw error
+  }
 }
 
 export function writeJson(path: string, value: unknown): void {

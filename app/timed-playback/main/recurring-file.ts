@@ -95,10 +95,10 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
 
 /** Undefined when there is no such file. A line that a bad disk has damaged is undefined too; the others count. */
 async function readLines(path: string): Promise<unknown[] | undefined> {
-  if (!fileState(path)) return undefined
   const lines: unknown[] = []
   let half = ''
   try {
+    if (!fileState(path)) return undefined
     // Thousands of rules come in pieces, between which everything else has its turn.
     for await (const piece of createReadStream(path, 'utf8')) {
       const whole = `${half}${piece}`.split('\n')
