@@ -35,7 +35,8 @@ test('the main window comes up in the breaks by itself and steps back for the le
   const room = await openClassroom({ loggedIn: true })
   await room.restart({ mainWindowManualExpandOnlyEnabled: false, desktopStartup: { startMinimized: false } })
   await room.school.connected()
-  await openHomePage(room)
+  // The day's data has come; time that passes before would end the client's wait for it.
+  await (await openHomePage(room)).getByText('交春游回执').waitFor()
 
   const mainWindow = room.screen.locator('iframe[data-page="dashboard-shell"]')
   const tomorrow = chinaDate(Date.now() + DAY)
