@@ -74,7 +74,7 @@ export function createCameraView({
       const answer = await ask('smart-attendance-run-ai-detection', { ...(await classOnSeats()), images: [still()], ...COUNTING })
       if (of !== epoch) return
       if (!answer.success) refuse(answer.message || '检测暂不可用')
-      seen = observation.update(answer, Date.now())
+      seen = observation.update(answer, performance.now())
       status = seen?.empty === null ? '分析中 · 未标定座位，仅统计人数' : '分析中 · 空座与离座提示待老师核实'
     } catch (error) {
       if (of !== epoch) return
