@@ -168,6 +168,14 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   popup = await room.page('hygiene-confirmation')
   await popup.getByText('未打扫 1人').waitFor()
 
+  // A class that reads has the screen to itself.
+  await school.broadcasts.acknowledged(school.classroomMode.start('reading'))
+  await room.letPass(MINUTE)
+  await room.gone('hygiene-confirmation')
+  school.classroomMode.stop()
+  popup = await room.page('hygiene-confirmation')
+  await popup.getByText('未打扫 1人').waitFor()
+
   await sendPowerEvent(client.process, 'lock-screen')
   await room.gone('hygiene-confirmation')
   await room.letPass(5 * MINUTE)

@@ -47,8 +47,12 @@ test('pupils answer at the screen by their own codes, and the first one wins the
   await room.letPass(130_000)
   assert.equal(sent(), before)
 
+  // What is over does not keep the screen.
+  await room.screen.clock.install()
   screenQuiz.end()
   await quiz.getByText('答题已结束').waitFor()
+  await room.screen.clock.fastForward(60_000)
+  await room.gone('quiz-tabs')
 })
 
 test('a class begins by itself where its teacher lets it, and nothing from above the slides covers its buttons', async () => {

@@ -116,6 +116,13 @@ export function createBroadcastWindows({
     for (const delay of [150, 400, 1000]) clock.after(delay, raise)
   }
 
+  /** Where a popup may stand: the buttons of a quiz that the class answers now are in the same corner. */
+  function freeArea(): Rectangle {
+    const { workArea } = primaryDisplay()
+    const quiz = core.stage.now().find(({ kind, corner }) => kind === 'quiz' && corner)?.corner
+    return quiz ? areaAbove(quiz, workArea) : workArea
+  }
+
   function showBroadcastWindow(message: BroadcastMessage): BrowserWindow | undefined {
     if (core.isQuiting()) return undefined
     const isLocal = isLocalRecurringMessage(message)
@@ -135,7 +142,7 @@ export function createBroadcastWindows({
       page,
       uninvited: true,
       layer: 'message',
-      options: { ...windowOptions(page, primaryDisplay(), row), show: !isBack },
+      options: { ...windowOptions(page, { ...primaryDisplay(), workArea: freeArea() }, row), show: !isBack },
     })
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
@@ -267,7 +274,7 @@ export function createBroadcastWindows({
   const sized = new WeakSet<BrowserWindow>()
   channels.hear('adjust-popup-window', from('popup'), (size, speaker) => {
     const window = asking(speaker)?.window
-    const bounds = popupBounds(size, primaryDisplay().workArea)
+    const bounds = popupBounds(size, freeArea())
     if (!window || sized.has(window) || !bounds) return
     sized.add(window)
     window.setBounds(bounds)
@@ -313,6 +320,12 @@ export function popupBounds({ width, height }: { width: number; height: number }
   if (!Number.isFinite(width) || !Number.isFinite(height)) return undefined
   const fitting = { width: between(width, POPUP_MIN_WIDTH, area.width), height: between(height, 1, area.height - 100) }
   return inCorner({ width: Math.round(fitting.width), height: Math.round(fitting.height) }, area)
+}
+
+/** What is left above something that stands in the bottom-right corner. Elsewhere it is in no popup's way. */
+function areaAbove(taken: Rectangle, area: Rectangle): Rectangle {
+  const isInCorner = taken.x + taken.width > area.width - POPUP_SIZE.width && taken.y > area.height / 2
+  return isInCorner ? { ...area, height: Math.min(area.height, taken.y) } : area
 }
 
 const inCorner = ({ width, height }: { width: number; height: number }, area: Rectangle) => ({

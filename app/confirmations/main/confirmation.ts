@@ -185,7 +185,8 @@ export function createConfirmation<
     void file.save()
   }
 
-  function tick(rest?: Rest): void {
+  function tick(common?: Rest): void {
+    const rest = common !== 'locked' && rules.hasToWait?.() ? 'disturbs' : common
     if (!current()) popup.close()
     const record = records.own()
     if (record) giveUpOld(record)

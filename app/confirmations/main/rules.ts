@@ -70,6 +70,8 @@ export interface ConfirmationRules<
   sessionOf(commit: Commit): string
   /** Whether somebody in the classroom has opened the popup: then it does not step aside for what goes on there. */
   isWanted?(task: Task): boolean
+  /** Whether the class does something now that it has to wait for, besides what every question waits for. */
+  hasToWait?(): boolean
   /** The popup's page can be seen, for the first time or again. */
   shown(popup: Popup<Task, Kept>): void
   /** While it is up. */

@@ -124,6 +124,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       const isOutranked = stage.now().some(({ kind, state }) => GOES_BEFORE.includes(kind) && state === 'shown')
       if (!isOutranked) hold(window, { retries: [] })
     },
+    // Nobody cleans while the class reads, and this question cannot be closed.
+    hasToWait: () => stage.now().some(({ kind, fillsScreen }) => kind === 'session' && fillsScreen),
     restore: (task) => task,
     missed(kept, { date }) {
       kept.lastIncomplete = { date, endedAt: clock.now() }
