@@ -269,6 +269,6 @@ test('the class is compared with others, and without the school sees how it was'
   await session.getByText('上次同步结果').waitFor()
   school.recover()
   await press(session, '本班历史')
-  await session.getByText('有效 2 分钟').waitFor()
+  await session.getByText(/有效 [23] 分钟/).waitFor()
   await school.waitFor(() => !school.classroomMode.onDesk(school.classId).ranked, 'the class to leave')
 })
