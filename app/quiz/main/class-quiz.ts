@@ -144,11 +144,12 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const questionNumber = clean(fields(input).number, 24) || '1'
     const rules = specification({ mode, keys })
     const activity = records.latest() ?? (await begin(''))
+    // Begun twice at the same moment, it is the other one that has the number.
+    refuseWhileAsking()
     if (activity.questions.length >= MOST_QUESTIONS) refuseWith(400, '本次课堂已达200题，请新建课堂')
     if (!restartedFrom && activity.questions.some((question) => question.number === questionNumber)) {
       refuseWith(400, '本次课堂已有该题号，请使用新题号或新建课堂')
     }
-    refuseWhileAsking()
     const seconds = between(number(duration) || 0, 0, MOST_SECONDS)
     const startedAt = clock.now()
     heard = new Map()
