@@ -17,7 +17,7 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
       moveTop: raise,
       // Both say nothing where the window has the keyboard or its level already.
       focus: raise,
-      setAlwaysOnTop: raise,
+      setAlwaysOnTop: (_isOn?: boolean, _level?: string) => raise(),
     })
     layers.watch(window)
     window.moveTop()
@@ -36,6 +36,11 @@ test('whatever comes up, a call stays above messages, and while the PC is locked
   tool.moveTop()
   tool.emit('focus')
   assert.deepEqual(order, ['banner', 'message', 'tool', 'phone'])
+  assert.deepEqual(layers.seenAbove(tool), [phone])
+  // Windows keeps what stands above its taskbar above the others, whichever came last.
+  message.setAlwaysOnTop(true, 'screen-saver')
+  tool.moveTop()
+  assert.deepEqual(layers.seenAbove(tool), [message, phone])
 
   // What stands over slides is raised again and again, and never above what people send.
   const quiz = open('quiz')

@@ -8,6 +8,9 @@ export type Layer = (typeof LAYERS)[number]
 /** Calls that raise a window without an event when it has the keyboard, or that level, already. */
 const RAISING = ['moveTop', 'focus', 'setAlwaysOnTop'] as const
 
+/** Windows puts these above its taskbar, and with it above all other windows that are always on top. */
+const ABOVE_TASKBAR = ['pop-up-menu', 'screen-saver']
+
 type Layered = Pick<
   BrowserWindow,
   (typeof RAISING)[number] | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop' | 'getBounds'
@@ -25,7 +28,8 @@ const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1
  */
 export function createLayers() {
   /** As they stand, from the lowest on. */
-  const windows = new Map<Layered, { layer?: Layer; raise: () => void }>()
+  const windows = new Map<Layered, { layer?: Layer; isAboveTaskbar?: boolean; raise: () => void }>()
+  const heightOf = (window: Layered) => (window.isAlwaysOnTop() ? (windows.get(window)?.isAboveTaskbar ? 2 : 1) : 0)
 
   function keepOrder(raised: Layered): void {
     const own = windows.get(raised)
@@ -51,18 +55,20 @@ export function createLayers() {
   function seenAbove(window: Layered): readonly Layered[] {
     const all = [...windows.keys()]
     const higher = all.slice(all.indexOf(window) + 1)
-    const isOnTop = window.isAlwaysOnTop()
-    return all.filter((other) => isUp(other) && (other.isAlwaysOnTop() === isOnTop ? higher.includes(other) : !isOnTop))
+    const height = heightOf(window)
+    return all.filter((other) => isUp(other) && (heightOf(other) === height ? higher.includes(other) : heightOf(other) > height))
   }
 
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
-      windows.set(window, { raise: window.moveTop.bind(window) })
+      const own: ReturnType<typeof windows.get> & object = { raise: window.moveTop.bind(window) }
+      windows.set(window, own)
       for (const name of RAISING) {
         const act: (...how: never[]) => void = window[name].bind(window)
         window[name] = (...how: never[]) => {
           act(...how)
+          if (name === 'setAlwaysOnTop') own.isAboveTaskbar = ABOVE_TASKBAR.includes(how[1] ?? '')
           if (isUp(window)) keepOrder(window)
         }
       }
