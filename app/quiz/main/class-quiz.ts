@@ -306,9 +306,11 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       await ask({ ...question, duration: deadline === null ? 0 : Math.round((deadline - startedAt) / 1000) }, question.id)
     },
     async correct(input: unknown): Promise<void> {
-      const { answer: given } = fields(input)
+      const { answer: given, expectedSessionId } = fields(input)
       const question = records.current()
       if (!question || asked()) return refuseWith(400, '请先结束收答')
+      // A phone may have turned to another question while somebody chose the answer.
+      if (expectedSessionId && expectedSessionId !== question.id) return refuseWith(409, '题目已变化')
       const isTakenBack = given === undefined || given === null || given === ''
       const before = question.correctAnswer
       question.correctAnswer = isTakenBack ? '' : normalize(given, question)

@@ -53,7 +53,7 @@ export interface QuizActions {
   restart: (which: { expectedSessionId: string }) => QuizSnapshot
   stop: () => QuizSnapshot
   /** An empty answer takes it back. */
-  correct: (wish: { answer: string }) => QuizSnapshot
+  correct: (wish: { answer: string; expectedSessionId: string }) => QuizSnapshot
   /** Looks at a question of any activity again. */
   view: (which: { id: string }) => QuizSnapshot
   /** No question is current: the next one is being prepared. */

@@ -8,9 +8,10 @@ import type { QuizConsole } from './quiz-console'
 export function createCorrectDialog({ dialogs, quiz }: { dialogs: Dialogs; quiz: QuizConsole }) {
   const { state, control, take, attempt } = quiz
   let answer = ''
+  let expectedSessionId = ''
 
   const save = async () => {
-    take(await control('correct', { answer }))
+    take(await control('correct', { answer, expectedSessionId }))
     dialog.close()
   }
 
@@ -45,7 +46,9 @@ export function createCorrectDialog({ dialogs, quiz }: { dialogs: Dialogs; quiz:
   )
 
   return () => {
-    answer = state.snapshot?.current?.correctAnswer ?? ''
+    const { id = '', correctAnswer = '' } = state.snapshot?.current ?? {}
+    expectedSessionId = id
+    answer = correctAnswer
     dialog.open()
   }
 }
