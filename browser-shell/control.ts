@@ -48,6 +48,7 @@ export type Controls = {
   clickTray(event: TrayEvent): void
   chooseInTray(label: string): void
   opened(): OpenedThing[]
+  programs(): number[]
   passTime(ms: number): void
   setClock(ahead: number): void
   windowMessage(page: string, message: number, wParam?: number, lParam?: number): void
@@ -112,6 +113,8 @@ export const clickTray = control('clickTray')
 export const chooseInTray = control('chooseInTray')
 /** What the client wanted to open outside of itself, since its start. */
 export const listOpened = control('opened')
+/** The process ids of the PC's programs that the client has started, and that still run. */
+export const listPrograms = control('programs')
 /** Moves the PC's clock on: what falls due meanwhile happens at once. Let the client's requests end before. */
 export const passTime = control('passTime')
 /**

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { createHttp } from '../app/connection/main/http'
-import { listWindows, passTime } from '../browser-shell/control'
+import { listPrograms, listWindows, passTime } from '../browser-shell/control'
 import { remember } from '../browser-shell/main/store'
 import { patienceMs } from '../school/patience'
 import { type School, startSchool } from '../school/school'
@@ -164,7 +164,10 @@ export async function prepareRoom(
     async letPass(ms: number, until = () => false) {
       // A page that waits for what never comes does not hold time up for long.
       let looks = 200
+      // Programs begin and end in real time, however much of the client's passes.
+      const areAtWork = async () => (await listPrograms(client.process)).every(programs.isBusy)
       for (let passed = 0; passed < ms && !until(); passed += STEP_MS) {
+        while (!(await areAtWork()) && looks-- > 0) await wait(20)
         await passTime(client.process, STEP_MS)
         await Promise.all([wait(40), takeTurns()])
         while ((await listWindows(client.process)).some(({ loading }) => loading) && looks-- > 0) await wait(20)

@@ -6,6 +6,7 @@ import { focusOn } from './desk'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
 import { opened, powerMonitor } from './machine'
+import { running } from './played-programs'
 import { link } from './screen-link'
 import { clockAhead, longestBlock, passTime, setClock } from './time'
 import { chooseInTray, trayEvent, trayLooks } from './tray'
@@ -51,6 +52,7 @@ const controls: Controls = {
     chooseInTray(tray.id, entry.path)
   },
   opened: () => opened,
+  programs: () => [...running],
   passTime(ms) {
     // Pages hear of what happens meanwhile while it still goes on here.
     tellClock(ms)

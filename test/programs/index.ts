@@ -26,6 +26,8 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
     copyFileSync('test/programs/program.js', join(programs, name))
   }
 
+  /** The process ids of the programs that still have something to say or to hear. */
+  const busy = new Set<number>()
   const sockets = new Set<Socket>()
   const server = createServer((socket) => {
     sockets.add(socket)
@@ -56,7 +58,11 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
         }
         calls.push(call as ProgramCall)
         hear(call as ProgramCall)
-        void reply(call as ProgramCall, (answer) => socket.writable && socket.write(`${JSON.stringify(answer)}\n`))
+        busy.add(message.pid)
+        void reply(call as ProgramCall, (answer) => {
+          if (answer.code !== undefined) busy.delete(message.pid)
+          if (socket.writable) socket.write(`${JSON.stringify(answer)}\n`)
+        })
       } else if (message.inputEnded) input.end()
       else {
         call.input += message.input
@@ -102,6 +108,8 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
       }),
     } as Record<string, string>,
     folder: programs,
+    /** Whether this program is up and at work, rather than about to begin or to end. */
+    isBusy: (pid: number) => busy.has(pid),
     /** All that a program was told so far, one entry for each time it ran. */
     told,
     /** The first time that it was told so, as soon as it was. */

@@ -9,7 +9,7 @@ const [, path = '', ...args] = process.argv
 const line = connect(Number(readFileSync(join(dirname(path), 'port'), 'utf8')), '127.0.0.1')
 const tell = (message) => line.write(`${JSON.stringify(message)}\n`)
 
-tell({ program: basename(path), args, environment: process.env })
+tell({ pid: process.pid, program: basename(path), args, environment: process.env })
 process.stdin.setEncoding('utf8')
 process.stdin.on('data', (input) => tell({ input }))
 process.stdin.on('end', () => tell({ inputEnded: true }))
