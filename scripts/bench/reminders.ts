@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { chinaClock } from '../../app/desktop/shared/china-time'
-import { longestBlock, setClock } from '../../browser-shell/control'
+import { longestBlock, passTime, setClock } from '../../browser-shell/control'
 import { startSchool } from '../../school/school'
 import { prepareRoom } from '../../test/room'
 import type { Row } from '../bench'
@@ -40,9 +40,11 @@ export async function reminders(browser: Browser): Promise<Row[]> {
   const synchronized = await longestBlock(process)
 
   const late: number[] = []
-  for (const minute of minutes) {
+  for (const [turn, minute] of minutes.entries()) {
+    // The class has had its time for the one before.
+    await passTime(process, MINUTE / 2)
     const from = performance.now() + 500
-    await setClock(process, minute - 500 - Date.now())
+    await setClock(process, minute - 500 - Date.now() - (turn + 1) * (MINUTE / 2))
     const banner = await room.page('banner')
     await banner.getByText(content).waitFor()
     late.push(performance.now() - from)
