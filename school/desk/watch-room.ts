@@ -24,6 +24,8 @@ interface View {
 const QUALITIES = Object.fromEntries(CAMERA_VIDEO_QUALITY_PRESETS.map(({ key, label }) => [key, label]))
 
 let view: View | undefined
+/** The view that stood there when the camera was to be closed; one that was opened since stays. */
+let closing: View | undefined
 let quality = 'high'
 let mode = ''
 let recording = false
@@ -92,7 +94,7 @@ function hearAnswer(frame: Frame): void {
   }
   if (frame.action === 'stop' && frame.success) {
     // The last picture would stand there as if it were live.
-    leave()
+    if (view === closing) leave()
     if (recording) recorded = `录像随摄像头一起结束，保存在教室电脑上：${recordingFile}`
     recording = false
     said = '摄像头已关闭。'
@@ -142,7 +144,10 @@ function draw({ id, name, online }: DeskClass) {
           ? html`<button class="button soft danger" @click=${() => command('stop-local-recording', id)}>${icon('stop')}停止录像</button>`
           : html`<button class="button soft" ?disabled=${!online} @click=${() => command('start-local-recording', id)}>${icon('video')}录像</button>`
       }
-      <button class="button quiet" ?disabled=${!online} @click=${() => command('stop', id)}>关闭摄像头</button>
+      <button class="button quiet" ?disabled=${!online} @click=${() => {
+        closing = view
+        return command('stop', id)
+      }}>关闭摄像头</button>
     </div>
     <div class="row">
       <div class="tabs" role="group" aria-label="清晰度">${choices(QUALITIES, quality, (chosen) => {
