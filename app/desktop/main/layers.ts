@@ -19,6 +19,12 @@ type Layered = Pick<
   once(event: 'closed', happened: () => void): unknown
 }
 
+interface Standing {
+  layer?: Layer
+  isAboveTaskbar?: boolean
+  raise: () => void
+}
+
 const isUp = (window: Layered) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
 const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1)
 
@@ -28,13 +34,13 @@ const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1
  */
 export function createLayers() {
   /** As they stand, from the lowest on. */
-  const windows = new Map<Layered, { layer?: Layer; isAboveTaskbar?: boolean; raise: () => void }>()
+  const windows = new Map<Layered, Standing>()
   const heightOf = (window: Layered) => (window.isAlwaysOnTop() ? (windows.get(window)?.isAboveTaskbar ? 2 : 1) : 0)
 
   function keepOrder(raised: Layered): void {
     const own = windows.get(raised)
     if (!own) return
-    const noteRaised = (window: Layered, is: typeof own) => {
+    const noteRaised = (window: Layered, is: Standing) => {
       windows.delete(window)
       windows.set(window, is)
     }
@@ -62,7 +68,7 @@ export function createLayers() {
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
-      const own: ReturnType<typeof windows.get> & object = { raise: window.moveTop.bind(window) }
+      const own: Standing = { raise: window.moveTop.bind(window) }
       windows.set(window, own)
       for (const name of RAISING) {
         const act: (...how: never[]) => void = window[name].bind(window)
