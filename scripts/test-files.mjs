@@ -3,6 +3,7 @@
 import { resolve } from 'node:path'
 import { run } from 'node:test'
 import { spec } from 'node:test/reporters'
+import { format } from 'node:util'
 
 /** A file whose tests have ended, but which goes on. */
 const LONGEST_MS = 600_000
@@ -20,7 +21,7 @@ const tests = run({ files, concurrency: Number(sideBySide), timeout: LONGEST_MS 
 })
 tests.on('test:fail', ({ name, details: { error } }) => {
   const { failureType, cause } = /** @type {Error & { failureType?: string }} */ (error)
-  if (failureType !== 'subtestsFailed') report.failures.push({ name, text: cause instanceof Error ? String(cause.stack) : String(cause) })
+  if (failureType !== 'subtestsFailed') report.failures.push({ name, text: cause instanceof Error ? String(cause.stack) : format(cause) })
 })
 tests.on('end', () => process.send?.(report))
 tests.compose(new spec()).pipe(process.stdout)
