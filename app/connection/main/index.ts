@@ -3,6 +3,7 @@ import { dialog } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import { tellClockAhead } from './clock-ahead'
 import type { Connection } from './connection'
 import { getDeviceInfo } from './device-info'
 import { createIpLocation } from './ip-location'
@@ -28,6 +29,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     }
   })
   channels.answer('get-server-url', senders.anyPage, school.server.getServerOrigin)
+  core.quit.stopAtQuit(tellClockAhead(core, school.schoolTime))
 
   const checkMachine = createMachineCheck({
     ...core,

@@ -1,0 +1,23 @@
+import { ask, follow, hasChannels } from '../../page-kit/channels'
+import '../shared/school-time-channels'
+
+/** By how many milliseconds this PC's clock is ahead of the school's. */
+let ahead = 0
+const changed = new Set<() => void>()
+
+/**
+ * The time of day at the school, whatever this PC's clock is set to: for the day and the part of the day that a page registers
+ * something for.
+ */
+export const schoolTime = (): number => Date.now() - ahead
+
+/** Runs whenever the school's time turns out to be another one than this page went by, the first time soon after it has opened. */
+export const onSchoolTime = (run: () => void): void => void changed.add(run)
+
+if (hasChannels) {
+  follow(ask('get-clock-ahead'), 'clock-ahead', (told) => {
+    if (told === ahead) return
+    ahead = told
+    for (const run of changed) run()
+  })
+}
