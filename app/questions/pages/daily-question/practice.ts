@@ -1,0 +1,251 @@
+import { classToolData } from '../../../class-data/kit/class-tool-data'
+import { readPupils } from '../../../class-data/shared/pupils'
+import type { Outcome } from '../../../desktop/shared/outcome'
+import { ask } from '../../../page-kit/channels'
+import { askConfirm } from '../../../page-kit/dialogs'
+import { type DailyPack, type PracticeMode, type PracticeSource, readCatalog } from '../../shared/daily-practice'
+import { createLibraryDialog } from './library-dialog'
+import {
+  attemptOf,
+  isTeachers,
+  libraryOf,
+  newPractice,
+  openQuestions,
+  outcomeOf,
+  type PracticeFilter,
+  type PracticeState,
+  wantedPack,
+  withFirstChoices,
+} from './practice-state'
+
+export type Practice = ReturnType<typeof createPractice>
+
+/** The class's practice: what people do to it, and what the school is asked for. `draw` is called whenever it has changed. */
+export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement; draw: () => void }) {
+  const state = newPractice()
+  /** Rises when the ground changes: what was asked for before is void. */
+  let ground = 0
+  const dialog = createLibraryDialog({
+    dialog: chooseIn,
+    list: (cursor) => {
+      const { grade, subject, knowledgePoint } = state.filter
+      return ask('practice-library-list', { ...libraryOf(state), grade, subject, knowledgePoint, cursor })
+    },
+    changed: draw,
+    done: () => say(`已选${dialog.ids().length}道教师题目，点击“开始所选题目”。`),
+  })
+
+  function say(text: string, tone: PracticeState['notice']['tone'] = ''): void {
+    state.notice = { text, tone }
+    draw()
+  }
+
+  /** Waits for an answer, and drops it where it belongs to something that is no longer there. */
+  async function whileSame<Data>(asked: Promise<Outcome<Data>>, take: (data: Data) => void, failed = ''): Promise<void> {
+    const before = ground
+    const outcome = await asked.catch((): Outcome<Data> => ({ success: false, message: '操作没有完成，请重试' }))
+    if (before !== ground) return
+    state.isBusy = false
+    if (outcome.success) take(outcome)
+    else say(failed + outcome.message, 'error')
+  }
+
+  /** Back to choosing: another class, another source, or a practice that is over. */
+  function leavePack(): void {
+    ground++
+    Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, pack: undefined, result: undefined })
+    state.answers.clear()
+    draw()
+  }
+
+  // ---- What there is to practise ----
+
+  function changeClass(classId: string): void {
+    if (classId === state.classId) return
+    classToolData.bind(classId)
+    Object.assign(state, { classId, source: 'public', isRecorded: false, catalog: undefined, pupils: [] })
+    dialog.clear()
+    Object.assign(state.filter, { grade: '', subject: '', knowledgePoint: '', difficulty: '', studentId: '' })
+    leavePack()
+    if (classId) void readClass()
+    else say('未取得班级登录信息，请重新登录桌面客户端。', 'error')
+  }
+
+  async function readClass(): Promise<void> {
+    const before = ground
+    const { classId } = state
+    const [known, students] = await Promise.all([
+      classToolData.read('dailyCatalog', { classId, localOnly: true }),
+      classToolData.read('students', { classId, localOnly: true }),
+    ])
+    if (before !== ground) return
+    if (students.success) state.pupils = readPupils(students.data)
+    state.catalog = known.success ? readCatalog(known.data) : undefined
+    if (isTeachers(state) || state.pack) return draw()
+    if (!state.catalog) return say('等待服务器推送题库目录。')
+    state.filter = withFirstChoices(state)
+    if (!state.filter.subject) return say('服务器暂无可用于练习的题目，目录更新后将自动显示。')
+    if (known.stale) say('已读取本地目录，等待服务器推送最新数据。')
+    else say('题库目录已同步，请选择练习范围。', 'success')
+  }
+
+  function changeSource(next: PracticeSource) {
+    if (state.stage === 'result' || next === state.source) return
+    state.source = next
+    dialog.clear()
+    Object.assign(state.filter, { grade: '', subject: '', knowledgePoint: '' })
+    leavePack()
+    if (!isTeachers(state)) return void readClass()
+    say('正在读取班级题库…')
+    void whileSame(ask('practice-library-status', { classId: state.classId }), ({ context }) => {
+      state.context = context
+      if (!context.teachers.some(({ id }) => id === state.teacherId)) state.teacherId = context.teachers[0]?.id ?? ''
+      void readFacets('请选择老师已上传或本校已共享的题目。')
+    })
+  }
+
+  function readFacets(then: string): Promise<void> {
+    const { grade, subject } = state.filter
+    return whileSame(ask('practice-library-facets', { ...libraryOf(state), grade, subject }), ({ facets }) => {
+      state.facets = facets
+      say(then)
+    })
+  }
+
+  function changeFilter(changes: Partial<PracticeFilter>) {
+    Object.assign(state.filter, changes)
+    if (!isTeachers(state)) {
+      state.filter = withFirstChoices(state)
+      return draw()
+    }
+    if (!('grade' in changes || 'subject' in changes || 'knowledgePoint' in changes)) return draw()
+    dialog.clear()
+    leavePack()
+    void readFacets('请选择教师题目。')
+  }
+
+  function changeTeacher(teacherId: string): void {
+    state.teacherId = teacherId
+    changeFilter({ grade: '', subject: '', knowledgePoint: '' })
+  }
+
+  function changeMode(next: PracticeMode) {
+    if (state.mode === next) return
+    state.mode = next
+    if (next === 'practice') state.filter.studentId = ''
+    if (isTeachers(state)) {
+      leavePack()
+      return say(state.isRecorded ? '请选择教师题目；提交后保存成绩，课堂练习不计积分。' : '请选择教师题目；仅显示结果，不保存成绩和积分。')
+    }
+    state.filter = withFirstChoices(state)
+    say(next === 'practice' ? '课堂练习可使用题库全部题型，不自动计分。' : '在线答题仅使用可自动判分题目。')
+  }
+
+  function changeRecording(isRecorded: boolean): void {
+    state.isRecorded = isRecorded
+    if (!isRecorded) state.filter.studentId = ''
+    if (!isRecorded) say('仅显示本次结果，不保存成绩和积分。')
+    else say(state.mode === 'practice' ? '提交后保存练习记录，不计积分。' : '提交后保存成绩；选择学生可计积分。')
+  }
+
+  // ---- A pack ----
+
+  function generate(): void {
+    if (state.isBusy) return
+    state.isBusy = true
+    const { classId, mode } = state
+    if (isTeachers(state)) {
+      say('正在读取所选题目…')
+      void whileSame(ask('generate-teacher-pack', { ...libraryOf(state), mode, ids: dialog.ids() }), ({ pack, canGrade }) => {
+        startPack(pack, canGrade)
+        if (state.isRecorded) say('已读取教师题目；提交后保存成绩，选择学生可计积分。', 'success')
+        else say('已读取教师题目；仅显示作答结果，不保存成绩和积分。', 'success')
+      })
+      return
+    }
+    say('正在生成今日固定题组…')
+    void whileSame(ask('generate-daily-pack', { classId, filter: wantedPack(state) }), ({ pack, isKept, canGrade }) => {
+      startPack(pack, canGrade)
+      const goesOn = pack.mode === 'practice' ? '练习' : '作答'
+      if (isKept) say('服务器暂不可用，已打开本机缓存的同条件题包。')
+      else say(`已载入 ${pack.questions.length} 道题；断网后仍可继续${goesOn}。`, 'success')
+    })
+  }
+
+  function startPack(pack: DailyPack, canGrade: boolean): void {
+    Object.assign(state, { pack, canGrade, mode: pack.mode, stage: 'question', startedAt: performance.now() })
+    state.answers.clear()
+    goTo(0)
+  }
+
+  function goTo(index: number): void {
+    if (!state.pack?.questions[index]) return
+    state.index = index
+    state.areFiltersOpen = false
+    draw()
+  }
+
+  async function submit(): Promise<void> {
+    const { pack } = state
+    if (!pack || state.isBusy) return
+    const open = openQuestions(state)
+    const isPractice = pack.mode === 'practice'
+    if (!isPractice && open && !(await askConfirm(`还有 ${open} 道题未作答，仍然提交吗？`))) return
+    if (state.pack !== pack) return
+    state.isBusy = true
+    say(pack.isTeachers ? '正在核对题目…' : isPractice ? '正在读取参考答案…' : '正在提交并判分…')
+    const attempt = attemptOf(state, pack, performance.now())
+    const sent = pack.isTeachers
+      ? ask('submit-teacher-attempt', { ...attempt, record: state.isRecorded })
+      : ask('submit-daily-attempt', attempt)
+    // Pupils' answers stay in the page: they can be sent again.
+    const failed = pack.isTeachers ? '' : '提交失败，答案仍保留在本机：'
+    await whileSame(
+      sent,
+      ({ result }) => {
+        Object.assign(state, { stage: 'result', result })
+        say(outcomeOf(pack, result, state.isRecorded), 'success')
+      },
+      failed,
+    )
+  }
+
+  /** Takes the question on view to where pupils' work is graded. */
+  async function grade(): Promise<void> {
+    const { classId, pack, index } = state
+    const question = pack?.questions[index]
+    if (!pack || !question) return say('请先生成并选择一道题', 'error')
+    await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), () => {})
+  }
+
+  return {
+    state: state as Readonly<PracticeState>,
+    /** How many questions a teacher has chosen in the class's own libraries. */
+    chosenCount: () => dialog.ids().length,
+    chooseQuestions: () => dialog.open(state.source === 'mine' ? '选择个人题库' : '选择本校题库'),
+    changeClass,
+    readClass,
+    changeSource,
+    changeFilter,
+    changeTeacher,
+    changeMode,
+    changeRecording,
+    openFilters(areOpen: boolean): void {
+      state.areFiltersOpen = areOpen
+      draw()
+    },
+    generate,
+    goTo,
+    answer(questionId: string, answer: string | string[]): void {
+      state.answers.set(questionId, answer)
+      draw()
+    },
+    sayIsLast: () => say('已到最后一题，请检查题号后提交。'),
+    submit,
+    grade,
+    leaveResult(): void {
+      leavePack()
+      say('请选择练习范围。')
+    },
+  }
+}
