@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { CODE_LENGTH } from '../desktop/shared/code-length'
-import type { Outcome } from '../desktop/shared/outcome'
+import { failure, type Outcome } from '../desktop/shared/outcome'
 import { textForPeople } from './channels'
 
 export interface DigitPadOptions {
@@ -39,9 +39,7 @@ export function createDigitPad(place: HTMLElement, { placeholder, action, send, 
     event.preventDefault()
     if (busy) return
     busy = true
-    const outcome = await send(input().value).catch(
-      (error): Outcome => ({ success: false, message: textForPeople(error) || '请再试一次。' }),
-    )
+    const outcome = await send(input().value).catch((error): Outcome => failure(textForPeople(error) || '请再试一次。'))
     busy = false
     input().value = ''
     say(outcome.success ? { text: done, tone: 'good' } : { text: outcome.message, tone: 'danger' })

@@ -3,7 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { multipart } from '../../desktop/main/multipart'
 import { outcomeOf } from '../../desktop/main/told'
-import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { readProviders } from '../shared/ai-models'
 import type { AiChats } from '../shared/channels'
@@ -70,9 +70,9 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
 
   channels.answer('get-ai-models', page, async () => {
     const answer = await connection.request({ path: '/ai-providers/active', failed: '服务器返回错误' })
-    if (!answer.success) return { success: false, message: `${answer.cause === 'refused' ? '加载失败: ' : '加载失败 - '}${answer.message}` }
+    if (!answer.success) return failure(`${answer.cause === 'refused' ? '加载失败: ' : '加载失败 - '}${answer.message}`)
     const providers = answer.body.data
-    if (!Array.isArray(providers)) return { success: false, message: '加载失败: 服务器返回错误' }
+    if (!Array.isArray(providers)) return failure('加载失败: 服务器返回错误')
     return { success: true, groups: readProviders(providers) }
   })
   channels.answer('upload-ai-document', page, (document) =>

@@ -2,6 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { failure } from '../../desktop/shared/outcome'
 import type { Registrations } from '../../registration/main'
 import { createAttendanceHistory } from './attendance-history'
 import { createScheduledAttendance } from './scheduled-attendance'
@@ -23,10 +24,7 @@ export function createAttendance(
 
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
   channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
-  channels.answer('get-attendance-history', senders.page('attendance', 'smart-attendance'), history.read, () => ({
-    success: false,
-    message: '无权读取考勤记录',
-  }))
+  channels.answer('get-attendance-history', senders.page('attendance', 'smart-attendance'), history.read, () => failure('无权读取考勤记录'))
 
   classData.on('changed', (modules) => {
     if (modules.includes('attendanceToday')) history.invalidate()

@@ -1,6 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Announcer } from '../../desktop/main/pushes'
+import { failure } from '../../desktop/shared/outcome'
 import { first, text } from '../../desktop/shared/read'
 import { type AnsweredMessage, broadcastMessageId } from '../shared/broadcast-message'
 import type { BroadcastFeedback } from '../shared/channels'
@@ -38,7 +39,7 @@ export function createDeliveryConfirmation({
   /** The message says so itself; where the class does not see it any more, the window with the answers comes back. */
   function tellUndelivered(feedback: BroadcastFeedback, answered: AnsweredMessage, reason: string) {
     const open = windowsOf(text(feedback.message_id))
-    for (const { window } of open) announcer.pushToWindow(window, 'confirm-message-result', { success: false, message: reason })
+    for (const { window } of open) announcer.pushToWindow(window, 'confirm-message-result', failure(reason))
     if (open.every(({ window }) => window.isMinimized())) offerAgain(answered, { ...feedback, reason })
   }
 

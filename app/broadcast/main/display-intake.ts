@@ -1,5 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import { text } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
 import type { ReceivedFile } from '../../media/shared/channels'
 import {
   type BroadcastMessage,
@@ -11,7 +12,6 @@ import {
   printOptionsOf,
   wordsOf,
 } from '../shared/broadcast-message'
-import { shortened } from '../shared/shortened'
 
 /** Pictures join one group while each comes within this time of the one before. */
 const IMAGE_BUFFER_DELAY = 1500

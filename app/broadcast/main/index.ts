@@ -5,6 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import type { Appearance } from '../../desktop/main/stage'
 import { createTopmost } from '../../desktop/main/topmost'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
 import { type BroadcastMessage, broadcastMessageId, normalizeGatewayMessage } from '../shared/broadcast-message'
@@ -49,7 +50,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
 
   let sinks: BroadcastSinks = {
     // Until the wallpaper takes over, the sender hears that it was not set.
-    setWallpaper: async () => ({ success: false, message: '壁纸设置未完成' }),
+    setWallpaper: async () => failure('壁纸设置未完成'),
     localReminders: { shouldSuppressRemoteBroadcast: () => false, noteRemoteBroadcastProcessed: () => {} },
     keepInInbox: async () => {},
     showStudentPointsReward: () => false,

@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import { readersOf } from '../../dashboard/shared/tools'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, text } from '../../desktop/shared/read'
 import type { LocalClassDataResult, ReadMode } from '../shared/channels'
 import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
@@ -95,10 +95,10 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
 
   channels.answer('get-local-class-data', senders.anyPage, (wanted) => {
     const module = firstText(wanted, 'module', 'moduleName') as ClassDataModule
-    if (!LOCAL_MODULES.includes(module)) return { success: false, message: 'Unsupported local class data module' }
+    if (!LOCAL_MODULES.includes(module)) return failure('Unsupported local class data module')
     const own = text(connection.readAuthData()?.classId)
     const classId = firstText(wanted, 'classId', 'class_id') || own
-    if (!classId || classId !== own) return { success: false, message: 'Class scope mismatch' }
+    if (!classId || classId !== own) return failure('Class scope mismatch')
     return localResult(module, classId, store.read(module))
   })
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, firstText, list, text } from '../../desktop/shared/read'
 import { DAY_MODULES } from '../shared/class-data'
 import { isDayModule } from './client-class-data'
@@ -36,18 +36,18 @@ export function createClassDataSync({
   })
   connection.onFrame('request.failed', (frame) => {
     const message = firstText(frame, 'message') || '实时数据同步失败'
-    finishClassDataSyncRequest(frame.clientRequestId, { success: false, message })
+    finishClassDataSyncRequest(frame.clientRequestId, failure(message))
   })
   connection.onGateway('lost', (message) => {
     ready = false
-    for (const settle of [...waiting.values()]) settle({ success: false, message })
+    for (const settle of [...waiting.values()]) settle(failure(message))
   })
 
   return {
     async requestClassDataSync(wanted: unknown = DAY_MODULES): Promise<Completion> {
       const modules = [...new Set(list(wanted).map(text))].filter(isDayModule)
-      if (!modules.length) return { success: false, message: '没有可同步的班级数据模块' }
-      if (!ready) return { success: false, message: '实时连接尚未就绪，请稍后重试' }
+      if (!modules.length) return failure('没有可同步的班级数据模块')
+      if (!ready) return failure('实时连接尚未就绪，请稍后重试')
       const clientRequestId = `class-data-${clock.now()}-${randomUUID()}`
       return new Promise((resolve) => {
         const settle = (completion: Completion) => {
@@ -55,9 +55,7 @@ export function createClassDataSync({
           cancel()
           resolve(completion)
         }
-        const cancel = clock.after(CLASS_DATA_SYNC_TIMEOUT_MS, () =>
-          settle({ success: false, message: '实时数据同步超时，请检查网络连接' }),
-        )
+        const cancel = clock.after(CLASS_DATA_SYNC_TIMEOUT_MS, () => settle(failure('实时数据同步超时，请检查网络连接')))
         waiting.set(clientRequestId, settle)
         const sent = connection.sendRealtimeGatewayPayload({ type: 'class.data.sync.request', modules, clientRequestId })
         if (!sent.success) settle(sent)

@@ -1,4 +1,3 @@
-import { shortened } from '../../broadcast/shared/shortened'
 import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import { isCredentialRefusal } from '../../connection/shared/envelope'
@@ -6,6 +5,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { spreadDelay } from '../../desktop/main/spread'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
 import {
   CLASS_CREDENTIALS,
   type ClassDataEnvelope,

@@ -7,7 +7,7 @@ import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { BUTTON_OK } from '../../desktop/main/runtime-identity'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { applyStandardFloatingLevel, FLOATING_WINDOW } from '../../desktop/main/topmost'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import { type TrayRandomCallRoster, trayRandomCallRoster } from '../shared/random-call-roster'
@@ -51,12 +51,12 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
   /** Null when the login changed meanwhile. */
   async function getCurrentClassStudentsForTrayRandomCall(): Promise<Outcome<{ roster: TrayRandomCallRoster }> | null> {
     const auth = connection.readAuthData()
-    if (!text(auth?.classId)) return { success: false, message: '当前没有登录班级，无法随机点名。' }
+    if (!text(auth?.classId)) return failure('当前没有登录班级，无法随机点名。')
     const scope = connection.authSession.capture(auth)
     await classData.ensure(['students', 'studentGroups'])
     if (!connection.authSession.isCurrent(scope)) return null
     const students = classData.read('students').data?.data
-    if (!Array.isArray(students)) return { success: false, message: '学生名单暂未同步' }
+    if (!Array.isArray(students)) return failure('学生名单暂未同步')
     const studentGroups = classData.read('studentGroups').data?.data
     return { success: true, roster: trayRandomCallRoster({ auth, students, studentGroups }) }
   }
@@ -65,7 +65,7 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
     try {
       if (!popup.current()) {
         const answer = await getCurrentClassStudentsForTrayRandomCall()
-        if (!answer) return { success: false, message: '班级已切换。' }
+        if (!answer) return failure('班级已切换。')
         if (!answer.success) return refuse(answer.message)
         if (!answer.roster.students.length) return refuse('当前班级没有可点名的学生。')
         roster = answer.roster
@@ -85,7 +85,7 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
     dialog
       .showMessageBox({ type: 'warning', title: TITLE, message, buttons: [BUTTON_OK], noLink: true })
       .catch((error) => console.error('[tray-random-call] message not shown:', error))
-    return { success: false, message }
+    return failure(message)
   }
 
   return {

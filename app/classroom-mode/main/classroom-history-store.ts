@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { spreadDelay } from '../../desktop/main/spread'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import type { ClassroomHistoryView } from '../shared/channels'
 import { type ClassroomDailyRow, mergeRows, readRows } from '../shared/classroom-daily-history'
@@ -77,7 +77,7 @@ export function createClassroomHistory(
 
   const sync = oneAtATime(async (): Promise<Outcome<{ view: ClassroomHistoryView }>> => {
     const record = records.own()
-    if (!record) return { success: false, message: '请先登录班级' }
+    if (!record) return failure('请先登录班级')
     lastTryAt = clock.steadyNow()
     cancelNextTry()
     // Rows that change while these are on their way wait for the next time.
@@ -85,14 +85,14 @@ export function createClassroomHistory(
     let problem: string | undefined
     for (let from = 0; !problem && (from === 0 || from < rows.length); from += BATCH)
       problem = await exchange(record, rows.slice(from, from + BATCH))
-    if (records.own() !== record) return { success: false, message: '班级已切换' }
+    if (records.own() !== record) return failure('班级已切换')
     changed()
     // Nothing else may ask for hours, as long as the connection stands and the class does not read.
     if (problem && waiting(record).length) {
       const wait = ASK_AGAIN.afterMs + spreadDelay(connection.readAuthData(), ASK_AGAIN.windowMs, ASK_AGAIN.jitterMs)
       cancelNextTry = clock.after(wait, () => void sync())
     }
-    return problem ? { success: false, message: problem } : { success: true, view: view() }
+    return problem ? failure(problem) : { success: true, view: view() }
   })
 
   return {

@@ -5,7 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fromTopFrame } from '../../desktop/main/senders'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import type { Widgets } from '../../widgets/main'
@@ -121,14 +121,14 @@ export function createClassroomTimer(
   }
 
   channels.answer('classroom-timer-read', followers, state)
-  channels.answer('classroom-timer-action', own, act, () => ({ success: false, message: '倒计时窗口已失效' }))
+  channels.answer('classroom-timer-action', own, act, () => failure('倒计时窗口已失效'))
   connection.onLogin('left', timerWindow.close)
   quickActions.offer({
     id: 'classTimer',
     label: '课堂倒计时',
     icon: 'timer',
     run() {
-      if (connection.classId() === null) return { success: false, message: '请先登录班级' }
+      if (connection.classId() === null) return failure('请先登录班级')
       timerWindow.open()
       return undefined
     },

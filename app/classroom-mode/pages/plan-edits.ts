@@ -1,3 +1,4 @@
+import { failure } from '../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../page-kit/channels'
 import type { SaveOutcome } from '../../settings/kit/settings-panel'
 import { MODES } from '../shared/classroom-modes'
@@ -22,7 +23,7 @@ export function createPlanEdits() {
         const answer = await ask('v2-classroom-schedules-save', edits)
         return answer.success ? { success: true, stored: byMode(answer.plans) } : answer
       } catch (error) {
-        return { success: false, message: textForPeople(error) || '保存失败' }
+        return failure(textForPeople(error) || '保存失败')
       }
     },
   }

@@ -3,7 +3,7 @@ import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { told } from '../../desktop/main/told'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
 import type { ConfirmationTask, DueSession, KeptConfirmations, PendingCommit } from '../shared/confirmation'
 import { type ClassRecord, createClassRecords } from './class-records'
@@ -216,10 +216,10 @@ export function createConfirmation<
     }
     const due = next(record)
     if (!due) return
-    void attempt(() => rules.open(due.session)).then((failure) => {
-      if (!failure) return
-      console.warn(`[${kind}] ${due.key}:`, failure)
-      rules.openingFailed?.(kept, due, failure)
+    void attempt(() => rules.open(due.session)).then((problem) => {
+      if (!problem) return
+      console.warn(`[${kind}] ${due.key}:`, problem)
+      rules.openingFailed?.(kept, due, problem)
       void file.save()
     })
   }
@@ -295,7 +295,7 @@ export function createConfirmation<
 
     fromPopup: fromTopFrame(() => popup.now()?.window),
     /** What a page gets that has no business here. */
-    foreign: () => ({ success: false as const, message: words.foreign }),
+    foreign: () => failure(words.foreign),
   }
 }
 

@@ -1,5 +1,5 @@
 import { type Clock, pause } from '../../desktop/main/clock'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
 import type { ConnectionRepairResult } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
@@ -12,7 +12,7 @@ const COOLDOWN_MS = 15_000
 const TIMEOUT_MS = 25_000
 const LOOK_EVERY_MS = 250
 
-const LOGIN_CHANGED = { success: false, message: '登录状态已变化，请在当前账号重新测试。' }
+const LOGIN_CHANGED = failure('登录状态已变化，请在当前账号重新测试。')
 
 /** Begins the connection anew at a person's request, with all that may be stale forgotten, and waits for the school's word. */
 export function createConnectionRepair({
@@ -43,16 +43,13 @@ export function createConnectionRepair({
       if (registration.requiresLogin) return { success: false, requiresLogin: true, message: registration.message }
       await pause(clock, LOOK_EVERY_MS)
     }
-    return {
-      success: false,
-      message: '已清理连接状态并重新连接，暂未通过服务器验证。请点击连接测试查看原因；客户端会继续自动重连。',
-    }
+    return failure('已清理连接状态并重新连接，暂未通过服务器验证。请点击连接测试查看原因；客户端会继续自动重连。')
   }
 
   return {
     async run(): Promise<ConnectionRepairResult> {
       if (running) return running
-      if (clock.steadyNow() - startedAt < COOLDOWN_MS) return { success: false, message: '请稍候再修复连接。' }
+      if (clock.steadyNow() - startedAt < COOLDOWN_MS) return failure('请稍候再修复连接。')
       startedAt = clock.steadyNow()
       running = repair().finally(() => {
         running = null

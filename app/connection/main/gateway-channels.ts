@@ -1,5 +1,5 @@
 import type { Core } from '../../desktop/main/core'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { failureText } from '../shared/envelope'
 import type { ConnectionDiagnostics } from './connection-diagnostics'
 import type { ConnectionRepair } from './connection-repair'
@@ -45,11 +45,11 @@ export function gatewayChannels({
     'desktop-connection-repair',
     settings,
     () => {
-      if (isLeaving()) return { success: false, message: LEAVING }
+      if (isLeaving()) return failure(LEAVING)
       if (gateway.getRealtimeGatewayStatus().authenticated) {
         return { success: true, authenticated: true, message: '教室设备已通过服务器身份验证。' }
       }
-      return repair.run().catch((error) => ({ success: false, message: failureText(error, '修复连接失败，请稍后重试。') }))
+      return repair.run().catch((error) => failure(failureText(error, '修复连接失败，请稍后重试。')))
     },
     '请从设置中心修复连接',
   )

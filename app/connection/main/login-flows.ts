@@ -1,6 +1,6 @@
 import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { failureText, succeeded } from '../shared/envelope'
@@ -151,7 +151,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     verifyToken,
 
     async login(said: { token: string }, speaker: Speaker): Promise<void> {
-      const fail = (message: string) => speaker.reply('login-response', { success: false, message })
+      const fail = (message: string) => speaker.reply('login-response', failure(message))
       const token = firstText(said, 'token')
       if (!token) return fail('请输入口令')
       // On a slow line people press again and again: the answer that is under way is the one they wait for.
@@ -174,7 +174,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
       const code = await step(
         () => isLive(attempt.scope, speaker),
         () => requestQrCode(fields(said).mode === 'app' ? 'app' : 'wechat'),
-        (message) => speaker.reply('qrcode-generated', { success: false, message: message || '生成二维码失败' }),
+        (message) => speaker.reply('qrcode-generated', failure(message || '生成二维码失败')),
       )
       if (!code) return
       attempt.state = code.state
@@ -211,9 +211,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
 
     selectClass(said: { classInfo: LoginClass }, speaker: Speaker): void {
       if (!activeQrLogin || !isLive(activeQrLogin.scope, speaker)) return
-      enterClass(activeQrLogin, firstText(fields(said).classInfo, 'id'), (message) =>
-        speaker.reply('login-response', { success: false, message }),
-      )
+      enterClass(activeQrLogin, firstText(fields(said).classInfo, 'id'), (message) => speaker.reply('login-response', failure(message)))
     },
   }
 }

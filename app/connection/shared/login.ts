@@ -1,10 +1,10 @@
+import type { Failure } from '../../desktop/shared/outcome'
 /** Which program on the teacher's phone reads the QR code. */
 export type QrMode = 'wechat' | 'app'
 
-export type LoginResponse = { success: true } | { success: false; message: string }
+export type LoginResponse = { success: true } | Failure
 
-export type QrCode =
-  { success: true; qrCodeUrl: string; state: string; mode: QrMode; expires_in?: number } | { success: false; message: string }
+export type QrCode = { success: true; qrCodeUrl: string; state: string; mode: QrMode; expires_in?: number } | Failure
 
 /** A class that a scanning teacher may log in to. Its credentials stay in the main process. */
 export type LoginClass = { id: string | number; name: string; grade: string }

@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { multipart } from '../../desktop/main/multipart'
-import { unlessItFails } from '../../desktop/main/unless-it-fails'
+import { told } from '../../desktop/main/told'
 import { failure } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { normalizePhrases } from '../shared/phrases'
@@ -28,13 +28,15 @@ export function createContact(
   const open = { method: 'POST', credentials: [], explicit: true } as const
 
   channels.answer('get-contact-teacher-custom-phrases', page, () => ({ success: true, data: settings.get(customPhrases) }))
-  channels.answer('save-contact-teacher-custom-phrases', page, (phrases) => {
-    const data = normalizePhrases(phrases)
-    return unlessItFails('保存联系老师快捷语失败', () => {
+  channels.answer(
+    'save-contact-teacher-custom-phrases',
+    page,
+    told((phrases) => {
+      const data = normalizePhrases(phrases)
       settings.set(customPhrases, data)
-      return { success: true, data }
-    })
-  })
+      return { success: true as const, data }
+    }, '保存联系老师快捷语失败'),
+  )
 
   channels.answer('submit-student-message', page, (message) => {
     const classId = ownClass()

@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, firstText } from '../../desktop/shared/read'
 import { readOverview } from '../shared/collection'
 import { createCollectionWindow } from './collection-window'
@@ -12,7 +13,7 @@ export function createDataCollection(core: Core, { connection }: { connection: C
     const classId = firstText(wanted, 'classId')
     const path = `/data-collection/desktop/class/${encodeURIComponent(classId)}/overview`
     const answer = await connection.request({ path, classId, explicit: true, failed: '加载失败' })
-    return answer.success ? { success: true, data: readOverview(answer.body.data) } : { success: false, message: answer.message }
+    return answer.success ? { success: true, data: readOverview(answer.body.data) } : failure(answer.message)
   })
   channels.answer('submit-data-collection', senders.page('data-collection-hub', 'data-collection'), (submission) =>
     connection.request({

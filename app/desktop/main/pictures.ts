@@ -1,4 +1,4 @@
-import type { Outcome } from '../shared/outcome'
+import { failure, type Outcome } from '../shared/outcome'
 import { imageFormat, type Picture, type PictureWish, UNREADABLE } from '../shared/pictures'
 import type { Core } from './core'
 import { createHiddenPage } from './hidden-page'
@@ -26,17 +26,17 @@ export function createPictures(core: Pick<Core, 'clock' | 'channels' | 'announce
 
   const page = createHiddenPage(core, 'picture-converter', {
     loaded: () => current?.start(),
-    lost: () => current?.end({ success: false, message: '图片处理中断，请重试' }),
+    lost: () => current?.end(failure('图片处理中断，请重试')),
   })
   channels.hear('picture-converted', fromWindow(page.current), (picture) =>
-    current?.end(picture ? { success: true, ...picture } : { success: false, message: UNREADABLE }),
+    current?.end(picture ? { success: true, ...picture } : failure(UNREADABLE)),
   )
 
   const run = (bytes: Uint8Array, wish: PictureWish) =>
     new Promise<Outcome<Picture>>((resolve) => {
       cancelClose()
       const cancelTimeout = clock.after(TIME_LIMIT_MS, () => {
-        current?.end({ success: false, message: '图片处理超时，请重试' })
+        current?.end(failure('图片处理超时，请重试'))
         page.close()
       })
       current = {

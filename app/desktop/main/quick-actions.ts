@@ -1,4 +1,4 @@
-import type { Outcome } from '../shared/outcome'
+import { failure, type Outcome } from '../shared/outcome'
 
 /** Something that one touch sets going, from wherever the class is: the handle at the edge, the tray, a widget. */
 export interface QuickAction {
@@ -29,11 +29,11 @@ export function createQuickActions() {
     async run(id: string, said?: unknown): Promise<Outcome> {
       try {
         const action = actions.get(id)
-        if (!action) return { success: false, message: '快捷功能不可用' }
+        if (!action) return failure('快捷功能不可用')
         return (await action.run(said)) ?? { success: true }
       } catch (error) {
         console.error(`[quick-actions] ${id}:`, error)
-        return { success: false, message: '暂时无法打开' }
+        return failure('暂时无法打开')
       }
     },
   }

@@ -1,4 +1,4 @@
-import type { Outcome } from './outcome'
+import { failure, type Outcome } from './outcome'
 
 export type PictureFormat = 'png' | 'jpeg' | 'bmp' | 'webp'
 export type PictureSize = { width: number; height: number }
@@ -31,22 +31,22 @@ export function imageFormat(bytes: Uint8Array): Outcome<{ format: PictureFormat 
   }
   if (bytes.length > 3 && says(0, '\xff\xd8\xff')) {
     const size = jpegSize(data)
-    return size ? sized('jpeg', size) : { success: false, message: 'JPEG 图片格式无效' }
+    return size ? sized('jpeg', size) : failure('JPEG 图片格式无效')
   }
   if (bytes.length >= 26 && says(0, 'BM')) {
     // A bitmap that is stored from its top down has a height below zero.
     const [width, height] = [Math.abs(data.getInt32(18, true)), Math.abs(data.getInt32(22, true))]
-    return width * height > MAX_PIXELS ? { success: false, message: TOO_LARGE } : { success: true, format: 'bmp', width, height }
+    return width * height > MAX_PIXELS ? failure(TOO_LARGE) : { success: true, format: 'bmp', width, height }
   }
   if (bytes.length >= 30 && says(0, 'RIFF') && says(8, 'WEBP')) {
     return sized('webp', webpSize(data, says), 'WebP 图片尺寸无效或过大')
   }
-  return { success: false, message: '只支持 JPG、PNG、BMP、WebP 静态图片' }
+  return failure('只支持 JPG、PNG、BMP、WebP 静态图片')
 }
 
 function sized(format: PictureFormat, { width, height }: PictureSize, message = TOO_LARGE): ReturnType<typeof imageFormat> {
   const pixels = width * height
-  return pixels > 0 && pixels <= MAX_PIXELS ? { success: true, format, width, height } : { success: false, message }
+  return pixels > 0 && pixels <= MAX_PIXELS ? { success: true, format, width, height } : failure(message)
 }
 
 /** Goes from segment to segment until one describes the picture. */

@@ -2,6 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { failure } from '../../desktop/shared/outcome'
 import { firstText, rows, text } from '../../desktop/shared/read'
 import type { Registrations } from '../../registration/main'
 import { queryHistory } from '../shared/missing-history'
@@ -59,10 +60,10 @@ export function createHomework(
   )
   channels.answer('get-homework-history', isHomeworkPage, (filters) => {
     const own = text(connection.classId())
-    if (!own) return { success: false, message: '请先登录并选择班级' }
-    if (firstText(filters, 'classId') !== own) return { success: false, message: '班级已切换，请重新打开统计' }
+    if (!own) return failure('请先登录并选择班级')
+    if (firstText(filters, 'classId') !== own) return failure('班级已切换，请重新打开统计')
     const found = queryHistory(history.records(), filters, chinaDate(clock.now()))
-    return typeof found === 'string' ? { success: false, message: found } : { success: true, ...found }
+    return typeof found === 'string' ? failure(found) : { success: true, ...found }
   })
   receiptChannels(core, connection)
 

@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { validDate } from '../../desktop/shared/china-time'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, number, text } from '../../desktop/shared/read'
 import { type HomeworkContext, isOf, type MissingHomework, readMissingHomework } from '../shared/missing-homework'
 import { createCheckedHomeworkRequest, notWritten, refusedAnswer } from './checked-request'
@@ -97,7 +97,7 @@ export function createMissingHomework({
 
     async list(wanted: unknown): Promise<Outcome<{ records: MissingHomework[]; fromLocal: boolean }> | SchoolRefusal> {
       const context = contextOf(wanted)
-      if (!context) return { success: false, message: NO_CONTEXT }
+      if (!context) return failure(NO_CONTEXT)
       const found = await inTime((signal) => readAll(firstText(wanted, 'classId'), context, signal))
       if (Array.isArray(found)) {
         history.reconcileContext(context, found)

@@ -4,7 +4,7 @@ import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { told } from '../../desktop/main/told'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { refuse } from '../../desktop/shared/outcome'
+import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, isFields, list, text, word } from '../../desktop/shared/read'
 import type { DutyParticipationRecord, DutyParticipationUpdate, HygieneCompletedRecord } from '../shared/channels'
 import { LABELS, type Participation, SESSIONS } from '../shared/hygiene-confirmation-model'
@@ -71,7 +71,7 @@ export function createHygieneRecords(core: Core, { connection, hygiene }: Hygien
 
   const ownClass = () => text(connection.classId()) || refuse('请先登录班级')
 
-  const foreign = () => ({ success: false as const, message: '不允许访问值日记录' })
+  const foreign = () => failure('不允许访问值日记录')
   const fromRecords = fromTopFrame(window.current)
   channels.answer(
     'hygiene-records-open',

@@ -9,8 +9,8 @@ import {
   wordsOf,
 } from '../../broadcast/shared/broadcast-message'
 import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
-import { shortened } from '../../broadcast/shared/shortened'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
 import { nameInAddress } from '../../media/shared/file-name'
 
 /** One broadcast as the inbox keeps it. */

@@ -2,6 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import { failureText } from '../../connection/shared/envelope'
 import type { Sender } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 
 const TIMEOUT_MS = 15_000
@@ -23,12 +24,12 @@ export function answerCameraPublish(
     const body = { api: url, streamurl: `webrtc://${hostname}/live/class_${text(connection.classId())}`, sdp }
     try {
       const reply = await connection.http({ method: 'POST', url, body, timeoutMs: TIMEOUT_MS, signal })
-      if (reply.status < 200 || reply.status > 299) return { success: false, message: `SRS HTTP status ${reply.status}` }
+      if (reply.status < 200 || reply.status > 299) return failure(`SRS HTTP status ${reply.status}`)
       const { code, msg, sdp: answer } = fields(reply.body)
       if (code === 0 && typeof answer === 'string') return { success: true, sdp: answer }
-      return { success: false, message: `SRS error code ${code}: ${text(msg)}` }
+      return failure(`SRS error code ${code}: ${text(msg)}`)
     } catch (error) {
-      return { success: false, message: failureText(error, 'no answer') }
+      return failure(failureText(error, 'no answer'))
     }
   })
 }

@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import type { BrowserWindow } from 'electron'
 import type { Settings } from '../../desktop/main/settings'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 
@@ -26,7 +26,7 @@ export function createDownloadFolder({
   /** An empty path means the desktop. */
   function set(given: unknown): Outcome {
     const path = text(given)
-    if (path && !isFolder(path)) return { success: false, message: '无效的文件夹路径' }
+    if (path && !isFolder(path)) return failure('无效的文件夹路径')
     settings.set(fileDownloadPath, path || desktopFolder())
     return { success: true, message: path ? '文件下载位置设置成功' : '下载位置已重置为桌面' }
   }
@@ -52,14 +52,14 @@ export function createDownloadFolder({
     set,
     async choose(window: BrowserWindow | null): Promise<Outcome> {
       const chosen = await askFolder(window)
-      return chosen ? set(chosen) : { success: false, message: '未选择下载文件夹' }
+      return chosen ? set(chosen) : failure('未选择下载文件夹')
     },
     /** Only a folder: the system would start a program by the same call. */
     async open(given: unknown): Promise<Outcome> {
       const path = text(given)
-      if (!path || !isFolder(path)) return { success: false, message: '下载路径无效' }
+      if (!path || !isFolder(path)) return failure('下载路径无效')
       const reason = await openPath(path)
-      return reason ? { success: false, message: `打开文件夹失败：${reason}` } : { success: true }
+      return reason ? failure(`打开文件夹失败：${reason}`) : { success: true }
     },
   }
 }

@@ -1,6 +1,7 @@
 import type { Core } from '../../desktop/main/core'
 import { execPowerShellEncoded, SAY_UTF8, scriptArguments } from '../../desktop/main/power-shell'
 import { convertToUTF8 } from '../../desktop/main/program-output'
+import { failure } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import type { ChosenPrinter } from '../shared/channels'
@@ -70,7 +71,7 @@ export function createPrinters({ platform, runCommand, settings }: Pick<Core, 'p
     chosen: () => settings.get(defaultPrinter),
     async choose(given: unknown): Promise<ChosenPrinter> {
       const name = text(given)
-      if (!name) return { success: false, message: '无效的打印机名称' }
+      if (!name) return failure('无效的打印机名称')
       settings.set(defaultPrinter, name)
       const isSystemDefault = await makeSystemDefault(name)
       const message = isSystemDefault ? `${name} 已设为默认打印机` : '无法设置系统默认打印机，但已设为应用默认打印机'

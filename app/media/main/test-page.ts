@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDateTime } from '../../desktop/shared/china-time'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import type { PrintFile } from './received-files'
 
@@ -14,7 +14,7 @@ export const createTestPage =
   ({ clock, folder, printFile }: { clock: Clock; folder: () => string; printFile: PrintFile }) =>
   async (given: unknown): Promise<Outcome> => {
     const printer = text(given)
-    if (!printer) return { success: false, message: '请先选择一个打印机' }
+    if (!printer) return failure('请先选择一个打印机')
     const path = join(folder(), `print-test-${clock.now()}.txt`)
     const lines = [
       '广播接收系统 - 打印测试页',
@@ -29,13 +29,13 @@ export const createTestPage =
       // Older Windows takes a text without this mark for one in its own encoding.
       await writeFile(path, `\ufeff${lines.join('\r\n')}\r\n`)
     } catch (error) {
-      return { success: false, message: `创建打印测试页失败：${(error as Error).message}` }
+      return failure(`创建打印测试页失败：${(error as Error).message}`)
     }
     try {
       await printFile(path, { enablePrinting: true, printCopies: 1 }, printer)
       return { success: true, message: '测试页已发送到打印机' }
     } catch (error) {
-      return { success: false, message: `打印失败：${(error as Error).message}` }
+      return failure(`打印失败：${(error as Error).message}`)
     } finally {
       clock.after(KEPT_MS, () => void rm(path, { force: true }).catch((error) => console.warn('[printers]', error)))
     }

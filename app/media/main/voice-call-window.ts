@@ -7,6 +7,7 @@ import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { createTopmost } from '../../desktop/main/topmost'
 import { fitContentWindowOptions } from '../../desktop/main/window-bounds'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, rows, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
 import { isForOtherClass } from '../shared/frame-class'
@@ -177,7 +178,7 @@ export function createVoiceWindow(
   })
 
   function openByHand() {
-    if (connection.classId() === null) return { success: false as const, message: '请先登录班级，再拨打老师' }
+    if (connection.classId() === null) return failure('请先登录班级，再拨打老师')
     events.tell('viewed')
     phone.open()
     return undefined

@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
 
 interface ClassQuestion {
@@ -23,8 +23,8 @@ export function createClassReader({ request }: Pick<Connection, 'request'>) {
   ): Promise<Outcome<{ data: Data }>> => {
     const classId = firstText(wanted, 'classId')
     const answer = await request({ ...question, path: path(encodeURIComponent(classId)), classId, failed })
-    if (!answer.success) return { success: false, message: answer.message }
+    if (!answer.success) return failure(answer.message)
     const data = take(answer.body.data)
-    return data === undefined ? { success: false, message: failed } : { success: true, data }
+    return data === undefined ? failure(failed) : { success: true, data }
   }
 }

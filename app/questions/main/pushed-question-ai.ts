@@ -5,7 +5,7 @@ import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { outcomeOf } from '../../desktop/main/told'
-import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, list, text } from '../../desktop/shared/read'
 import {
   type AiModel,
@@ -207,10 +207,10 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     'pushed-question-ai-open',
     senders.page('question-display', 'teacher-paper', 'settings'),
     (asked, speaker) => outcomeOf(() => launch(asked, speaker).then(() => ({}))),
-    () => ({ success: false, message: '不允许访问题目AI' }),
+    () => failure('不允许访问题目AI'),
   )
   const itself = fromTopFrame(window.current)
-  const refusal = () => ({ success: false as const, message: '不允许访问题目AI' })
+  const refusal = () => failure('不允许访问题目AI')
   channels.answer('pushed-question-ai-read', itself, () => outcomeOf(() => ({ task: own(), result, busy: isBusy })), refusal)
   channels.answer('pushed-question-ai-models', itself, () => outcomeOf(async () => ({ models: await models() })), refusal)
   channels.answer('pushed-question-ai-solve', itself, (asked) => outcomeOf(async () => ({ result: await solve(asked) })), refusal)

@@ -4,7 +4,7 @@ import { createClassFiles } from '../../desktop/main/class-files'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
 import { asText } from '../shared/pushed-question'
@@ -84,15 +84,15 @@ export function createTeacherPaperCache({
       const kept = own()
       const paper = read()
       if (!kept || !paper || classId !== text(connection.classId()) || text(paper.sessionId) !== text(sessionId)) {
-        return { success: false, message: '试卷或班级已变化' }
+        return failure('试卷或班级已变化')
       }
       const at = paper.questions.findIndex((question) => firstText(question, 'id') === id)
-      if (at < 0) return { success: false, message: '题目已变化' }
+      if (at < 0) return failure('题目已变化')
       const [correctAnswer, explained] = [answer.slice(0, LONGEST_ANSWER), solution.slice(0, LONGEST_SOLUTION)]
       const answerHtml = `【课堂参考答案】${escaped(correctAnswer)}${explained && `<br>【解析】${escaped(explained)}`}`
       const answered = { ...fields(paper.questions[at]), correctAnswer, solution: explained, answerHtml }
       const next = readPaper({ ...paper, questions: paper.questions.map((question, index) => (index === at ? answered : question)) })
-      if (!next) return { success: false, message: '课堂答案超过本地试卷大小限制' }
+      if (!next) return failure('课堂答案超过本地试卷大小限制')
       put(kept, next)
       return { success: true }
     },

@@ -10,7 +10,7 @@ import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
 import type { Appearance } from '../../desktop/main/stage'
 import type { Requests } from '../../desktop/shared/channels'
-import { orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
+import { failure, orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, number, rows, text } from '../../desktop/shared/read'
 import type { Questions } from '../../questions/main'
 import type { Widgets } from '../../widgets/main'
@@ -357,7 +357,7 @@ function failureOf(error: unknown): QuizChannelReply<never> {
     return { success: false, code, message: `本机${port}端口被占用，请关闭另一份客户端后点击开启接收重试` }
   }
   if (code === 'EACCES' || code === 'EPERM') return { success: false, code, message: '系统未允许开启本机接收，请检查教室网络权限后重试' }
-  if (error instanceof Refusal) return { success: false, message }
+  if (error instanceof Refusal) return failure(message)
   console.error('[quiz]', error)
-  return { success: false, message: '操作失败，请重试' }
+  return failure('操作失败，请重试')
 }

@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import type { Clock } from '../../desktop/main/clock'
+import { failure } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, text } from '../../desktop/shared/read'
 import { QuizRefusal, refuseWith, replyOf } from './quiz-refusal'
 
@@ -74,7 +75,7 @@ export function createReceiver(needs: ReceiverNeeds) {
       (found) => [200, { success: true, ...found }] as const,
       (error) => {
         const { status, message } = replyOf(error)
-        return [status, { success: false, message }] as const
+        return [status, failure(message)] as const
       },
     )
     if (response.headersSent || response.destroyed) return

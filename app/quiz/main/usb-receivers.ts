@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Clock, every, pause } from '../../desktop/main/clock'
 import { writeWhole } from '../../desktop/main/files'
-import { Refusal, refuse } from '../../desktop/shared/outcome'
+import { failure, Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, number, text } from '../../desktop/shared/read'
 import type { DeviceConfiguration, UsbNetworkDiagnostics, UsbPortDescriptor, UsbReceiverStatus } from '../shared/devices'
 import { isDeviceId } from './device-registry'
@@ -197,9 +197,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
       say(peer, { type: 'ack', success: true, eventId: message.eventId, ...reply })
     } else {
       const { requestId } = message
-      const result = await service
-        .teacherCommand(message, connection)
-        .catch((error: unknown) => ({ success: false, message: replyOf(error).message }))
+      const result = await service.teacherCommand(message, connection).catch((error: unknown) => failure(replyOf(error).message))
       say(peer, { type: 'command-result', requestId, ...result })
     }
   }

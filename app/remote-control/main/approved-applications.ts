@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 
 type Candidate = readonly [root: string, ...path: string[]]
 type Application = { label: string } & ({ candidates: readonly Candidate[] } | { protocol: string })
@@ -122,13 +122,13 @@ export async function launchApprovedRemoteApplication(
   environment: NodeJS.ProcessEnv,
 ): Promise<Outcome<{ appId: string; appLabel: string }>> {
   const application = resolveApprovedRemoteApplication(appId, environment)
-  if (!application) return { success: false, message: '不允许启动该应用' }
+  if (!application) return failure('不允许启动该应用')
   const { label, executable, args } = application
-  if (!executable) return { success: false, message: `本机未安装或未识别到${label}` }
+  if (!executable) return failure(`本机未安装或未识别到${label}`)
   try {
     await start(executable, args, `${label}启动超时`)
     return { success: true, message: `${label}已启动`, appId, appLabel: label }
   } catch (error) {
-    return { success: false, message: (error as Error).message || `${label}启动失败` }
+    return failure((error as Error).message || `${label}启动失败`)
   }
 }

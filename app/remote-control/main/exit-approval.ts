@@ -4,6 +4,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { BUTTON_OK } from '../../desktop/main/runtime-identity'
+import { failure } from '../../desktop/shared/outcome'
 import { createExitFlow } from './exit-flow'
 import { createExitRequests } from './exit-requests'
 import { createExitCodeWindow, createExitProgressWindow } from './exit-windows'
@@ -50,7 +51,7 @@ export function createExitApproval(core: Core, { connection, mainWindow }: { con
     try {
       return { success: true, data: requests.saveDeviceExitApprovalSettings(edited) }
     } catch (error) {
-      return { success: false, message: (error as Error).message || '保存失败' }
+      return failure((error as Error).message || '保存失败')
     }
   })
 }

@@ -1,6 +1,7 @@
 import { app, BrowserWindow, screen } from 'electron'
 import { type BroadcastMessage, parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
+import { isTimely } from '../../connection/shared/timely'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
@@ -8,7 +9,6 @@ import { convertToUTF8 } from '../../desktop/main/program-output'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText, firstTextIn, text } from '../../desktop/shared/read'
 import { switchSetting } from '../../desktop/shared/setting'
-import { isTimely } from '../shared/timely'
 import { createAppLock } from './app-lock'
 import { createTaskbarController, createTaskbarSwitch } from './app-lock-taskbar'
 import { launchApprovedRemoteApplication } from './approved-applications'
@@ -37,9 +37,9 @@ export function createRemoteControl(
     try {
       const { code, errors } = await runCommand(program, args, { timeoutMs: SYSTEM_COMMAND_LIMIT_MS })
       if (code === 0) return { success: true, message }
-      return { success: false, message: convertToUTF8(errors, platform).trim() || failed }
+      return failure(convertToUTF8(errors, platform).trim() || failed)
     } catch (error) {
-      return { success: false, message: (error as Error).message || failed }
+      return failure((error as Error).message || failed)
     }
   }
 

@@ -1,5 +1,5 @@
 import { type Clock, every, timeOfDay } from '../../desktop/main/clock'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import {
   type CancelReason,
   type RemoteShutdownPlan,
@@ -66,7 +66,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
   }
 
   function cancelPendingShutdownConfirmation(reason: CancelReason = 'cancelled_by_user'): Outcome<{ reason: CancelReason }> {
-    if (!running) return { success: false, message: '当前没有待确认的关机操作' }
+    if (!running) return failure('当前没有待确认的关机操作')
     end()
     enter('cancelled', reasons[reason], reason)
     needs.onChange()
@@ -93,7 +93,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
     scheduleShutdownConfirmation(plan?: RemoteShutdownPlan): Outcome<{ pending: true; countdownSeconds: number }> {
       const scope = getScope()
       if (!scope || (plan && (plan.scope !== scope || !needs.isCurrent(plan)))) {
-        return { success: false, message: '关机计划的班级或版本已变更' }
+        return failure('关机计划的班级或版本已变更')
       }
       const isRestart = running !== null
       end()

@@ -2,14 +2,14 @@ import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { createFeatureWindow } from '../../desktop/main/feature-window'
 import { sendWhenLoaded } from '../../desktop/main/pushes'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields } from '../../desktop/shared/read'
 import { type OwnClass, parseSmartAttendancePayload, runsByItself, type SmartAttendanceSession, sessionOf } from '../shared/session'
 import type { FailureReport } from './school-reports'
 
 export type RollCalls = ReturnType<typeof createRollCalls>
 
-const NO_SESSION: Outcome = { success: false, message: '智能考勤缺少会话ID' }
+const NO_SESSION: Outcome = failure('智能考勤缺少会话ID')
 
 /**
  * The windows in which rolls are taken: one that people see, and a hidden one for each session of the school that runs by

@@ -4,7 +4,7 @@ import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import type { Requests } from '../../desktop/shared/channels'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
-import { failure, type Outcome } from '../../desktop/shared/outcome'
+import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import type { Registrations } from '../../registration/main'
 import type {
@@ -46,7 +46,7 @@ export function createSchoolReports({
     { sessionId, classId }: SessionReference,
     route: string,
     { missing = '缺少会话ID', ...request }: Omit<Parameters<Connection['request']>[0], 'path'> & { missing?: string },
-  ): Promise<SchoolAnswer | { success: false; message: string }> {
+  ): Promise<SchoolAnswer | Failure> {
     if (!text(sessionId)) return failure(missing)
     const path = `/smart-attendance/sessions/${encodeURIComponent(text(sessionId))}/${route}`
     return connection.request({ method: 'POST', path, classId, ...request })

@@ -1,6 +1,7 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { normalizeStartupPreferences, type StartupPolicy } from '../../desktop/main/startup-policy'
+import { failure } from '../../desktop/shared/outcome'
 import type { StartupPreferences } from '../../desktop/shared/startup-preferences'
 import type { SavedLoginState, StartupChange, StartupCheckStatus } from '../shared/channels'
 import { type createLogonTask, TaskNameConflict } from './logon-task'
@@ -78,7 +79,7 @@ export function createStartupControl({ clock, settings, policy, entries, inspect
   }
 
   async function change(preferences: StartupPreferences, repair: boolean): Promise<StartupChange> {
-    if (busy) return { success: false, message: BUSY }
+    if (busy) return failure(BUSY)
     busy = true
     try {
       await apply(preferences, repair)

@@ -5,7 +5,7 @@ import type { BrowserWindow, Dialog, OpenDialogOptions } from 'electron'
 import type { Clock } from '../../desktop/main/clock'
 import { localPath } from '../../desktop/main/senders'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import { type Outcome, Refusal, refuse, textForPeople } from '../../desktop/shared/outcome'
+import { failure, type Outcome, Refusal, refuse, textForPeople } from '../../desktop/shared/outcome'
 import type { ImportedLocalAudioItem } from '../shared/local-recurring-rule'
 import { MAX_MEDIA_ITEMS } from '../shared/local-rule'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
@@ -87,7 +87,7 @@ export function createAudioFiles({
           refusals.push(`${basename(path)}：${textForPeople(error) || '导入失败'}`)
         }
       }
-      if (!items.length) return { success: false, message: refusals[0] ?? '没有可导入的音频文件' }
+      if (!items.length) return failure(refusals[0] ?? '没有可导入的音频文件')
       const message = refusals.length ? `已导入 ${items.length} 个，另有 ${refusals.length} 个未导入` : `已导入 ${items.length} 个音频`
       return { success: true, message, items }
     },

@@ -3,7 +3,7 @@ import type { Channels } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
 import type { Senders } from '../../desktop/main/senders'
 import { spreadDelay } from '../../desktop/main/spread'
-import { orThrow } from '../../desktop/shared/outcome'
+import { failure, orThrow } from '../../desktop/shared/outcome'
 import { type Fields, fields, first, list, number, text } from '../../desktop/shared/read'
 import { type BuiltinPreset, buildLocalBuiltinPresetRules, LOCAL_BUILTIN_PRESETS } from '../shared/builtin-presets'
 import { buildConfiguredDailySafetyRules, needsTimetable } from '../shared/daily-safety-plan'
@@ -48,7 +48,7 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
     const classId = ownClass()
     const timetable = followsTimetable(preset, configuration) ? await fetchTimetable() : { success: true as const, ...NO_ROWS }
     if (!timetable.success) console.warn('[local-recurring] timetable unavailable; using editable preset times:', timetable.message)
-    if (ownClass() !== classId) return { success: false as const, message: '班级已更换，请重试' }
+    if (ownClass() !== classId) return failure('班级已更换，请重试')
     const { rules, isGuess } = generate(preset, configuration, timetable.success ? timetable : NO_ROWS)
     const answer = await scheduler.replaceSystemPresetRules({ ...rules, forceReplace })
     return answer.success ? { ...answer, usedFallback: isGuess || !timetable.success, summary: rules.summary ?? '' } : answer
@@ -57,8 +57,8 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
   channels.answer('set-local-builtin-preset', isSettingsPage, async (said) => {
     const { presetKey, enabled } = fields(said)
     const preset = LOCAL_BUILTIN_PRESETS.find(({ key }) => key === text(presetKey))
-    if (!ownClass()) return { success: false, message: '请先登录班级账号，再启用系统内设' }
-    if (!preset) return { success: false, message: '不支持的系统内设模块' }
+    if (!ownClass()) return failure('请先登录班级账号，再启用系统内设')
+    if (!preset) return failure('不支持的系统内设模块')
     if (enabled === false) return scheduler.disableSystemPreset(preset.key)
     const answer = await switchOn(preset, storedPreset(preset)?.configuration)
     if (!answer.success) return answer
@@ -66,7 +66,7 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
   })
 
   channels.answer('configure-local-daily-safety-preset', isSettingsPage, async (said) => {
-    if (!ownClass()) return { success: false, message: '请先登录班级账号，再配置每日安全提醒' }
+    if (!ownClass()) return failure('请先登录班级账号，再配置每日安全提醒')
     const answer = await switchOn(DAILY_SAFETY, fields(said).configuration ?? said, true)
     if (!answer.success) return answer
     const message = answer.usedFallback

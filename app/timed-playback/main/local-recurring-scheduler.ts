@@ -4,6 +4,7 @@ import { createEvents } from '../../desktop/main/events'
 import type { Settings } from '../../desktop/main/settings'
 import { inTurns } from '../../desktop/main/turns'
 import { chinaClock } from '../../desktop/shared/china-time'
+import { failure } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText } from '../../desktop/shared/read'
 import type { RecurringAnswer } from '../shared/channels'
 import type {
@@ -179,7 +180,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
   /** `mustLast`: what the disk refuses is taken back. A new reminder would be missed after the next start, and nobody would know. */
   async function attempt(make: (state: RecurringState, now: number) => StateChange, mustLast = false): Promise<RecurringAnswer> {
     await opening
-    if (!open) return { success: false, message: '请先登录班级' }
+    if (!open) return failure('请先登录班级')
     const { file } = open
     const before = file.state()
     const changed = make(before, clock.now())
@@ -187,7 +188,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     const isKept = await keep(changed.state)
     if (mustLast && !isKept && open?.file === file) {
       if (file.state() === changed.state) await keep(before)
-      return { success: false, message: '本机保存失败，请重试' }
+      return failure('本机保存失败，请重试')
     }
     return { success: true, state: await getState() }
   }

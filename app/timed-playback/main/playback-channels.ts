@@ -1,4 +1,5 @@
 import type { Core } from '../../desktop/main/core'
+import { failure } from '../../desktop/shared/outcome'
 import { between, type Fields, fields, list, number, text } from '../../desktop/shared/read'
 import type { RecurringAnswer } from '../shared/channels'
 import { RECURRING_MODULES } from '../shared/local-recurring-rule'
@@ -11,7 +12,7 @@ import { RULE_FIELDS } from './recurring-state'
 import type { ReminderLine } from './reminder-line'
 import type { createRuleSync } from './rule-sync'
 
-const NOT_FOUND = { success: false, message: '未找到这条本地规则' } as const
+const NOT_FOUND = failure('未找到这条本地规则')
 
 export interface PlaybackChannelsNeeds {
   core: Pick<Core, 'channels' | 'senders' | 'clock' | 'announcer'>
@@ -49,7 +50,7 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
   })
   channels.answer('set-local-recurring-module-enabled', settings, async (said) => {
     const module = RECURRING_MODULES.find((name) => name === said.moduleName)
-    if (!module) return { success: false, message: '不支持的本地定时模块' }
+    if (!module) return failure('不支持的本地定时模块')
     const enabled = said.enabled !== false
     if (module === 'scheduledBroadcasts' && !enabled) importedAudio.stop()
     return scheduler.setModuleEnabled(module, enabled)
@@ -83,7 +84,7 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
   })
 
   channels.answer('save-local-recurring-rule', settings, async (said) => {
-    if (!loggedInClass()) return { success: false, message: '请先登录班级账号，再创建本地自动广播' }
+    if (!loggedInClass()) return failure('请先登录班级账号，再创建本地自动广播')
     await ready()
     const form: Fields = fields(said)
     const edited = ruleOf(form)
@@ -91,7 +92,7 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
     const mediaItems = normalizeLocalMediaItems(form.mediaItems).filter(
       ({ localMediaUrl }) => audioFiles.isManaged(localMediaUrl) && isUsableFile(localMediaUrl),
     )
-    if (isAudio && !mediaItems.length) return { success: false, message: '请至少导入一个可用音频文件' }
+    if (isAudio && !mediaItems.length) return failure('请至少导入一个可用音频文件')
     const answer = await scheduler.saveLocalRule({
       ...Object.fromEntries(RULE_FIELDS.filter((name) => form[name] !== undefined).map((name) => [name, form[name]])),
       id: edited?.id,
@@ -119,9 +120,9 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
   })
 
   channels.answer('import-local-recurring-audio', settings, async (_nothing, { window }) => {
-    if (!loggedInClass()) return { success: false, message: '请先登录班级账号，再导入本地音频' }
+    if (!loggedInClass()) return failure('请先登录班级账号，再导入本地音频')
     await ready()
-    return audioFiles.choose(window).catch((error: Error) => ({ success: false as const, message: error.message || '导入本地音频失败' }))
+    return audioFiles.choose(window).catch((error: Error) => failure(error.message || '导入本地音频失败'))
   })
   channels.answer('discard-local-recurring-audio', settings, async (said) => {
     await audioFiles.cleanUp(list(fields(said).localMediaUrls).map(text))

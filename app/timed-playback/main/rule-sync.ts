@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { spreadDelay } from '../../desktop/main/spread'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { between, type Fields, fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
 import type { FetchTimetable } from './timetable'
@@ -49,7 +49,7 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
   async function ask(): Promise<Outcome> {
     cancelRetry()
     const classId = text(connection.readAuthData()?.classId)
-    if (!classId) return { success: false, message: '请先登录班级' }
+    if (!classId) return failure('请先登录班级')
     await scheduler.start(classId)
     const answer = await connection.request({
       path: '/desktop/local-recurring-rules',
@@ -67,7 +67,7 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     const lists = KINDS.map((kind) => first(snapshot, kind)).filter((rules) => rules !== undefined)
     // An answer to something else would leave the class without any.
     if (!lists.length || !lists.every(Array.isArray)) {
-      return { success: false, message: '服务器同步失败，本机已有规则仍会继续运行' }
+      return failure('服务器同步失败，本机已有规则仍会继续运行')
     }
     const lessons = await lessonsFor(list(snapshot.voiceReminders))
     if (!lessons.success) {

@@ -1,5 +1,5 @@
 import type { ClassData } from '../../class-data/main'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { rows } from '../../desktop/shared/read'
 
 /** The class's courses and the school's bells, as the school has them. */
@@ -14,6 +14,6 @@ export const createTimetable =
     const isSameClass = await classData.ensure(['courses', 'periods'])
     const { data: courses } = classData.read('courses')
     const { data: periods } = classData.read('periods')
-    if (!isSameClass || !courses || !periods) return { success: false, message: '课表暂未同步' }
+    if (!isSameClass || !courses || !periods) return failure('课表暂未同步')
     return { success: true, courseRows: rows(courses), schoolRows: rows(periods) }
   }

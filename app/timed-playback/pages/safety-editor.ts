@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { failure } from '../../desktop/shared/outcome'
 import { ask } from '../../page-kit/channels'
 import { insteadOfContent } from '../../page-kit/instead-of-content'
 import { choice, numberEntry, selection, timeEntry, toggle } from '../../settings/kit/settings-fields'
@@ -115,7 +116,7 @@ export function safetyEditor(saved: unknown, notice?: Editor['notice']): Editor<
         </div>`
     },
     async save(draft) {
-      if (draft.strategy === 'selected' && !draft.selectedKeys.length) return { success: false, message: '请至少勾选一条每日安全内容' }
+      if (draft.strategy === 'selected' && !draft.selectedKeys.length) return failure('请至少勾选一条每日安全内容')
       const answer = await ask('configure-local-daily-safety-preset', { configuration: planOf(draft) })
       if (!answer.success) return answer
       const kept = answer.state.systemPresets.dailySafety?.configuration as DailySafetyPresetConfiguration | undefined

@@ -9,6 +9,7 @@ import type { ClientStart } from '../../desktop/main/process'
 import { sendWhenLoaded } from '../../desktop/main/pushes'
 import { localPath } from '../../desktop/main/senders'
 import type { Pushes } from '../../desktop/shared/channels'
+import { failure } from '../../desktop/shared/outcome'
 import { fields, first, firstText } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
 import type { DesktopUpdateSettings, RendererPackCheckResult } from '../shared/channels'
@@ -169,7 +170,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       return { success: true, data: { autoUpdate: settings.get(autoUpdate), channel: settings.get(updateChannel) } }
     } catch (error) {
       console.error('[update] save settings failed:', error)
-      return { success: false, message: '保存更新设置失败' }
+      return failure('保存更新设置失败')
     }
   })
   clock.after(START_NOTE_DELAY_MS, () =>

@@ -1,6 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
 import { bigTextDisplayText } from '../../display-settings/shared/big-text'
 import { type DynamicDesktopSettings, normalizeSettings } from '../../display-settings/shared/desktop-settings'
@@ -35,20 +35,20 @@ export function createBigTextPreview({ core: { clock, platform }, connection, su
   }
 
   async function start(edited: unknown): Promise<Outcome<{ expiresAt: number }>> {
-    if (platform !== 'win32') return refused('本机桌面预览需要 Windows。')
+    if (platform !== 'win32') return failure('本机桌面预览需要 Windows。')
     if (connection.classId() === null || !firstText(connection.readAuthData(), 'sessionToken', 'token'))
-      return refused('请先登录并选择班级。')
+      return failure('请先登录并选择班级。')
     const { bigText, layoutMode, customLayout } = normalizeSettings(edited)
-    if (!bigTextDisplayText(bigText)) return refused('请选择预设文字或输入自定义文字。')
+    if (!bigTextDisplayText(bigText)) return failure('请选择预设文字或输入自定义文字。')
 
     clear()
     const own: Draft = { bigText, layoutMode, customLayout }
     draft = own
     const isShown = surface.isAttached() ? surface.refresh() : await surface.sync()
-    if (draft !== own) return refused('桌面预览已结束。')
+    if (draft !== own) return failure('桌面预览已结束。')
     if (!isShown) {
       await stop()
-      return refused('未能连接到 Windows 桌面，请在运行状态中检查动态壁纸。')
+      return failure('未能连接到 Windows 桌面，请在运行状态中检查动态壁纸。')
     }
     cancelEnd = clock.after(SHOWN_MS, () => void stop())
     return { success: true, expiresAt: clock.now() + SHOWN_MS }
@@ -66,5 +66,3 @@ export function createBigTextPreview({ core: { clock, platform }, connection, su
       draft ? { ...settings, ...draft, displayMode: 'always', modules: { ...settings.modules, bigText: true } } : settings,
   }
 }
-
-const refused = (message: string) => ({ success: false as const, message })

@@ -1,5 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { failure } from '../../desktop/shared/outcome'
 import type { DisplaySettings } from '../../display-settings/main'
 import { displaySettingsFields, type WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import type { WallpaperSaved } from '../shared/channels'
@@ -29,7 +30,7 @@ export function displaySettingsChannels({ core, connection, displaySettings, app
   channels.answer('save-welcome-quote-settings', senders.page('settings'), async (edited) => {
     const changes = displaySettingsFields(edited)
     const data = save(changes)
-    return data ? { success: true, data, ...(await applied(changes)) } : { success: false, message: '保存失败，请检查磁盘空间后重试。' }
+    return data ? { success: true, data, ...(await applied(changes)) } : failure('保存失败，请检查磁盘空间后重试。')
   })
 
   connection.onLogin('entered', (_auth, { wallpaper, courseDisplay }) => {

@@ -69,18 +69,18 @@ test('what a teacher hides is away until the next login, and the settings stay a
   assert.deepEqual(missing(), [])
 })
 
-test('how large the seats are is kept, or people hear that it is not', () => {
+test('how large the seats are is kept, or people hear that it is not', async () => {
   const { control, preferences, disk } = open({ quote: true })
   control({ action: 'hide', id: 'quote' })
   control({ action: 'seat-view-mode', mode: 'class' })
   control({ action: 'restore', id: 'quote' })
   assert.deepEqual([preferences().seatViewMode, preferences().modules.quote], ['class', true])
   disk.isFull = true
-  assert.equal(control({ action: 'seat-view-mode', mode: 'teacher' }).success, false)
+  assert.equal((await control({ action: 'seat-view-mode', mode: 'teacher' })).success, false)
   assert.equal(preferences().seatViewMode, 'class')
 })
 
-test('nonsense is refused and changes nothing', () => {
+test('nonsense is refused and changes nothing', async () => {
   const { control, missing, changes } = open()
   const cases: [said: unknown, message: string][] = [
     [{ action: 'hide', id: 'toString' }, '壁纸模块无效'],
@@ -89,6 +89,6 @@ test('nonsense is refused and changes nothing', () => {
     [{ action: 'seat-view-mode', mode: 'huge' }, '座位表大小无效'],
     [null, '壁纸模块操作无效'],
   ]
-  for (const [said, message] of cases) assert.deepEqual(control(said as VisibilityAct), { success: false, message })
+  for (const [said, message] of cases) assert.deepEqual(await control(said as VisibilityAct), { success: false, message })
   assert.deepEqual([missing(), changes()], [[], 0])
 })

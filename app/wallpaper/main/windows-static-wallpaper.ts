@@ -8,7 +8,7 @@ import type { Core } from '../../desktop/main/core'
 import { writeWhole } from '../../desktop/main/files'
 import type { RunCommand } from '../../desktop/main/run-command'
 import { parseTime } from '../../desktop/shared/china-time'
-import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { MAX_BYTES } from '../../desktop/shared/pictures'
 import { fields, firstText, number, text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../display-settings/main'
@@ -97,7 +97,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
         await done
         return { success: true }
       } catch (error) {
-        return { success: false, message: (error as Error).message }
+        return failure((error as Error).message)
       }
     },
   })

@@ -1,7 +1,7 @@
-import { shortened } from '../../broadcast/shared/shortened'
 import { lessonState } from '../../class-data/shared/lessons'
 import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
 import type { CanvasModuleId } from '../../display-settings/shared/desktop-modules'
 import { type AttendanceGroup, attendanceGroups } from './attendance-groups'
 import { selectNotices } from './notice-choice'

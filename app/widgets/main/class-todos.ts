@@ -1,7 +1,7 @@
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { Speech } from '../../speech/main'
 import {
@@ -121,7 +121,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
 
   async function acknowledge(asked: unknown): Promise<Outcome> {
     const id = text(asked)
-    if (!id) return { success: false, message: '缺少待办ID' }
+    if (!id) return failure('缺少待办ID')
     const classId = connection.classId()
     const answer = await connection.request({
       method: 'POST',
@@ -130,7 +130,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
       timeoutMs: 8000,
       failed: '反馈失败',
     })
-    if (!answer.success) return { success: false, message: answer.message }
+    if (!answer.success) return failure(answer.message)
     const row = first(answer.data, 'item', 'todo')
     const done = { ...fields(row), id, feedbackStatus: 'confirmed', feedback_status: 'confirmed' }
     classData.delta('todos', { classId, item: done })

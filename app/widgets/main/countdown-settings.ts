@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
-import type { Outcome } from '../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import { examCountdownEnabled } from '../../desktop/shared/settings'
@@ -56,7 +56,7 @@ export function createCountdownSettings({ settings, clock }: { settings: Setting
     save(edited: unknown): Outcome<{ data: ExamCountdownSettings }> {
       const changes = fields(edited)
       const next = normalize({ ...read(), ...changes }, clock.now())
-      if (next.type === 'custom' && !next.customDate) return { success: false, message: '请填写倒计时事项的日期和时间。' }
+      if (next.type === 'custom' && !next.customDate) return failure('请填写倒计时事项的日期和时间。')
       for (const choice of choices) if (choice in changes) settings.setSync(KEYS[choice], next[choice])
       return { success: true, data: read() }
     },

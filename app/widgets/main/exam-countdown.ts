@@ -3,8 +3,8 @@ import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
+import { told } from '../../desktop/main/told'
 import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
-import { unlessItFails } from '../../desktop/main/unless-it-fails'
 import { examCountdownEnabled } from '../../desktop/shared/settings'
 import type { DisplaySettings } from '../../display-settings/main'
 import { countdown as countdownOf } from '../shared/countdown'
@@ -85,21 +85,25 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
   connection.onLogin('left', wholeScreen.close)
 
   channels.answer('get-exam-countdown-settings', senders.anyPage, countdown.read)
-  channels.answer('save-exam-countdown-settings', senders.page('settings'), (edited) =>
-    unlessItFails('倒计时设置保存失败。', () => {
+  channels.answer(
+    'save-exam-countdown-settings',
+    senders.page('settings'),
+    told((edited) => {
       const outcome = countdown.save(edited)
       if (!outcome.success) return outcome
       showOnWallpaper()
       show()
       return outcome
-    }),
+    }, '倒计时设置保存失败。'),
   )
-  channels.answer('disable-exam-countdown-floating', senders.anyPage, () =>
-    unlessItFails('悬浮倒计时关闭失败。', () => {
+  channels.answer(
+    'disable-exam-countdown-floating',
+    senders.anyPage,
+    told(() => {
       settings.set(examCountdownEnabled, false)
       show()
       return { success: true, message: '悬浮倒计时已关闭。' }
-    }),
+    }, '悬浮倒计时关闭失败。'),
   )
   channels.hear('save-exam-countdown-setting', senders.anyPage, (enabled) => {
     settings.set(examCountdownEnabled, enabled === true)

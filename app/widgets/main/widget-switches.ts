@@ -1,6 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
-import { unlessItFails } from '../../desktop/main/unless-it-fails'
+import { told } from '../../desktop/main/told'
+import { failure } from '../../desktop/shared/outcome'
 import type { DisplaySettings } from '../../display-settings/main'
 import type { createDisplayMode } from './display-mode'
 import type { FloatingWindow } from './floating-windows'
@@ -41,11 +42,13 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
   for (const name of ['leave', 'ai'] as const) {
     const { read, save, open } = CHANNELS[name]
     channels.answer(read, senders.anyPage, widgets[name].displayMode.read)
-    channels.answer(save, senders.anyPage, (choice) =>
-      unlessItFails('保存失败。', () => {
+    channels.answer(
+      save,
+      senders.anyPage,
+      told((choice) => {
         choose(name, choice)
         return { success: true }
-      }),
+      }, '保存失败。'),
     )
     channels.hear(open, senders.anyPage, () => widgets[name].window.open({ forced: true }))
   }
@@ -64,15 +67,13 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
   channels.answer(
     'disable-settings-floating-window',
     senders.page('settings'),
-    (name) => {
+    told((name) => {
       const act = switchOff.get(name)
-      if (!act) return { success: false, message: '找不到该悬浮窗。' }
-      return unlessItFails('悬浮窗关闭失败。', () => {
-        act()
-        return { success: true, message: '已关闭悬浮窗。' }
-      })
-    },
-    () => ({ success: false, message: '请从设置中心关闭悬浮窗。' }),
+      if (!act) return failure('找不到该悬浮窗。')
+      act()
+      return { success: true, message: '已关闭悬浮窗。' }
+    }, '悬浮窗关闭失败。'),
+    () => failure('请从设置中心关闭悬浮窗。'),
   )
 
   quickActions.offer({

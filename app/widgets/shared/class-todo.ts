@@ -1,7 +1,7 @@
-import { shortened } from '../../broadcast/shared/shortened'
 import { isOver, isWithdrawn, readTodo, readTodos, type Todo } from '../../class-data/shared/todos'
 import { chinaClock } from '../../desktop/shared/china-time'
 import { type Fields, first, firstText, isFields, isTrue, number } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
 
 /** Something that a teacher wants the class to do. */
 export interface ClassTodoItem {

@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { findPreferredVisionModel, type ModelGroup } from '../../shared/ai-models'
@@ -49,10 +50,7 @@ export function createModelChoice(changed: () => void) {
     const ticket = ++newest
     hasFailed = false
     say('正在加载模型列表...')
-    const answer = await ask('get-ai-models').catch((error) => ({
-      success: false as const,
-      message: `加载失败 - ${textForPeople(error) || '请检查网络连接'}`,
-    }))
+    const answer = await ask('get-ai-models').catch((error) => failure(`加载失败 - ${textForPeople(error) || '请检查网络连接'}`))
     if (ticket !== newest) return ''
     hasFailed = !answer.success
     if (answer.success) fill(answer.groups)

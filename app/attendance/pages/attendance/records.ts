@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { chinaClock, chinaDate, parseTime } from '../../../desktop/shared/china-time'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import type { AttendanceHistoryPage, AttendanceHistoryRecord } from '../../shared/channels'
@@ -55,9 +56,9 @@ export function createRecords(pane: HTMLElement) {
   }
 
   async function read(force: boolean) {
-    if (!classId) return { success: false, message: '尚未读取到班级信息，请稍后重试' } as const
-    return ask('get-attendance-history', { classId, date, status, page, force }).catch(
-      (error) => ({ success: false, message: textForPeople(error) || '暂时无法读取考勤记录' }) as const,
+    if (!classId) return failure('尚未读取到班级信息，请稍后重试')
+    return ask('get-attendance-history', { classId, date, status, page, force }).catch((error) =>
+      failure(textForPeople(error) || '暂时无法读取考勤记录'),
     )
   }
 

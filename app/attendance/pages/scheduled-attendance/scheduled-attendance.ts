@@ -1,4 +1,4 @@
-import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
+import { failure, type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { element } from '../../../page-kit/element'
 import type { AttendanceConfirmationBridge, AttendanceConfirmationResult, AttendanceSnapshot } from '../../shared/confirmation-channels'
 import type { AttendanceSession } from '../../shared/scheduled-attendance-model'
@@ -48,7 +48,7 @@ async function work<Data>(
 ): Promise<void> {
   if (state.busy) return
   change({ busy, failure: '' })
-  const outcome = await run().catch((): Outcome<Data> => ({ success: false, message: '操作失败，请重试' }))
+  const outcome = await run().catch((): Outcome<Data> => failure('操作失败，请重试'))
   change({ busy: undefined, ...(!outcome.success && { failure: outcome.message }) })
   if (outcome.success) succeeded(outcome)
 }

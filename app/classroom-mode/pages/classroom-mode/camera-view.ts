@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
-import { refuse } from '../../../desktop/shared/outcome'
+import { failure, refuse } from '../../../desktop/shared/outcome'
 import { rows } from '../../../desktop/shared/read'
 import { cameraPicture, createCamera } from '../../../media/kit/camera'
 import { ask, listen, tell } from '../../../page-kit/channels'
@@ -129,7 +129,7 @@ export function createCameraView({
   })
 
   async function open(): Promise<void> {
-    const answer = await ask('v2-camera-panel', 'open').catch(() => ({ success: false as const, message: '无法开启摄像头' }))
+    const answer = await ask('v2-camera-panel', 'open').catch(() => failure('无法开启摄像头'))
     if (answer.success) await camera.start()
     else say(answer.message)
   }

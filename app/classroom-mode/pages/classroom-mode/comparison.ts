@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { chinaClock, chinaDate, chinaDateTime } from '../../../desktop/shared/china-time'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import type { ClassroomComparison, ClassroomHistoryView } from '../../shared/channels'
@@ -59,7 +60,7 @@ export function createComparison({
   async function sync(): Promise<void> {
     isSyncing = true
     changed()
-    const answer = await ask('v2-classroom-history-sync').catch(() => ({ success: false as const, message: '' }))
+    const answer = await ask('v2-classroom-history-sync').catch(() => failure(''))
     isSyncing = false
     say(answer.success ? '历史已同步' : '历史已保存在本地，网络恢复后补传')
     if (answer.success) take(answer.view)

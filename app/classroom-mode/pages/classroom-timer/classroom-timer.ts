@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
@@ -37,7 +38,7 @@ async function act(action: ClassroomTimerAction): Promise<void> {
   if (isBusy) return
   isBusy = true
   draw()
-  const answer = await ask('classroom-timer-action', action).catch(() => ({ success: false as const, message: '倒计时暂不可用' }))
+  const answer = await ask('classroom-timer-action', action).catch(() => failure('倒计时暂不可用'))
   isBusy = false
   message = answer.success ? '' : answer.message
   if (answer.success) {

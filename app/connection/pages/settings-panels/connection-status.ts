@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
 import { statusLines } from '../../../settings/kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
@@ -31,7 +31,7 @@ const examine = (form: Form, waiting: string, find: () => Promise<Outcome>) =>
       return await find()
     } catch (error) {
       shown = ''
-      return { success: false, message: `操作未完成：${textForPeople(error) || '请稍后重试。'}` }
+      return failure(`操作未完成：${textForPeople(error) || '请稍后重试。'}`)
     }
   })
 

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { type Outcome, orThrow } from '../../../desktop/shared/outcome'
+import { failure, type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { fields } from '../../../desktop/shared/read'
 import { chooseByKey } from '../../../page-kit/arrow-keys'
 import { ask, textForPeople } from '../../../page-kit/channels'
@@ -43,7 +43,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
   const defaults = () => DEFAULT_PHRASES.map((phrase) => ({ ...phrase, text: normalizePhrase(overrides[phrase.key]) || phrase.text }))
 
   async function load() {
-    const stored = await ask('get-contact-teacher-custom-phrases').catch((): Outcome => ({ success: false, message: '' }))
+    const stored = await ask('get-contact-teacher-custom-phrases').catch((): Outcome => failure(''))
     if (stored.success && 'data' in stored) custom = stored.data
     else say('读取自定义快捷语失败，已使用默认快捷语。', 'error')
     draw()

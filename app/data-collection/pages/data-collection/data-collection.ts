@@ -1,3 +1,4 @@
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen, tell, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
@@ -53,7 +54,7 @@ async function submit() {
     studentName,
     seatNumber: '',
     responseData,
-  }).catch((error) => ({ success: false, message: textForPeople(error) }) as const)
+  }).catch((error) => failure(textForPeople(error)))
   button.textContent = '提交'
   // Until the window has gone, the answers must not be sent once more.
   button.disabled = answer.success && shown.task === task

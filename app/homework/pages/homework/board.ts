@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil } from '../../../class-data/kit/student-picker'
+import { failure } from '../../../desktop/shared/outcome'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
@@ -70,8 +71,8 @@ export function createBoard(
 
   async function read(): Promise<string> {
     const ticket = ++newest
-    const answer = await ask('homework-missing-records', { classId, ...context }).catch(
-      (error) => ({ success: false, message: textForPeople(error) || '操作失败' }) as const,
+    const answer = await ask('homework-missing-records', { classId, ...context }).catch((error) =>
+      failure(textForPeople(error) || '操作失败'),
     )
     if (ticket !== newest) return ''
     if (!answer.success) {

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
@@ -18,7 +18,7 @@ let note = ''
 /** When the cleaning began, by a clock that nobody can set; nothing before that. */
 let began: number | undefined
 let result: HygieneConfirmationResult | undefined
-let failure = ''
+let problem = ''
 let busy = false
 /** Marks are stored one after the other, in the order in which they were made. */
 let saving: Promise<unknown> = Promise.resolve()
@@ -33,8 +33,8 @@ const participation = () => ({
 
 /** Whatever fails is told; the next success takes that away. */
 async function tell<Data>(outcome: Promise<Outcome<Data>>): Promise<(Outcome<Data> & { success: true }) | undefined> {
-  const told = await outcome.catch((): Outcome<Data> => ({ success: false, message: '操作失败，请重试' }))
-  failure = told.success ? '' : told.message
+  const told = await outcome.catch((): Outcome<Data> => failure('操作失败，请重试'))
+  problem = told.success ? '' : told.message
   draw()
   return told.success ? told : undefined
 }
@@ -60,7 +60,7 @@ function write({ target }: Event): void {
 async function confirm(): Promise<void> {
   if (busy || result) return
   busy = true
-  failure = ''
+  problem = ''
   clearTimeout(noteTimer)
   draw()
   await saving
@@ -110,10 +110,10 @@ function draw(): void {
                   .value=${live(note)} @input=${write}></label>`
             : nothing
         }
-        ${failure ? html`<p class="notice danger" role="alert">${icon('warning')}${failure}</p>` : nothing}
+        ${problem ? html`<p class="notice danger" role="alert">${icon('warning')}${problem}</p>` : nothing}
         ${result ? html`<p class="message">${result.message}</p>` : nothing}
         ${
-          result || (!task && failure)
+          result || (!task && problem)
             ? html`<button class="button wide" @click=${dismiss}>关闭窗口</button>`
             : html`<button class="button wide" ?disabled=${busy || began === undefined} @click=${confirm}>${busy ? '正在保存…' : '确定打扫完毕'}</button>`
         }

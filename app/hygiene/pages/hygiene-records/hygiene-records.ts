@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
@@ -22,7 +22,7 @@ let status = { text: '', failed: false }
 async function attempt<Data>(outcome: Promise<Outcome<Data>>): Promise<(Outcome<Data> & { success: true }) | undefined> {
   busy = true
   draw()
-  const told = await outcome.catch((): Outcome<Data> => ({ success: false, message: '操作失败，请重试' }))
+  const told = await outcome.catch((): Outcome<Data> => failure('操作失败，请重试'))
   busy = false
   if (!told.success) status = { text: told.message, failed: true }
   draw()

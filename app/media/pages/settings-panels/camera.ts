@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { row, unfolding } from '../../../settings/kit/settings-fields'
 import type { SettingsForm, SettingsPanel } from '../../../settings/kit/settings-panel'
@@ -33,7 +33,7 @@ async function findCameras(): Promise<Outcome> {
     listed = true
     return { success: true, message: cameras.length ? `已找到 ${cameras.length} 个摄像头。` : '没有找到摄像头，请检查连接。' }
   } catch (error) {
-    return { success: false, message: `无法读取摄像头：${cameraMessage(error)}` }
+    return failure(`无法读取摄像头：${cameraMessage(error)}`)
   }
 }
 
@@ -44,7 +44,7 @@ async function nameCameras(): Promise<Outcome> {
     stream = await navigator.mediaDevices.getUserMedia({ video: true })
     return await findCameras()
   } catch (error) {
-    return { success: false, message: `无法读取摄像头：${cameraMessage(error)}` }
+    return failure(`无法读取摄像头：${cameraMessage(error)}`)
   } finally {
     closeStream(stream)
   }
@@ -92,7 +92,7 @@ export default {
     try {
       return { success: true, stored: valuesOf(await ask('save-camera-preferences', edited)) }
     } catch (error) {
-      return { success: false, message: `保存失败：${textForPeople(error) || '请重试。'}` }
+      return failure(`保存失败：${textForPeople(error) || '请重试。'}`)
     }
   },
   saveLabel: () => '保存摄像头设置',

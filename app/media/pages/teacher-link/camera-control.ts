@@ -1,4 +1,4 @@
-import { refuse } from '../../../desktop/shared/outcome'
+import { failure, refuse } from '../../../desktop/shared/outcome'
 import { type Fields, first, firstText, text } from '../../../desktop/shared/read'
 import { ask } from '../../../page-kit/channels'
 import type { CameraDevice } from '../../kit/camera'
@@ -112,8 +112,8 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
       const { action, requestId } = command
       const answer = (said: Answer) => send({ type: 'camera-control-response', ...said, requestId, action })
       const run = Object.keys(actions).includes(action) ? actions[action] : undefined
-      if (!run) return answer({ success: false, message: '不支持的摄像头操作' })
-      if (!cameraManager && action === 'stop') return answer({ success: false, message: '摄像头管理器未初始化' })
+      if (!run) return answer(failure('不支持的摄像头操作'))
+      if (!cameraManager && action === 'stop') return answer(failure('摄像头管理器未初始化'))
       try {
         const quality = first(command, 'videoQuality', 'video_quality', 'quality')
         const teacher = firstText(command, 'senderAccountId', 'sender_account_id', 'fromTeacherAccountId')
@@ -121,7 +121,7 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
         if (!ONLY_ASKS.includes(action)) manager.noteWanted()
         await answer(await run(manager, { deviceId: text(command.deviceId), quality, teacher }))
       } catch (error) {
-        await answer({ success: false, message: (error as Error).message })
+        await answer(failure((error as Error).message))
       }
     },
 

@@ -1,4 +1,4 @@
-import { refuse } from '../../../desktop/shared/outcome'
+import { type Failure, refuse } from '../../../desktop/shared/outcome'
 import type { GradingInput, GradingRequest, GradingRequests, PaperGradingBridge } from '../../shared/channels'
 
 declare const paperGrading: PaperGradingBridge
@@ -19,7 +19,7 @@ export async function call<Name extends GradingRequest>(
   name: Name,
   input: GradingInput<Name> = {} as GradingInput<Name>,
 ): Promise<ReturnType<GradingRequests[Name]>> {
-  const ask = bridge.requests[name] as (said: object) => Promise<{ success: true; data: unknown } | { success: false; message: string }>
+  const ask = bridge.requests[name] as (said: object) => Promise<{ success: true; data: unknown } | Failure>
   const answer = await ask({ ...(input as object), ...(scopeKey && name !== 'scope' && { scopeKey }) })
   return (answer.success ? answer.data : refuse(answer.message || '操作失败')) as ReturnType<GradingRequests[Name]>
 }

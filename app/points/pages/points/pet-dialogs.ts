@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Pupil } from '../../../class-data/kit/student-picker'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
@@ -70,7 +71,7 @@ export function createPetDialogs({
     if (typeof action === 'string') return say(action)
     running = true
     say('')
-    const answer = await ask('act-on-pet', { classId: classId(), ...action }).catch(failure)
+    const answer = await ask('act-on-pet', { classId: classId(), ...action }).catch(failed)
     running = false
     // Even without its answer the school may have done it, and the pets behind the dialog show whether it has.
     void done(answer.success && 'studentId' in action.body ? action.body.studentId : '')
@@ -185,7 +186,7 @@ export function createPetDialogs({
     }
     open(own)
     if (kinds.length) return
-    const answer = await ask('get-pet-kinds', { classId: classId() }).catch(failure)
+    const answer = await ask('get-pet-kinds', { classId: classId() }).catch(failed)
     if (answer.success) kinds = answer.data
     status = answer.success ? '暂无可选宠物' : answer.message
     if (shown === own) draw()
@@ -210,7 +211,7 @@ export function createPetDialogs({
       confirm: '关闭',
     }
     open(own)
-    const answer = await ask('get-class-shop', { classId: classId() }).catch(failure)
+    const answer = await ask('get-class-shop', { classId: classId() }).catch(failed)
     if (answer.success) items = answer.data
     status = answer.success ? '当前班级还没有可兑换商品' : answer.message
     if (shown === own) draw()
@@ -238,4 +239,4 @@ export function createPetDialogs({
   return { feed, rename, change, shop, close: () => dialog.open && close() }
 }
 
-const failure = (error: unknown) => ({ success: false, message: textForPeople(error) || '宠物操作失败' }) as const
+const failed = (error: unknown) => failure(textForPeople(error) || '宠物操作失败')

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import type { Pupil } from '../../../class-data/kit/student-picker'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
@@ -36,9 +37,7 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
     status = classId ? '宠物积分同步中...' : '请先完成班级和登录信息初始化'
     draw()
     if (!classId) return
-    const answer = await ask('get-student-pets', { classId }).catch(
-      (error) => ({ success: false, message: textForPeople(error) || '宠物积分加载失败' }) as const,
-    )
+    const answer = await ask('get-student-pets', { classId }).catch((error) => failure(textForPeople(error) || '宠物积分加载失败'))
     if (ticket !== newest) return
     if (answer.success) known = answer.data
     else if (known) showToast(answer.message, { danger: true })

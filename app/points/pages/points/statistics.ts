@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
@@ -39,8 +40,8 @@ export function createStatistics(pane: HTMLElement) {
     status = fault || (known ? '' : '正在加载积分统计…')
     draw()
     if (fault) return
-    const answer = await ask('get-point-periods', { classId, filters }).catch(
-      (error) => ({ success: false, message: textForPeople(error) || '积分统计加载失败，请重试' }) as const,
+    const answer = await ask('get-point-periods', { classId, filters }).catch((error) =>
+      failure(textForPeople(error) || '积分统计加载失败，请重试'),
     )
     if (ticket !== newest) return
     loading = false

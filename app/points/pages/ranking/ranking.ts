@@ -1,6 +1,7 @@
 import { html, nothing, render, svg } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { followOwnClass } from '../../../connection/kit/own-class'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -32,9 +33,7 @@ async function load(): Promise<void> {
   const ticket = ++newest
   draw()
   if (!classId) return
-  const answer = await ask('get-ranking-data', { classId, limit }).catch(
-    (error: Error) => ({ success: false, message: error.message }) as const,
-  )
+  const answer = await ask('get-ranking-data', { classId, limit }).catch((error: Error) => failure(error.message))
   if (ticket !== newest) return
   if (answer.success) rows = answer.data
   else console.warn('[ranking]', answer.message)

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { clauses } from '../../../page-kit/clauses'
 import { showToast } from '../../../page-kit/dialogs'
@@ -107,7 +107,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
   }
 
   /** One thing at a time: a second press does nothing while the first still works. */
-  async function work(act: () => Promise<void>, failure: string) {
+  async function work(act: () => Promise<void>, otherwise: string) {
     if (busy) return
     busy = true
     epoch += 1
@@ -117,15 +117,15 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
       await act()
     } catch (error) {
       console.warn('[settings]', panel.id, error)
-      say({ success: false, message: textForPeople(error) }, failure)
+      say(failure(textForPeople(error)), otherwise)
     }
     busy = false
     draw()
   }
 
-  function say(outcome: Outcome<{ warning?: boolean }>, failure: string, done = '') {
+  function say(outcome: Outcome<{ warning?: boolean }>, otherwise: string, done = '') {
     const { success, message } = outcome
-    const text = message || (success ? done : failure)
+    const text = message || (success ? done : otherwise)
     const warning = !success || outcome.warning === true
     if (hasFooter) said = { text, warning }
     else showToast(text, { danger: !success, milliseconds: warning ? WARNING_MS : undefined })

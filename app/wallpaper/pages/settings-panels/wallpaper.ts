@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { failure } from '../../../desktop/shared/outcome'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../../../display-settings/shared/display-settings'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
@@ -59,7 +60,7 @@ async function save(edited: Partial<WallpaperValues>, form: WallpaperForm): Prom
   const wrong = durations.find(({ mode, value, ...limits }) => values[mode] === 'custom' && !isWithin(values[value], limits))
   if (wrong) {
     form.show('wallpaper/ranking', wrong.value)
-    return { success: false, message: wrong.message }
+    return failure(wrong.message)
   }
   /** The window makes way for the desktop, unless somebody goes on with the settings. */
   const makeWay = ({ mainWindowManualExpandOnly }: WelcomeQuoteSettings) =>

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { failure } from '../../../desktop/shared/outcome'
 import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
 import { choice, textEntry } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
@@ -16,7 +17,7 @@ export default {
     const { locationMode, manualLatitude, manualLongitude } = { ...form.stored, ...edited }
     const isPlaced = `${manualLatitude}${manualLongitude}`.trim() !== ''
     if (locationMode === 'manual' && isPlaced && !coordinates(manualLatitude, manualLongitude))
-      return { success: false, message: '经纬度不正确：纬度在 -90 到 90 之间，经度在 -180 到 180 之间。也可以都不填，只写位置名称。' }
+      return failure('经纬度不正确：纬度在 -90 到 90 之间，经度在 -180 到 180 之间。也可以都不填，只写位置名称。')
     return part.save(edited)
   },
   saveLabel: () => '保存天气设置',

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen, tell, textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
@@ -18,7 +19,7 @@ let turning = 0
 /** The to-do whose answer is on its way. */
 let answering: string | undefined
 /** Why the last answer did not arrive, as long as its to-do is shown. */
-let failure = ''
+let problem = ''
 
 listen('class-todo-items', (news) => {
   items = news
@@ -42,7 +43,7 @@ function draw(): void {
 /** A press that was meant for another to-do must not answer this one. */
 function show(index: number): void {
   takeNoPress()
-  failure = ''
+  problem = ''
   current = index
   draw()
 }
@@ -62,7 +63,7 @@ const wordsOf = ({ item, text, page, pages }: TodoSlide) => html`
 function footerOf({ item }: TodoSlide, slides: readonly TodoSlide[]) {
   const dot = (_: TodoSlide, index: number) => html`<i ?data-shown=${index === current}></i>`
   return html`
-    ${failure ? html`<p class="failure" role="alert">${failure}</p>` : html`<p class="until">${item.until}</p>`}
+    ${problem ? html`<p class="failure" role="alert">${problem}</p>` : html`<p class="until">${item.until}</p>`}
     ${slides.length > MOST_DOTS ? html`<p class="place">${current + 1}/${slides.length}</p>` : slides.length > 1 ? html`<p class="dots" aria-hidden="true">${slides.map(dot)}</p>` : nothing}
     ${item.feedbackRequired ? feedbackButton(item) : nothing}`
 }
@@ -75,10 +76,10 @@ function feedbackButton({ id, feedbackDone }: ClassTodoItem) {
 async function acknowledge(id: string): Promise<void> {
   if (answering) return
   answering = id
-  failure = ''
+  problem = ''
   draw()
-  const outcome = await ask('class-todo-feedback', id).catch((error) => ({ success: false, message: textForPeople(error) }))
+  const outcome = await ask('class-todo-feedback', id).catch((error) => failure(textForPeople(error)))
   answering = undefined
-  if (!outcome.success) failure = outcome.message || '反馈失败'
+  if (!outcome.success) problem = outcome.message || '反馈失败'
   draw()
 }
