@@ -69,8 +69,9 @@ export function minutes(value: unknown): number | undefined {
   return hour ? Number(hour) * 60 + Number(minute) : undefined
 }
 
-/** `HH:MM` of minutes since midnight, and just so `MM:SS` of seconds. */
-export const clockOf = (count: number): string => `${two(Math.floor(count / 60))}:${two(count % 60)}`
+/** `HH:MM` of minutes since midnight, and just so `MM:SS` of seconds; or `M:SS`, where one digit is enough for the minutes. */
+export const clockOf = (count: number, digits: 1 | 2 = 2): string =>
+  `${String(Math.floor(count / 60)).padStart(digits, '0')}:${two(count % 60)}`
 
 /** Whether a text is a day that the calendar has, written `YYYY-MM-DD`. */
 export function validDate(value: unknown): value is string {

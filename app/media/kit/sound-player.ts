@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { clockOf } from '../../desktop/shared/china-time'
 import { listen, tell } from '../../page-kit/channels'
 import { icon } from '../../page-kit/icons'
 import type { SoundTurn } from '../../speech/shared/channels'
@@ -69,4 +70,4 @@ export function createSoundPlayer(redraw: () => void) {
   }
 }
 
-const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`
+const clock = (seconds: number) => clockOf(Math.floor(seconds), 1)

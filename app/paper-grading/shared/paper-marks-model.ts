@@ -1,3 +1,4 @@
+import { escapeMarkup } from '../../desktop/shared/escape-markup'
 import { fields, list } from '../../desktop/shared/read'
 
 /**
@@ -68,9 +69,6 @@ function region(value: unknown): Region | undefined {
   return [x, y, Math.min(width, WHOLE - x), Math.min(height, WHOLE - y)]
 }
 
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? '')
-
 const RING_WIDTH = 3
 const HANDLE = 14
 /** The verdict's sign keeps so far from the photo's right and lower edge. */
@@ -95,7 +93,7 @@ function drawNumber({ questionNo, box: [x, y] }: PaperMark): string {
   const width = Math.min(180, Math.max(30, 18 * questionNo.length + 14))
   return (
     `<rect x="${x}" y="${y}" width="${width}" height="32" rx="9" fill="#25352e" fill-opacity="0.75"/>` +
-    `<text x="${x + 9}" y="${y + 24}" fill="#fff" font-family="sans-serif" font-size="24" font-weight="600">${escaped(questionNo)}</text>`
+    `<text x="${x + 9}" y="${y + 24}" fill="#fff" font-family="sans-serif" font-size="24" font-weight="600">${escapeMarkup(questionNo)}</text>`
   )
 }
 

@@ -4,6 +4,7 @@ import { createClassFiles } from '../../desktop/main/class-files'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { escapeMarkup } from '../../desktop/shared/escape-markup'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
@@ -89,7 +90,7 @@ export function createTeacherPaperCache({
       const at = paper.questions.findIndex((question) => firstText(question, 'id') === id)
       if (at < 0) return failure('题目已变化')
       const [correctAnswer, explained] = [answer.slice(0, LONGEST_ANSWER), solution.slice(0, LONGEST_SOLUTION)]
-      const answerHtml = `【课堂参考答案】${escaped(correctAnswer)}${explained && `<br>【解析】${escaped(explained)}`}`
+      const answerHtml = `【课堂参考答案】${escapeMarkup(correctAnswer)}${explained && `<br>【解析】${escapeMarkup(explained)}`}`
       const answered = { ...fields(paper.questions[at]), correctAnswer, solution: explained, answerHtml }
       const next = readPaper({ ...paper, questions: paper.questions.map((question, index) => (index === at ? answered : question)) })
       if (!next) return failure('课堂答案超过本地试卷大小限制')
@@ -108,6 +109,3 @@ function readPaper(value: unknown): TeacherPaper | undefined {
   const isPaper = type === 'teacher.paper.sync' && /^[1-9]\d*$/.test(text(sequence)) && count > 0 && count <= MOST_QUESTIONS
   return isPaper && Buffer.byteLength(JSON.stringify(value)) <= MOST_BYTES ? (value as TeacherPaper) : undefined
 }
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escaped = (value: string) => value.replace(/[&<>"']/g, (character) => ENTITIES[character] ?? '')

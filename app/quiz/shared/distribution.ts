@@ -1,3 +1,4 @@
+import { clockOf } from '../../desktop/shared/china-time'
 import type { QuizShellStatistics, QuizSnapshot } from './channels'
 import { isAbout, type QuestionSlot, specOf } from './question-slot'
 import { answerText } from './question-spec'
@@ -67,8 +68,6 @@ export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined
 export const answersOf = ({ participants, answers, mode }: QuizQuestion) =>
   participants.map(({ id, name, person }) => ({ id, name, person, answer: answerText(answers[id]?.answer ?? '', mode) }))
 
-/** The time that is left, `05:00`; it never falls below zero. */
-export function timeLeft(deadline: number, now: number): string {
-  const seconds = Math.max(0, Math.ceil((deadline - now) / 1000))
-  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
-}
+/** The time that is left, `05:00`, or `5:00` with one digit for the minutes; it never falls below zero. */
+export const timeLeft = (deadline: number, now: number, digits?: 1 | 2): string =>
+  clockOf(Math.max(0, Math.ceil((deadline - now) / 1000)), digits)

@@ -32,9 +32,3 @@ export function overlayView({ config, current, statistics, available }: Presenta
           : { text: '开始答题', action: 'start' },
   }
 }
-
-/** `1:02`; it never falls below zero. */
-export function clockOf(deadline: number, now: number): string {
-  const seconds = Math.max(0, Math.ceil((deadline - now) / 1000))
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}

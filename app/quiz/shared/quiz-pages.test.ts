@@ -5,7 +5,7 @@ import type { PresentationState, QuizSnapshot } from './channels'
 import type { AnswerDeviceView, QuizDeviceView } from './devices'
 import { answersOf, figuresOf, timeLeft } from './distribution'
 import { faultOfConfiguration, findDevices, managedDevices } from './managed-devices'
-import { clockOf, overlayView } from './overlay-view'
+import { overlayView } from './overlay-view'
 import { emptySlot, numberBeside } from './question-slot'
 import { questionSpec } from './question-spec'
 import type { AnswerMode, QuizAnswer, QuizQuestion } from './quiz'
@@ -162,5 +162,5 @@ test('above slides, one button does what comes next', () => {
     const counts = options.map(({ label, count }) => `${label}${count}`).join(' ')
     assert.equal([title, counts, phase, main.text, `${main.action}`].join(' '), words)
   }
-  assert.deepEqual([clockOf(62_000, 0), clockOf(500, 0), clockOf(0, 900)], ['1:02', '0:01', '0:00'])
+  assert.deepEqual([timeLeft(62_000, 0, 1), timeLeft(500, 0, 1), timeLeft(0, 900, 1)], ['1:02', '0:01', '0:00'])
 })

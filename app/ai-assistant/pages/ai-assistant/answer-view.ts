@@ -1,4 +1,5 @@
 import { Marked, type Tokens } from 'marked'
+import { escapeMarkup } from '../../../desktop/shared/escape-markup'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { safeHtml } from '../../../page-kit/safe-html'
 import {
@@ -12,11 +13,10 @@ import {
 
 /** Markup that means something in a school's text; any other is shown as it was written, such as `List<String>`. */
 const KNOWN_MARKUP = /^<\/?(?:br|sub|sup|b|i|strong|em|table|thead|tbody|tr|td|th|p|ul|ol|li)\s*\/?>$/i
-const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 const knownMarkup = (markup: string) =>
   markup
     .split(/(<[^<>]*>)/)
-    .map((part) => (KNOWN_MARKUP.test(part) ? part : escaped(part)))
+    .map((part) => (KNOWN_MARKUP.test(part) ? part : escapeMarkup(part)))
     .join('')
 
 const markdown = new Marked({

@@ -24,7 +24,7 @@ const QUICK_TIMES: Record<Exclude<AttendanceSession, 'morning'> | SchoolStage, s
   afternoon: ['13:40', '13:50', '14:00', '14:10'],
   evening: ['18:30', '19:00', '19:10', '19:30'],
 }
-const STAGES = { secondary: '初中07:40', primary: '小学08:15' }
+const STAGES = { secondary: '初中', primary: '小学' }
 
 const toForm = ({ timeoutMinutes, defaultOnTimeout, ...others }: AttendancePlanConfig): Values => ({
   ...others,
@@ -40,15 +40,19 @@ const fromForm = ({ waits, untouched, ...others }: Partial<Values>): Partial<Att
 function chooseStage(form: Form, schoolStage: SchoolStage) {
   const { plans } = form.values
   const morning = { ...plans.morning, time: DEFAULTS[schoolStage].morning }
-  form.edit({ schoolStage, plans: { ...plans, morning } }, `已载入${STAGES[schoolStage]}；下午及其他手动设置保留，点击保存后生效。`)
+  form.edit(
+    { schoolStage, plans: { ...plans, morning } },
+    `已载入${STAGES[schoolStage]}${morning.time}；下午及其他手动设置保留，点击保存后生效。`,
+  )
 }
 
 function restoreTimes(form: Form) {
   const { schoolStage, plans } = form.values
-  const usual = (session: AttendanceSession) => ({ ...plans[session], time: DEFAULTS[schoolStage][session] })
+  const times = DEFAULTS[schoolStage]
+  const usual = (session: AttendanceSession) => ({ ...plans[session], time: times[session] })
   form.edit(
     { plans: { morning: usual('morning'), afternoon: usual('afternoon'), evening: usual('evening') } },
-    `已恢复${STAGES[schoolStage]}、下午14:00、晚自习19:00，执行星期与开关保留；点击保存后生效。`,
+    `已恢复${STAGES[schoolStage]}${times.morning}、下午${times.afternoon}、晚自习${times.evening}，执行星期与开关保留；点击保存后生效。`,
   )
 }
 
@@ -66,7 +70,7 @@ const drawPlans = (form: Form) => html`
     html`<div id="attendanceConfirmationSchoolStage" class="tabs" role="group">
       ${(['secondary', 'primary'] as const).map(
         (stage) => html`<button aria-pressed=${stage === form.values.schoolStage} @click=${() => chooseStage(form, stage)}>
-          ${stage === 'secondary' ? '初中 · 默认07:40' : '小学 · 默认08:15'}</button>`,
+          ${STAGES[stage]} · 默认${DEFAULTS[stage].morning}</button>`,
       )}
     </div>`,
   )}

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { clockOf } from '../../../desktop/shared/china-time'
 import { failure } from '../../../desktop/shared/outcome'
 import { ask, listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
@@ -55,12 +56,7 @@ function now(): { status: ClassroomTimerState['status']; left: number; part: num
   return { status, left, part: state.totalMs ? left / state.totalMs : 0 }
 }
 
-const two = (value: number) => String(value).padStart(2, '0')
-
-function clock(ms: number): string {
-  const seconds = Math.ceil(ms / 1000)
-  return `${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`
-}
+const clock = (ms: number) => clockOf(Math.ceil(ms / 1000))
 
 const numbersOf = (form: HTMLFormElement) =>
   [...form.querySelectorAll<HTMLInputElement>('input[type=number]')].map(({ valueAsNumber }) => valueAsNumber || 0)

@@ -1,3 +1,4 @@
+import { clockOf } from '../../../desktop/shared/china-time'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
@@ -173,7 +174,7 @@ questionDisplay.onUpdate((revision) => {
 })
 everySecond(() => {
   const left = closesAt ? Math.max(0, Math.ceil((closesAt - performance.now()) / 1000)) : undefined
-  const time = left === undefined ? '' : `${Math.floor(left / 60)}:${String(left % 60).padStart(2, '0')}`
+  const time = left === undefined ? '' : clockOf(left, 1)
   element('countdown').textContent = time && `${time} ${(view?.concurrentDeliveryCount ?? 0) > 1 ? '后移除到期任务' : '后关闭'}`
 })
 

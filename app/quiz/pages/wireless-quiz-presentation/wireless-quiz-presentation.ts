@@ -6,7 +6,8 @@ import { icon } from '../../../page-kit/icons'
 import { reportDrag } from '../../../page-kit/report-drag'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { PresentationState, QuizPresentationBridge } from '../../shared/channels'
-import { clockOf, overlayView } from '../../shared/overlay-view'
+import { timeLeft } from '../../shared/distribution'
+import { overlayView } from '../../shared/overlay-view'
 import { textOf } from '../failure'
 import { createPictureCanvas } from './picture-canvas'
 
@@ -64,7 +65,7 @@ function fitOptions(options: HTMLElement): void {
 function banner(shown: PresentationState) {
   const { title, options, answered, phase } = overlayView(shown)
   const { current, online } = shown
-  const time = current?.status === 'active' && current.deadline ? clockOf(current.deadline, Date.now()) : ''
+  const time = current?.status === 'active' && current.deadline ? timeLeft(current.deadline, Date.now(), 1) : ''
   return html`
     <b class="number">${title}</b>
     <ul id="options">${options.map(({ label, count }) => html`<li><b>${label}</b><span>${count}</span></li>`)}</ul>
