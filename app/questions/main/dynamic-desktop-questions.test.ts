@@ -176,6 +176,36 @@ test('pictures are fetched for what is on view, and a late one is for nobody', a
   assert.deepEqual(wallpaper().images, [])
 })
 
+test('pictures of the next question go on coming while the class turns to it', async (context) => {
+  const { service, push, act, seen, pictures, clock, savedLogin } = open(context)
+  push(4, { questions: ['/1', '/2', '/3', '/4'].map((place) => ({ content: '看图', assets: [place] })) })
+  const [first, second] = [service.picture('/1'), service.picture('/2')]
+  act({ action: 'next' })
+  for (const place of ['/1', '/2']) pictures.get(place)?.(PNG)
+  assert.deepEqual(await Promise.all([first, second]), [null, PNG])
+
+  const third = service.picture('/3')
+  pictures.get('/3')?.()
+  assert.equal(await third, null)
+  act({ action: 'next' })
+  const again = service.picture('/3')
+  pictures.get('/3')?.(PNG)
+  assert.equal(await again, PNG, 'what failed ahead is tried again')
+
+  const left = service.picture('/4')
+  act({ action: 'previous' })
+  act({ action: 'previous' })
+  act({ action: 'select', questionId: '3' })
+  const old = pictures.get('/4')
+  old?.(PNG)
+  await clock.settle()
+  assert.notEqual(pictures.get('/4'), old, 'it was dropped, and is wanted after all')
+  savedLogin.writeAuthData({ classId: 302, token: 't', sessionToken: 'other' })
+  assert.deepEqual(seen(), [])
+  pictures.get('/4')?.(PNG)
+  assert.equal(await left, null)
+})
+
 test('a model gets the question whole, and its answer is the one that the class sees', async (context) => {
   const { service, push, act, pictures, seen } = open(context)
   push(1, {

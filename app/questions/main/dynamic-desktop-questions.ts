@@ -123,8 +123,8 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const date = chinaDate(clock.now())
     if (kept && (kept.login !== login || kept.date !== date)) {
       Object.assign(kept, { login, date, display: undefined })
-      turn()
-    } else if (kept !== current) turn()
+      turn([])
+    } else if (kept !== current) turn([])
     current = kept
     if (kept?.display?.isShared) dropExpired(kept, kept.display)
     return kept
@@ -135,11 +135,11 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     if (left.length < display.deliveries.length) put(kept, rearrange(display, left))
   }
 
-  /** Something else is on view: its answer is still to be found, and pictures of what was there are of no use. */
-  function turn(): void {
+  /** Something else is on view: its answer is still to be found, and only the pictures at these places are of use. */
+  function turn(places: readonly string[]): void {
     revision++
     isAnswerShown = false
-    pictures.clear()
+    pictures.keepOnly(places)
   }
 
   function put(kept: Kept, display: Display | undefined): void {
@@ -150,7 +150,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   /** The same questions, at another place. */
   function show(kept: Kept, display: Display | undefined): void {
     kept.display = display
-    turn()
+    turn(display ? nearby(display).flatMap(({ assets, answerAssets }) => [...assets, ...answerAssets]) : [])
     void kept.placeFile.save()
     tell()
   }
@@ -210,6 +210,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
 
   const onView = ({ order, index, pageSize }: Display): Place[] => order.slice(index, index + pageSize)
   const next = ({ order, index, pageSize }: Display): Place[] => order.slice(index + pageSize, index + 2 * pageSize)
+  const nearby = (display: Display): DesktopQuestion[] => [...onView(display), ...next(display)].flatMap((place) => questionAt(place) ?? [])
 
   function controls(): DesktopQuestionControls {
     const display = now()?.display
@@ -327,11 +328,15 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
 
   /** Only what is on view, or next, is fetched, whatever a page asks for. */
   async function picture(place: unknown): Promise<string | null> {
-    const display = now()?.display
     const asked = text(place)
-    const isShown = (question: DesktopQuestion | undefined) =>
-      question?.assets.includes(asked) || (isAnswerShown && question?.answerAssets.includes(asked))
-    return display && [...onView(display), ...next(display)].map(questionAt).some(isShown) ? pictures.get(asked) : null
+    const isOf = ({ assets, answerAssets }: DesktopQuestion) => assets.includes(asked) || (isAnswerShown && answerAssets.includes(asked))
+    for (;;) {
+      const display = now()?.display
+      if (!display || !nearby(display).some(isOf)) return null
+      const url = await pictures.get(asked)
+      // It was dropped, and its question may be on view once more.
+      if (url !== undefined) return url
+    }
   }
 
   /** The question at a place that a page has seen; undefined once that is out of date. */

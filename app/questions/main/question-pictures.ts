@@ -4,58 +4,63 @@ const AT_ONCE = 4
 /** Of all that is kept, as data URLs. */
 const MOST_CHARACTERS = 24 * 2 ** 20
 
-/** The pictures of what is on view. They are fetched as they are wanted, a few at a time, and kept until it changes. */
+/** The pictures of what is on view, or next. They are fetched as they are wanted, a few at a time, and kept until they are dropped. */
 export function createQuestionPictures({ fetchPicture, loaded }: { fetchPicture: FetchPicture; loaded: () => void }) {
-  type Kept = { url?: string | null; loading: Promise<string | null> }
-  let kept = new Map<string, Kept>()
-  let characters = 0
+  /** Its address is null when the picture cannot be had. */
+  interface Kept {
+    url?: string | null
+    /** Undefined when it was dropped meanwhile. */
+    loading: Promise<string | null | undefined>
+  }
+  const kept = new Map<string, Kept>()
   let running = 0
   const queue: (() => void)[] = []
 
-  async function load(place: string, own: Map<string, Kept>): Promise<string | null> {
+  const characters = () => [...kept.values()].reduce((sum, { url }) => sum + (url?.length ?? 0), 0)
+
+  async function load(place: string, isWanted: () => boolean): Promise<string | null | undefined> {
     if (running >= AT_ONCE) await new Promise<void>((resolve) => queue.push(resolve))
-    // Turned away while it waited.
-    if (own !== kept) {
+    if (!isWanted()) {
       queue.shift()?.()
-      return null
+      return undefined
     }
     running++
     const picture = await fetchPicture(place).finally(() => {
       running--
       queue.shift()?.()
     })
-    if (own !== kept || !picture || characters + picture.url.length > MOST_CHARACTERS) return null
-    characters += picture.url.length
-    return picture.url
+    if (!isWanted()) return undefined
+    return picture && characters() + picture.url.length <= MOST_CHARACTERS ? picture.url : null
   }
 
   function find(place: string): Kept {
     const known = kept.get(place)
     if (known) return known
-    const own = kept
-    const entry: Kept = { loading: load(place, own) }
-    own.set(place, entry)
-    void entry.loading.then((url) => {
+    const entry = {} as Kept
+    kept.set(place, entry)
+    entry.loading = load(place, () => kept.get(place) === entry).then((url) => {
       entry.url = url
-      if (own === kept) loaded()
+      if (kept.get(place) === entry) loaded()
+      return url
     })
     return entry
   }
 
   return {
-    /** Null when it cannot be had, or nobody wants it any more. */
-    get: (place: string): Promise<string | null> => find(place).loading,
+    /** Null when it cannot be had, and undefined when it was dropped before it came. */
+    get: (place: string): Promise<string | null | undefined> => find(place).loading,
     /** What is there already; the others are on their way, and `loaded` tells of each. */
     now: (places: readonly string[]): string[] => places.flatMap((place) => find(place).url ?? []),
+    /** Drops all other pictures. Those that have failed are tried again when they are wanted next. */
+    keepOnly(places: readonly string[]): void {
+      const wanted = new Set(places)
+      for (const [place, { url }] of kept) if (url === null || !wanted.has(place)) kept.delete(place)
+    },
     /** Lets pictures that failed be tried again when they are wanted next. Says whether there were any. */
     forgetFailed(): boolean {
       const failed = [...kept].filter(([, { url }]) => url === null)
       for (const [place] of failed) kept.delete(place)
       return failed.length > 0
-    },
-    clear(): void {
-      kept = new Map()
-      characters = 0
     },
   }
 }

@@ -44,6 +44,8 @@ function draw(next: QuestionDisplayView): void {
   element('summary').textContent = summaryOf(next)
   element('layout').hidden = next.displayMode !== 'question_window'
   pictures.keep([...questions, ...next.next])
+  // What could not be had ahead may come now.
+  if (!isSame && pictures.forgetFailed()) sheets.forget()
   sheets.show(questions, next)
   scrollTo(places)
   if (isRevealed) for (const answer of document.querySelectorAll('.sheet:not(.ahead) .answer')) void bringIntoView(answer)
