@@ -7,9 +7,11 @@ import { findTypesetterBy } from '../../../page-kit/question-text'
 import type { GradingOpening, GradingPanel, PaperGradingHostState, PresentationAction } from '../../shared/channels'
 import { archiveFilters, archiveView, clearArchive, loadArchive } from './archive-view'
 import { bridge, call, currentScope, enterScope } from './bridge'
+import { forgetPupils } from './by-code'
 import { captureButtons, captureView, dialogs } from './capture-view'
-import { forgetResult, pauseCapture, send, takeProgress, updateProgress, whenTaskIsNew } from './collection'
-import { camera, forgetPupils, maybePreview, rememberCamera, startEye } from './eye'
+import { whenTaskIsNew } from './collection'
+import { camera, maybePreview, rememberCamera } from './eye'
+import { forgetResult, pauseCapture, takeProgress, updateProgress } from './progress'
 import { AT_REST, draw, drawWith, isCapturing, isShown, notice, noWord, page, recallChoices, recallModel, safe, session } from './state'
 import { closeQuestion } from './task-panel'
 
@@ -233,7 +235,6 @@ drawWith(() => {
 })
 
 findTypesetterBy(bridge.typesetter)
-startEye({ send, pause: pauseCapture })
 whenTaskIsNew(refresh)
 bridge.onStateChanged(({ kind }) => {
   if (kind === 'auth') forgetClass()

@@ -8,9 +8,11 @@ import { zoomPaper } from '../../kit/paper-marks-view'
 import { type CollectionEntry, type CollectionMethod, REVIEWED } from '../../shared/collection'
 import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
-import { begin, finish, isAiNow, matchTyped, moveSeat, pauseCapture, suggestStudent, updateProgress, upload } from './collection'
-import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera, shootByHand } from './eye'
+import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } from './collection'
+import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera } from './eye'
+import { shootByHand } from './keep-photo'
 import { isSaid } from './photo'
+import { pauseCapture, updateProgress } from './progress'
 import { type RosterCell, roster } from './roster'
 import {
   draw,

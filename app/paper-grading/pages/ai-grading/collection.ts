@@ -1,20 +1,13 @@
 import { refuse } from '../../../desktop/shared/outcome'
-import { takeNoPress } from '../../../page-kit/take-no-press'
-import type { PaperCollectionProgress } from '../../shared/collection'
-import { NOBODYS_CODE, recordName } from '../../shared/papers'
+import { NOBODYS_CODE } from '../../shared/papers'
 import { call, currentScope } from './bridge'
-import {
-  askForEmptyStand,
-  beginCollection,
-  camera,
-  chosenCamera,
-  isRecognized,
-  noteTaken,
-  pauseLooking,
-  photographNow,
-  turnChanged,
-} from './eye'
-import { blankPhoto, encode, identify, onePhoto, ownerBy, ownerOn, type Photo, whenSent } from './photo'
+import { isRecognized } from './by-code'
+import { turnChanged } from './by-seat'
+import { camera, chosenCamera } from './eye'
+import { keepPhoto } from './keep-photo'
+import { blankPhoto, encode, identify, whenSent } from './photo'
+import { photographNow } from './pictures'
+import { forgetResult, takeProgress } from './progress'
 import {
   AT_REST,
   draw,
@@ -29,11 +22,11 @@ import {
   rememberChoices,
   session,
 } from './state'
+import { wayNow, ways } from './ways'
 
 const MOST_BYTES = 9 * 2 ** 20
 const LONGEST_SIDE = 1600
 
-let lastResult = ''
 /** Read the class's question again: the main process has set one. */
 let readContext: () => Promise<void> = async () => {}
 export const whenTaskIsNew = (read: () => Promise<void>) => {
@@ -45,39 +38,6 @@ export function chosenModel(): string {
   const chosen = page.models.find((model) => modelValue(model) === page.model)
   if (chosen?.imageSupported === false) refuse(`${chosen.id} 不支持图片输入，请换用支持图片的模型。`)
   return page.model
-}
-
-/** The paper on view belongs to another question, collection or class. */
-export function forgetResult(): void {
-  page.result = null
-  lastResult = ''
-}
-
-export function takeProgress(progress: PaperCollectionProgress): void {
-  const before = session()
-  page.progress = progress
-  const { session: now, latestResult, stats } = progress
-  // Where somebody has just started or paused, there is a button now that ends the collection.
-  if (now?.status !== before?.status && page.panel === 'capture') takeNoPress()
-  if (now?.status === 'finished' && before && before.status !== 'finished') {
-    const saved = now.outcome?.saved ?? 0
-    notice(saved ? `本次结束，已保存 ${saved} 份作业记录。` : '本次结束，临时答卷已清除。', 'success')
-  }
-  if (stats && latestResult && latestResult.task.id === page.context?.task?.id) {
-    const key = [latestResult.id, latestResult.status, latestResult.revisions.length, latestResult.review?.at].join(':')
-    if (key !== lastResult) page.result = latestResult
-    lastResult = key
-  }
-  draw()
-}
-
-export async function updateProgress(): Promise<void> {
-  const [scope, before] = [currentScope(), page.progress]
-  const progress = await call('progress')
-  if (currentScope() !== scope || progress.classId !== page.context?.classId) return
-  // A later question may have been answered sooner, and it is another pupil's turn by now.
-  if (page.progress !== before) return updateProgress()
-  takeProgress(progress)
 }
 
 /** Runs one action at a time; a press meanwhile was a double one. */
@@ -108,7 +68,7 @@ export const begin = (withCamera = true) =>
     const model = isResumed || page.mode === 'teacher' ? page.model : chosenModel()
     if (!isResumed && page.mode === 'ai' && !model) refuse('请先选择图片模型')
     if (withCamera && !(await openCamera())) return
-    if (withCamera && !isResumed) await askForEmptyStand()
+    if (withCamera && !isResumed) await wayNow().prepare?.()
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
     const stream = page.camera?.stream
@@ -124,34 +84,12 @@ export const begin = (withCamera = true) =>
       // The next one begins with the first pupil again, unless somebody says otherwise.
       page.startStudentId = ''
     }
-    beginCollection(isNew, withCamera)
+    page.trouble = undefined
+    for (const way of Object.values(ways)) way.begin({ isNew, isStandCleared: withCamera })
     if (!page.context?.task) await readContext()
     takeProgress(progress)
     if (methodNow() === 'qr') notice('已启动，作业码识别后自动拍照。', 'success')
   })
-
-/** Brings a photo to the disk, under the name of its pupil. */
-export async function send({ image, print, sessionId, owner }: Photo): Promise<void> {
-  const scope = currentScope()
-  const paper = await call('enqueue', { image, sessionId, classId: page.context?.classId, ...owner })
-  if (currentScope() !== scope) return
-  noteTaken(paper.student, print)
-  // The next paper may be somebody else's.
-  page.word = noWord()
-  if (!paper.reused) page.newest = paper.student?.id ?? ''
-  const name = recordName(paper)
-  page.scan = paper.reused
-    ? { title: `${name} · 已拍过`, hint: '这份作业已拍过，请换下一份' }
-    : { title: `${name} · 已拍照`, hint: `${name} 已收取 ✓，请取走作业` }
-  // The photo is safe, whether or not the progress can be read.
-  await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
-}
-
-export async function pauseCapture(): Promise<void> {
-  if (page.isActing) return
-  takeProgress(await call('pause'))
-  pauseLooking()
-}
 
 export const finish = () =>
   act(async () => {
@@ -183,16 +121,7 @@ export async function upload(file: File): Promise<void> {
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
   if (!isCapturing()) await begin(false)
-  const { id: sessionId = '' } = session() ?? {}
-  if (!isCapturing()) return
-  const [method, next] = [methodNow(), page.progress?.collection?.nextStudent]
-  await onePhoto(async () => {
-    const owned = method === 'paper' ? undefined : await ownerOn(canvas)
-    if (method === 'seat' && owned && owned.student.id !== next?.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
-    const turn = { qrData: '', studentId: next?.id, identityConfirmed: true }
-    await send({ image: await encode(canvas), sessionId, owner: { paper: {}, seat: turn, qr: ownerBy(owned, word) }[method] })
-    if (method === 'seat') turnChanged()
-  })
+  if (isCapturing()) await keepPhoto(canvas, 'file', (way) => way.owner(canvas, 'file', word))
 }
 
 /** A code that somebody has typed names the next photo that is taken by hand. */

@@ -1,27 +1,16 @@
 import { Refusal, refuse } from '../../../desktop/shared/outcome'
 import { surface } from '../../../page-kit/redraw'
-import type { Capture } from '../../shared/channels'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { call } from './bridge'
 import { createCodeFinder } from './code-finder'
 import { draw, page, type TeachersWord } from './state'
+import type { Owner } from './way'
 
 // Each photo has its own pixels, and its own answer to whose paper it shows: what is asked for one never meets another.
 
 const QUALITY = 0.88
 /** How long a photo may take: somebody stands there and waits. */
 const PATIENCE_MS = 6000
-
-/** All that is sent of a photo. */
-export interface Photo {
-  image: string
-  /** By which the same paper is known again. */
-  print?: Uint8Array
-  /** The collection for which it was taken. */
-  sessionId: string
-  /** Whose paper it is, and how that is known; empty where papers only have numbers. */
-  owner: Pick<Capture, 'qrData' | 'studentId' | 'identityConfirmed'>
-}
 
 /** A code, and whose it is. */
 export interface Owned {
@@ -67,7 +56,7 @@ export async function ownerOn(picture: OffscreenCanvas): Promise<Owned | undefin
 export const isSaid = ({ isConfirmed, code }: TeachersWord) => isConfirmed || code !== ''
 
 /** By the code on it, or else by a teacher's word. Where the two differ, the main process refuses the photo. */
-export function ownerBy(owned: Owned | undefined, word: TeachersWord): Photo['owner'] {
+export function ownerBy(owned: Owned | undefined, word: TeachersWord): Owner {
   if (owned) return { qrData: owned.code, studentId: isSaid(word) ? word.studentId : owned.student.id }
   return { qrData: word.code, studentId: word.studentId, identityConfirmed: word.isConfirmed }
 }

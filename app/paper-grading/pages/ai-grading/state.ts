@@ -87,6 +87,13 @@ export function notice(message: string, tone: 'error' | 'success'): void {
   draw()
 }
 
+/** Tells those at the stand what to do next. */
+export function say(title: string, hint = page.scan.hint): void {
+  if (page.scan.title === title && page.scan.hint === hint) return
+  page.scan = { title, hint }
+  draw()
+}
+
 /** Does what somebody has asked for, and says why where it cannot be done. */
 export function safe(action: () => unknown): void {
   Promise.resolve()
@@ -102,6 +109,8 @@ export const session = () => page.progress?.session ?? null
 export const isCapturing = () => session()?.status === 'capturing'
 /** A collection that is not over. */
 export const isOpen = () => !['finished', undefined].includes(session()?.status)
+/** Whose turn it is, in the order of the seats. */
+export const nextStudent = () => page.progress?.collection?.nextStudent
 export const isShown = () => !document.hidden && (!page.host || (page.host.mode !== 'hidden' && page.host.visible))
 
 /** As the collection has it, while there is one. */

@@ -1,0 +1,94 @@
+import { refuse, textForPeople } from '../../../desktop/shared/outcome'
+import { createPageCaptureGate, fingerprint, similarFingerprint } from '../../shared/capture-gates'
+import type { PaperGradingStudent } from '../../shared/papers'
+import { READY_HINT, STAND_HINTS, watchStand } from './bare-stand'
+import { ownerOn } from './photo'
+import { greys, photograph, SMALL } from './pictures'
+import { isCapturing, isOpen, nextStudent, say } from './state'
+import { Doubt, type Owner, type Way } from './way'
+
+// Papers in the order of the seats: each sheet that comes to lie still on the bare stand belongs to the pupil whose turn it
+// is, unless a code on it says otherwise.
+
+const HINTS: Readonly<Record<string, string>> = {
+  ...STAND_HINTS,
+  empty: '请放上当前学生的作业',
+  remove: '本份已拍，请取走后再放下一份',
+  unclear: '请取走重放，或手动补拍',
+  moving: '请放稳，正在准备拍照',
+}
+
+const gate = createPageCaptureGate()
+const stand = watchStand(gate, SMALL)
+let lastPrint: Uint8Array | undefined
+let isRetake = false
+
+const printOf = (photo: OffscreenCanvas) => fingerprint(greys(photo, SMALL))
+
+/** Once it is somebody else's turn, the main process takes no such photo. */
+const turnOf = ({ id }: PaperGradingStudent): Owner => ({ qrData: '', studentId: id, identityConfirmed: true })
+
+/** For a sheet that came to lie there at this pupil's turn. */
+async function ownerAtTurn(photo: OffscreenCanvas, next: PaperGradingStudent): Promise<Owner> {
+  const owned = await ownerOn(photo).catch((error) => {
+    throw new Doubt(`无法确定是谁的作业：${textForPeople(error) || '二维码无法核对'}`)
+  })
+  if (owned && owned.student.id !== next.id) throw new Doubt('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
+  if (!owned && !isRetake && similarFingerprint(printOf(photo), lastPrint))
+    throw new Doubt('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
+  return turnOf(next)
+}
+
+/** Call when it is another pupil's turn: the sheet that lies there was laid down for the one before. */
+export function turnChanged({ isRetaken = false } = {}): void {
+  isRetake = isRetaken
+  gate.distrust()
+}
+
+export const bySeat: Way = {
+  prepare: stand.askForEmptyStand,
+  missed: stand.missed,
+
+  begin(collection) {
+    stand.begin(collection)
+    if (!collection.isNew) return
+    lastPrint = undefined
+    isRetake = false
+  },
+
+  lookAnew(isSameCamera) {
+    stand.lookAnew(isSameCamera)
+    if (!isSameCamera) lastPrint = undefined
+  },
+
+  async look(shown) {
+    const next = nextStudent()
+    const { isDue, state } = await stand.look(shown, { isCollecting: isCapturing() && !!next })
+    if (!isCapturing()) {
+      if (!isOpen()) say('按座号依次收取', state === 'empty' ? READY_HINT : '先清空展台，再点击启动')
+      else stand.askBeforeGoingOn()
+      return undefined
+    }
+    if (!next) say('已到名单末尾，可结束收取或重拍上一份', '')
+    else say(`${next.seatNumber}号 ${next.name}`, HINTS[state] ?? '请放稳，正在准备拍照')
+    if (!isDue || !next) return undefined
+    const photo = photograph(shown)
+    return { photo, owner: () => ownerAtTurn(photo, next) }
+  },
+
+  async owner(photo, source) {
+    const next = nextStudent() ?? refuse('已到名单末尾，可结束收取或重拍上一份')
+    if (source === 'press' && gate.isTaken()) refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
+    // Where the school can't tell whose code it is, the one who presses does.
+    const owned = await ownerOn(photo).catch((error) => (source === 'press' ? undefined : Promise.reject(error)))
+    if (owned && owned.student.id !== next.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
+    return turnOf(next)
+  },
+
+  taken(photo, source, student) {
+    isRetake = false
+    if (source === 'file') return gate.distrust()
+    if (student) lastPrint = printOf(photo)
+    if (source === 'press') gate.hold()
+  },
+}

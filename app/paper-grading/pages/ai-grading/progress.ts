@@ -1,0 +1,45 @@
+import { takeNoPress } from '../../../page-kit/take-no-press'
+import type { PaperCollectionProgress } from '../../shared/collection'
+import { call, currentScope } from './bridge'
+import { draw, notice, page, session } from './state'
+
+// Where the collection stands, as the main process says.
+
+let lastResult = ''
+
+/** The paper on view belongs to another question, collection or class. */
+export function forgetResult(): void {
+  page.result = null
+  lastResult = ''
+}
+
+export function takeProgress(progress: PaperCollectionProgress): void {
+  const before = session()
+  page.progress = progress
+  const { session: now, latestResult, stats } = progress
+  // Where somebody has just started or paused, there is a button now that ends the collection.
+  if (now?.status !== before?.status && page.panel === 'capture') takeNoPress()
+  if (now?.status === 'finished' && before && before.status !== 'finished') {
+    const saved = now.outcome?.saved ?? 0
+    notice(saved ? `本次结束，已保存 ${saved} 份作业记录。` : '本次结束，临时答卷已清除。', 'success')
+  }
+  if (stats && latestResult && latestResult.task.id === page.context?.task?.id) {
+    const key = [latestResult.id, latestResult.status, latestResult.revisions.length, latestResult.review?.at].join(':')
+    if (key !== lastResult) page.result = latestResult
+    lastResult = key
+  }
+  draw()
+}
+
+export async function updateProgress(): Promise<void> {
+  const [scope, before] = [currentScope(), page.progress]
+  const progress = await call('progress')
+  if (currentScope() !== scope || progress.classId !== page.context?.classId) return
+  // A later question may have been answered sooner, and it is another pupil's turn by now.
+  if (page.progress !== before) return updateProgress()
+  takeProgress(progress)
+}
+
+export async function pauseCapture(): Promise<void> {
+  if (!page.isActing) takeProgress(await call('pause'))
+}
