@@ -1,4 +1,6 @@
-import { ask, follow, hasChannels } from '../../page-kit/channels'
+import { chinaDate } from '../../desktop/shared/china-time'
+import { ask, follow, hasChannels, listen } from '../../page-kit/channels'
+import { everyMinute } from '../../page-kit/every-minute'
 import '../shared/school-time-channels'
 
 /** By how many milliseconds this PC's clock is ahead of the school's. */
@@ -13,6 +15,19 @@ export const schoolTime = (): number => Date.now() - ahead
 
 /** Runs whenever the school's time turns out to be another one than this page went by, the first time soon after it has opened. */
 export const onSchoolTime = (run: () => void): void => void changed.add(run)
+
+/** Runs whenever another day has begun at the school, or turns out to be today there. Tells which one it was before. */
+export function onSchoolDay(run: (before: string) => void): void {
+  let day = chinaDate(schoolTime())
+  const look = () => {
+    const before = day
+    day = chinaDate(schoolTime())
+    if (day !== before) run(before)
+  }
+  onSchoolTime(look)
+  everyMinute(look)
+  listen('class-day-changed', look)
+}
 
 if (hasChannels) {
   follow(ask('get-clock-ahead'), 'clock-ahead', (told) => {

@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { createStudentPicker, type Pupil, type PupilNote } from '../../../class-data/kit/student-picker'
 import { followOwnClass } from '../../../connection/kit/own-class'
+import { onSchoolTime, schoolTime } from '../../../connection/kit/school-time'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
 import { chinaDate, chinaDateTime } from '../../../desktop/shared/china-time'
 import { text } from '../../../desktop/shared/read'
@@ -40,7 +41,7 @@ let chosenScope: AttendanceScope | undefined
 let touchedAt = 0
 let chosenIds = ''
 /** As the form shows it: what is submitted at noon belongs to the part of the day that somebody has read there. */
-let scope: AttendanceScope = sessionForTime()
+let scope: AttendanceScope = sessionForTime(schoolTime())
 /** The key of a lesson. */
 let period = ''
 
@@ -72,6 +73,7 @@ followOwnClass((own) => {
 })
 
 listen('class-day-changed', picker.draw)
+onSchoolTime(draw)
 everyMinute(() => {
   if (performance.now() - touchedAt > LEFT_MS) forgetScope()
   draw()
@@ -109,7 +111,7 @@ function isComplete(): boolean {
 
 async function submit(code: string, progress: (text: string) => void) {
   if (!status) return
-  const now = Date.now()
+  const now = schoolTime()
   const entry = {
     class_id: classId,
     status,
@@ -134,7 +136,7 @@ async function submit(code: string, progress: (text: string) => void) {
 }
 
 function draw() {
-  scope = chosenScope ?? sessionForTime()
+  scope = chosenScope ?? sessionForTime(schoolTime())
   const count = picker.chosen.length
   render(
     html`
