@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -90,10 +90,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await card(MEDIA.letter.fileName).getByRole('button', { name: '所在位置' }).click()
 
   // Nothing else of this PC, whatever a page asks for.
-  await page.evaluate(
-    (filePath) => desktop.tell('open-file', { fileName: 'settings.json', filePath }),
-    join(room.userData, 'settings.json'),
-  )
+  await page.evaluate((path) => desktop.tell('open-file', path), join(room.userData, 'settings.json'))
   await page.getByText('文件不存在，可能已被移动或删除').waitFor()
 
   await card('运动会').getByRole('button', { name: '放大图片' }).click()
@@ -141,6 +138,32 @@ test('sounds, pictures, films and files open from their cards, and files are kep
       ['showItemInFolder', true],
     ],
   )
+})
+
+test('a corrected file comes beside the first one, and from the inbox and the banner each message opens its own', async () => {
+  const { room, school, open } = await openInbox()
+  const desktop = join(dirname(room.userData), 'Desktop')
+  const own = join(desktop, '成绩表.txt')
+  writeFileSync(own, '老师自己的')
+  const page = await open()
+  const send = async (sender: string, displayMode: 'banner' | 'popup', mediaUrl: string) => {
+    school.broadcasts.send({ messageType: 'file', fileName: '成绩表.txt', fileType: 'text/plain', sender, displayMode, mediaUrl })
+    await page.locator('.message', { hasText: sender }).getByRole('button', { name: '打开文件' }).waitFor()
+  }
+  await send('李老师', 'banner', MEDIA.text.mediaUrl)
+  await send('王老师', 'popup', MEDIA.voice.mediaUrl)
+  await page.locator('.message', { hasText: '李老师' }).getByRole('button', { name: '打开文件' }).click()
+  await page.locator('.message', { hasText: '王老师' }).getByRole('button', { name: '打开文件' }).click()
+  const banner = await room.page('banner')
+  await banner.getByText('李老师').waitFor()
+  await banner.getByRole('button', { name: '打开文件' }).click()
+  while ((await listOpened(room.client.process)).length < 3) await wait(20)
+  assert.deepEqual(
+    (await listOpened(room.client.process)).map(({ what }) => what),
+    [2, 3, 2].map((copy) => join(desktop, `成绩表 (${copy}).txt`)),
+  )
+  assert.equal(readFileSync(own, 'utf8'), '老师自己的')
+  await room.screenshot('files')
 })
 
 test('a teacher’s file is printed where the class wants it, and a test page says whether that works', async () => {

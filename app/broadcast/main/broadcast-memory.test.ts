@@ -51,7 +51,7 @@ test('a file that was cut off comes after a restart or with the next connection,
     const receiveFile = ({ fileName }: ReceivedFile) => outcome().then(() => void fetched.push(fileName))
     return { memory, files: createMessageFiles({ clock, memory, receiveFile }) }
   }
-  const file = { url: 'http://school.test/a.pdf', fileName: 'a.pdf', fileSize: 3, printOptions: { enablePrinting: true, printCopies: 2 } }
+  const file = { file: '1', url: 'http://school.test/a.pdf', fileName: 'a.pdf', printOptions: { enablePrinting: true, printCopies: 2 } }
 
   const before = open(() => new Promise(() => {}))
   before.memory.enter(7)
@@ -79,7 +79,7 @@ test('a file that came while the clock was wrong by years is still fetched, and 
   const answers = [() => Promise.reject(new Error('cut')), () => Promise.resolve(), () => Promise.reject(new Error('404'))]
   const files = createMessageFiles({ clock, memory, receiveFile: () => answers.shift()?.() ?? assert.fail('fetched again') })
   context.mock.method(console, 'error', () => {})
-  const file = { url: 'http://school.test/a.pdf', fileName: 'a.pdf', fileSize: 3, printOptions: { enablePrinting: false, printCopies: 0 } }
+  const file = { file: '1', url: 'http://school.test/a.pdf', fileName: 'a.pdf', printOptions: { enablePrinting: false, printCopies: 0 } }
   files.fetchFile(file)
   await clock.advance(500)
   clock.set(6 * 365 * 86_400_000)

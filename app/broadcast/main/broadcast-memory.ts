@@ -146,12 +146,12 @@ export function createBroadcastMemory({
 }
 
 function readMissingFile(stored: unknown): MissingFile {
-  const { url, fileName, fileSize, printOptions, since } = fields(stored)
+  const { file, url, fileName, printOptions, since } = fields(stored)
   const { enablePrinting, printCopies } = fields(printOptions)
   return {
+    file: text(file) || text(url),
     url: text(url),
     fileName: text(fileName),
-    fileSize: number(fileSize) || 0,
     printOptions: { enablePrinting: enablePrinting === true, printCopies: number(printCopies) || 0 },
     since: number(since) || 0,
   }

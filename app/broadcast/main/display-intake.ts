@@ -2,6 +2,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { text } from '../../desktop/shared/read'
 import { shortened } from '../../desktop/shared/shortened'
 import type { ReceivedFile } from '../../media/shared/channels'
+import { messageFile } from '../../media/shared/message-file'
 import {
   type BroadcastMessage,
   getPopupDurationSeconds,
@@ -83,18 +84,21 @@ export function createDisplayIntake({
 
   /** A file that cannot be had says why instead. */
   function prepareFile(message: BroadcastMessage): BroadcastMessage {
-    const { content: url, contentError, fileName, fileSize } = message
+    const { content: url, contentError, fileName } = message
     if (contentError) return message
     if (!/^https?:/i.test(url)) return { ...message, contentError: '文件地址无效' }
-    if (!isPictureToPrint(message)) fetchFile({ url, fileName, fileSize, printOptions: printOptionsOf(message) })
+    if (!isPictureToPrint(message)) fetchFile({ file: messageFile(message.id, url), url, fileName, printOptions: printOptionsOf(message) })
     return message
   }
 
   /** Each is fetched as it comes: before it has joined others the PC may be switched off, and a group is only looked at. */
   function printPictures(message: BroadcastMessage): void {
     const printOptions = printOptionsOf(message)
-    for (const { url, fileName, fileSize } of isImageFile(message) ? [pictureOf(message)] : message.imageGroup)
-      if (/^https?:/i.test(url)) fetchFile({ url, fileName, fileSize, printOptions })
+    const all = isImageFile(message) ? [pictureOf(message)] : message.imageGroup
+    for (const [before, { url, fileName }] of all.entries()) {
+      const file = messageFile(message.id, url, before)
+      if (/^https?:/i.test(url)) fetchFile({ file, url, fileName, printOptions })
+    }
   }
 
   return {

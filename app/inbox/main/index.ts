@@ -4,7 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import { between, fields, list, number, rows, text, word } from '../../desktop/shared/read'
 import type { Media } from '../../media/main'
 import type { InboxPage } from '../shared/channels'
-import { answerable, inboxMessage, readHistoryRow } from '../shared/inbox-message'
+import { answerable, inboxMessage, readHistoryRow, schoolIdOf } from '../shared/inbox-message'
 import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
 import { createInboxStore } from './inbox-store'
 
@@ -23,7 +23,7 @@ export function createInbox(
   }: {
     connection: Connection
     broadcast: Pick<Broadcast, 'on' | 'deliverTo' | 'fileAddress' | 'askForAnswer'>
-    media: Pick<Media, 'knowFilesSentAs'>
+    media: Pick<Media, 'findMessagesBy'>
   },
 ) {
   const { clock, channels, senders, announcer, quit } = core
@@ -109,9 +109,7 @@ export function createInbox(
     if (message) broadcast.askForAnswer(message)
   })
 
-  media.knowFilesSentAs(() =>
-    store.messages().flatMap(({ fileName, morePictures }) => [fileName, ...morePictures.map((one) => one.fileName)]),
-  )
+  media.findMessagesBy((file) => store.messages().find((message) => schoolIdOf(message) === file))
 
   channels.answer('read-inbox', showsInbox, (query) => read(readQuery(query)))
   channels.answer('delete-inbox-messages', senders.page('broadcast-home'), (ids) => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { createWriteStream, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
@@ -8,9 +8,9 @@ import { pipeline } from 'node:stream/promises'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import { type Clock, pause } from '../../desktop/main/clock'
-import { syncFile, syncFolder, whenFree } from '../../desktop/main/files'
-import type { FileDownloadProgress } from '../shared/channels'
-import { markFromOutside } from './outside-mark'
+import { syncFile } from '../../desktop/main/files'
+import type { DownloadStep } from '../shared/channels'
+import { type FilePlace, type PlacedFile, putInPlace } from './file-place'
 
 const RETRIES = 3
 const MOST_REDIRECTS = 10
@@ -21,16 +21,13 @@ const SILENCE_MS = 60_000
 const MOST_BYTES = 2 ** 30
 const PARTIAL = /^[\da-f-]{36}\.part$/
 
-export interface Download {
+export interface Download extends FilePlace {
   url: string
-  folder: string
-  /** Chooses the file's path in that folder once it has come whole, by its size. */
-  place: (size: number) => string
-  report?: (progress: FileDownloadProgress) => void
+  report?: (step: DownloadStep) => void
 }
 
-/** Resolves with the path of the finished file; rejects with a text for the user when all attempts have failed. */
-export type DownloadFile = (download: Download) => Promise<string>
+/** Resolves when the whole file has its place; rejects with a text for the user when all attempts have failed. */
+export type DownloadFile = (download: Download) => Promise<PlacedFile>
 
 class DownloadFailure extends Error {}
 
@@ -71,7 +68,8 @@ export function createDownloadFile({
     }
   }
 
-  async function attempt({ url, folder, place, report = () => {} }: Download): Promise<string> {
+  async function attempt({ url, report = () => {}, ...place }: Download): Promise<PlacedFile> {
+    const { folder } = place
     report({ status: 'started', message: '开始下载文件' })
     const reply = await open(url, report)
     const totalSize = Number(reply.headers['content-length']) || 0
@@ -99,17 +97,12 @@ export function createDownloadFile({
       removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       await syncFile(partial)
-      const path = place(downloadedSize)
-      // At once, before another download is given the same path.
-      whenFree(() => renameSync(partial, path))
-      syncFolder(folder)
-      markFromOutside(path, platform)
-      return path
+      return await putInPlace(partial, place, platform)
     } catch (error) {
-      await rm(partial, { force: true })
-      const { message, path } = error as NodeJS.ErrnoException
-      throw new DownloadFailure(`${path ? '写入错误' : '下载错误'}：${message}`)
+      throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException))
     } finally {
+      // Where that fails, the next download does it.
+      await rm(partial, { force: true }).catch(() => {})
       underWay.delete(name)
     }
   }
@@ -117,9 +110,7 @@ export function createDownloadFile({
   return async (download) => {
     for (let retry = 0; ; retry++) {
       try {
-        const filePath = await attempt(download)
-        download.report?.({ status: 'completed', filePath, message: '文件下载完成' })
-        return filePath
+        return await attempt(download)
       } catch (error) {
         if (!(error instanceof DownloadFailure) || retry === RETRIES) throw error
         console.warn(`[download] attempt ${retry + 1} of ${RETRIES + 1}:`, error.message)
@@ -127,6 +118,13 @@ export function createDownloadFile({
       }
     }
   }
+}
+
+/** What people can do something about is said in their words. */
+function reasonOf({ code = '', path, message }: NodeJS.ErrnoException): string {
+  if (code === 'ENOSPC') return '磁盘已满，请清理后再试'
+  if (path && ['EPERM', 'EACCES', 'EBUSY'].includes(code)) return '文件正在其他程序中打开，或不能保存到这个位置'
+  return `${path ? '写入错误' : '下载错误'}：${message}`
 }
 
 function httpAddress(address: string): URL {

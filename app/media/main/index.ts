@@ -4,13 +4,14 @@ import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
+import { text } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
 import { createPagesCameraClaim } from './camera-claim'
 import { registerCameraPreferences } from './camera-preferences'
-import { createDownloadFile, type DownloadFile } from './download'
+import { createDownloadFile } from './download'
 import { createDownloadFolder } from './download-folder'
 import { createImageViewer } from './image-viewer'
-import { createKnownFiles } from './known-files'
+import { createKeptFiles } from './kept-files'
 import { createOpenFile } from './open-file'
 import { createPersonalFolders } from './personal-folders'
 import { createPrintFile } from './print-file'
@@ -47,28 +48,20 @@ export function createMedia(
     },
   })
 
-  const knownFiles = createKnownFiles({ platform, folders: () => [downloadFolder.get(), desktopFolder(), downloadsFolder()] })
-  const download = createDownloadFile({ ...core, ...connection })
-  const downloadFile: DownloadFile = async (wanted) => {
-    const path = await download(wanted)
-    knownFiles.note(path)
-    return path
-  }
+  const keptFiles = createKeptFiles({ ...core, folders: () => [downloadFolder.get(), desktopFolder(), downloadsFolder()] })
   const printers = createPrinters(core)
   const printFile = createPrintFile({ ...core, printers })
   const receivedFiles = createReceivedFiles({
     clock,
     platform,
-    downloadFile,
+    downloadFile: createDownloadFile({ ...core, ...connection }),
     printFile,
+    keptFiles,
     getFileDownloadPath: downloadFolder.get,
-    desktopFolder,
     received: () => announcer.pushToPages(senders.page('broadcast-home', 'banner'), 'files-received'),
   })
   const requestFile = createRequestedFiles({
-    clock,
-    platform,
-    downloadFile,
+    receivedFiles,
     printFile,
     desktopFolder,
     downloadsFolder,
@@ -87,12 +80,10 @@ export function createMedia(
   })
   const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: () => screen.getPrimaryDisplay() })
   const { openFile, revealFile } = createOpenFile({
-    platform,
-    desktopFolder,
+    find: keptFiles.find,
     openPath: shell.openPath,
     showItemInFolder: shell.showItemInFolder,
     createImageViewerWindow,
-    isKnown: knownFiles.includes,
     isLocked: supervision.isLocked,
   })
 
@@ -108,7 +99,8 @@ export function createMedia(
   channels.answer('get-default-printer', isInbox, printers.chosen)
   channels.answer('set-default-printer', isInbox, printers.choose)
   channels.answer('print-test-page', isInbox, createTestPage({ clock, folder: () => app.getPath('temp'), printFile }))
-  channels.answer('find-received-file', senders.anyPage, receivedFiles.find)
+  channels.answer('has-received-file', senders.anyPage, (file) => keptFiles.find(text(file)) !== null)
+  core.quit.stopAtQuit(keptFiles.close)
 
   createTeacherLink(core, { connection, mainWindow, remoteControl })
   registerCameraPreferences(core)
@@ -119,8 +111,7 @@ export function createMedia(
     /** Tells of the classroom's calls. */
     voiceCallWindows: createVoiceWindow(core, { connection, classData }),
     receiveFile: receivedFiles.receive,
-    /** Names the files that the class was sent, in earlier runs too: only such files may be opened. */
-    knowFilesSentAs: knownFiles.sentAs,
+    findMessagesBy: keptFiles.findMessagesBy,
   }
 }
 

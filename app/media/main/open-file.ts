@@ -1,41 +1,30 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import type { FileActionResult, FileReference } from '../shared/channels'
-import { isPictureName, safeFileName } from '../shared/file-name'
+import { text } from '../../desktop/shared/read'
+import type { FileActionResult } from '../shared/channels'
+import { isPictureName } from '../shared/file-name'
 
 const GONE: FileActionResult = { status: 'error', message: '文件不存在，可能已被移动或删除' }
 const LOCKED: FileActionResult = { status: 'error', message: '电脑已锁定，解锁后再打开' }
 
 export function createOpenFile({
-  platform,
-  desktopFolder,
+  find,
   openPath,
   showItemInFolder,
   createImageViewerWindow,
-  isKnown,
   isLocked,
 }: {
-  platform: NodeJS.Platform
-  desktopFolder: () => string
+  /** Where the file of a message lies: nothing else of this PC is opened. */
+  find: (file: string) => string | null
   /** Answers the system's reason when it could not. */
   openPath: (path: string) => Promise<string>
   showItemInFolder: (path: string) => void
   createImageViewerWindow: (path: string) => void
-  /** Whether the file came from the school. */
-  isKnown: (path: string) => boolean
   /** Whether the PC is locked: messages are read then, and nothing is opened from them. */
   isLocked: () => boolean
 }) {
-  function find({ fileName, filePath }: FileReference): string {
-    const name = safeFileName(fileName, platform)
-    const path = filePath || (name && join(desktopFolder(), name))
-    return path && isKnown(path) && existsSync(path) ? path : ''
-  }
-
   /** Pictures in the client's own viewer, the rest with the program that it belongs to. */
-  async function openFile(file: FileReference): Promise<FileActionResult> {
+  async function openFile(file: string): Promise<FileActionResult> {
     if (isLocked()) return LOCKED
-    const path = find(file)
+    const path = find(text(file))
     if (!path) return GONE
     if (isPictureName(path)) {
       createImageViewerWindow(path)
@@ -51,9 +40,9 @@ export function createOpenFile({
   }
 
   /** Shows a saved file in its folder. */
-  function revealFile(file: FileReference): FileActionResult {
+  function revealFile(file: string): FileActionResult {
     if (isLocked()) return LOCKED
-    const path = find(file)
+    const path = find(text(file))
     if (!path) return GONE
     showItemInFolder(path)
     return { status: 'success', message: '已打开文件所在位置' }

@@ -4,6 +4,8 @@ import type { CameraPreference, CameraPreferences } from './camera-preference'
 
 /** A file to fetch. Without `autoSave` the user is asked where to keep it. */
 export type FileDownloadRequest = {
+  /** Its name by `messageFile`, by which this PC finds it later. */
+  file: string
   url: string
   fileName?: string
   autoSave?: boolean
@@ -14,22 +16,20 @@ export type FileDownloadRequest = {
 
 export type PrintOptions = { enablePrinting: boolean; printCopies: number }
 
-/** A file that came with a broadcast. A size of 0 is not known. */
-export type ReceivedFile = { url: string; fileName: string; fileSize: number; printOptions: PrintOptions }
+/** A file that came with a broadcast, called `file` by `messageFile`. */
+export type ReceivedFile = { file: string; url: string; fileName: string; printOptions: PrintOptions }
 
-/** `fileName` is the request's own: pages find their file by it. */
-export type FileDownloadProgress = { fileName?: string } & (
+export type DownloadStep =
   | { status: 'started'; message?: string; totalSize?: number; downloadedSize?: number; percent?: number }
   | { status: 'progress'; totalSize: number; downloadedSize: number; percent: number }
   | { status: 'redirecting'; message: string }
-  | { status: 'completed'; filePath: string; message: string }
+  | { status: 'completed'; message: string }
   | { status: 'error'; message: string }
-)
+
+/** `file` is the request's own: several files may have one name. */
+export type FileDownloadProgress = { file: string } & DownloadStep
 
 export type FileActionResult = { status: 'success' | 'error'; message: string }
-
-/** Without a path the file is looked for on the desktop. */
-export type FileReference = { fileName: string; filePath?: string }
 
 /** The class's printer may be chosen though the system keeps its own. */
 export type ChosenPrinter = Outcome<{ message: string; isSystemDefault: boolean }>
@@ -57,14 +57,15 @@ declare module '../../desktop/shared/channels' {
     /** Asks the user. */
     'select-download-folder': () => Outcome
     'open-folder': (path: string) => Outcome
-    'show-item-in-folder': (file: FileReference) => FileActionResult
+    /** The file of a message, called by `messageFile`. */
+    'show-item-in-folder': (file: string) => FileActionResult
     'get-system-printers': () => readonly string[]
     /** The printer that the class has chosen; empty when files go to the system's own. */
     'get-default-printer': () => string
     'set-default-printer': (name: string) => ChosenPrinter
     'print-test-page': (printerName: string) => Outcome
-    /** Where a received file already lies, or null. A size of 0 is not known and fits any file of that name. */
-    'find-received-file': (file: { fileName: string; fileSize: number }) => string | null
+    /** Whether the file of a message lies on this PC. */
+    'has-received-file': (file: string) => boolean
     /** The camera fixed for what the asking page does, or null. Classroom sessions name their mode. */
     'get-camera-preference': (mode?: string) => CameraPreference | null
     'get-camera-preferences': () => CameraPreferences
@@ -77,8 +78,8 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     /** Answered by `file-download-progress`. */
     'download-file': (request: FileDownloadRequest) => void
-    /** Answered on `file-open-result`. */
-    'open-file': (file: FileReference) => void
+    /** The file of a message. Answered on `file-open-result`. */
+    'open-file': (file: string) => void
     'close-image-viewer': () => void
     'v2-camera-release': () => void
     'open-qr-test-window': () => void
@@ -87,7 +88,7 @@ declare module '../../desktop/shared/channels' {
 
   interface Pushes {
     'file-download-progress': (progress: FileDownloadProgress) => void
-    /** To the inbox and the banner: files of broadcasts have come to this PC. */
+    /** To the inbox and the banner: a file of a broadcast has come to this PC, perhaps in the place of another one. */
     'files-received': () => void
     'file-open-result': (result: FileActionResult) => void
     /** To the image viewer: the address of its picture. */

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html'
+import { messageFile } from '../../../media/shared/message-file'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import type { BroadcastMessage } from '../../shared/broadcast-message'
 import { actionButton, showProblem, signed } from '../display'
@@ -16,22 +17,21 @@ export function createFileButtons({
   message: BroadcastMessage
   before: TemplateResult | null
 }) {
-  const { content, fileName, fileSize } = message
-  let download: '下载' | '下载中...' | '已下载' | '下载失败' = '下载'
+  const { id, content: url, fileName } = message
+  const file = messageFile(id, url)
+  let download: '下载' | '下载中...' | '下载失败' = '下载'
   let open = '📂 打开文件'
-  let filePath: string | null = null
+  let isHere = false
   draw()
 
   setTimeout(look, LOOK_DELAY)
   listen('files-received', look)
 
-  listen('file-download-progress', (progress) => {
-    if (progress.fileName !== fileName) return
-    if (progress.status === 'completed') received(progress.filePath)
-    if (progress.status === 'error') {
-      download = '下载失败'
-      draw()
-    }
+  listen('file-download-progress', ({ file: fetched, status }) => {
+    if (fetched !== file || (status !== 'completed' && status !== 'error')) return
+    download = status === 'error' ? '下载失败' : '下载'
+    if (status === 'completed') isHere = true
+    draw()
   })
 
   listen('file-open-result', ({ status, message }) => {
@@ -41,36 +41,30 @@ export function createFileButtons({
   })
 
   async function look() {
-    const found = !filePath && (await ask('find-received-file', { fileName, fileSize }).catch(() => null))
-    if (found) received(found)
-  }
-
-  function received(path: string) {
-    filePath = path
-    download = '已下载'
+    const found = await ask('has-received-file', file).catch(() => isHere)
+    if (found === isHere) return
+    isHere = found
     draw()
   }
 
   function fetchFile() {
     download = '下载中...'
     draw()
-    tell('download-file', { url: content, fileName, autoSave: true, saveToDesktop: true })
+    tell('download-file', { file, url, fileName, autoSave: true, saveToDesktop: true })
   }
 
   function openFile() {
-    if (!filePath) return
     open = '正在打开...'
     draw()
-    tell('open-file', { fileName, filePath })
+    tell('open-file', file)
   }
 
   function draw() {
     const main = before ? 'button soft' : actionButton(message)
-    const canFetch = download === '下载' || download === '下载失败'
     render(
       html`${before}
-        <button class=${filePath ? 'button soft' : main} ?disabled=${!canFetch} @click=${fetchFile}>${download}</button>
-        ${filePath && html`<button class="${main} grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>`}`,
+        <button class=${isHere ? 'button soft' : main} ?disabled=${isHere || download === '下载中...'} @click=${fetchFile}>${isHere ? '已下载' : download}</button>
+        ${isHere ? html`<button class="${main} grow-in" ?disabled=${open === '正在打开...'} @click=${openFile}>${signed(open)}</button>` : null}`,
       place,
     )
   }

@@ -1,35 +1,44 @@
 import { html, nothing } from 'lit-html'
+import { messageFile } from '../../../media/shared/message-file'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
-import type { InboxMessageRecord } from '../../shared/inbox-message'
+import { type InboxMessageRecord, schoolIdOf } from '../../shared/inbox-message'
 
 interface FileState {
-  /** The file's place on this PC, once it was fetched. */
-  filePath?: string
-  /** The name by which progress is told while the file is being fetched. */
-  fetchedAs?: string
+  /** Lies on this PC. */
+  isHere?: boolean
+  isLoading?: boolean
   percent?: number
   problem?: string
 }
 
+/** By the names that `messageFile` gives. */
 const files = new Map<string, FileState>()
-let shown: readonly InboxMessageRecord[] = []
+let shown: readonly string[] = []
 let opening = ''
 let redraw = () => {}
 
-function change(id: string, next: FileState): void {
-  files.set(id, next)
+const fileOf = (message: InboxMessageRecord) => messageFile(schoolIdOf(message), message.mediaUrl)
+
+function change(file: string, next: FileState): void {
+  files.set(file, next)
   redraw()
 }
 
 /** The client fetches most files by itself as they arrive. */
 export function lookForFiles(messages: readonly InboxMessageRecord[]): void {
-  shown = messages.filter(({ type }) => type === 'file')
-  for (const { id, fileName, fileSize } of shown) {
-    if (files.get(id)?.fetchedAs !== undefined) continue
-    ask('find-received-file', { fileName, fileSize })
-      .then((filePath) => filePath !== (files.get(id)?.filePath ?? null) && change(id, { filePath: filePath ?? undefined }))
+  shown = messages.filter(({ type }) => type === 'file').map(fileOf)
+  lookAgain()
+}
+
+function lookAgain(): void {
+  for (const file of shown) {
+    ask('has-received-file', file)
+      .then((isHere) => {
+        const state = files.get(file)
+        if (!state?.isLoading && isHere !== (state?.isHere ?? false)) change(file, { isHere })
+      })
       .catch((error) => console.warn('[inbox]', error))
   }
 }
@@ -37,15 +46,12 @@ export function lookForFiles(messages: readonly InboxMessageRecord[]): void {
 /** Calls `draw` whenever something becomes of a file. */
 export function followFiles(draw: () => void): void {
   redraw = draw
-  listen('files-received', () => lookForFiles(shown))
+  listen('files-received', lookAgain)
   listen('file-download-progress', (progress) => {
-    const { fileName } = progress
-    // Its message may be on another page by now.
-    const [id] = [...files].find(([, { fetchedAs }]) => fetchedAs !== undefined && fetchedAs === fileName) ?? []
-    if (id === undefined) return
-    if (progress.status === 'completed') change(id, { filePath: progress.filePath })
-    else if (progress.status === 'error') change(id, { problem: progress.message })
-    else if (progress.status === 'progress') change(id, { fetchedAs: fileName, percent: progress.percent })
+    const { file } = progress
+    if (progress.status === 'completed') change(file, { isHere: true })
+    else if (progress.status === 'error') change(file, { problem: progress.message })
+    else if (progress.status === 'progress') change(file, { isLoading: true, percent: progress.percent })
   })
   listen('file-open-result', ({ status, message }) => {
     opening = ''
@@ -54,29 +60,29 @@ export function followFiles(draw: () => void): void {
   })
 }
 
-function fetchFile({ id, mediaUrl: url, fileName }: InboxMessageRecord): void {
-  change(id, { fetchedAs: fileName })
-  tell('download-file', { url, fileName, autoSave: true, saveToDesktop: true })
+function fetchFile(message: InboxMessageRecord): void {
+  const file = fileOf(message)
+  change(file, { isLoading: true })
+  tell('download-file', { file, url: message.mediaUrl, fileName: message.fileName, autoSave: true, saveToDesktop: true })
 }
 
-async function reveal(fileName: string, filePath: string): Promise<void> {
-  const { status, message } = await ask('show-item-in-folder', { fileName, filePath })
+async function reveal(file: string): Promise<void> {
+  const { status, message } = await ask('show-item-in-folder', file)
   if (status === 'error') showToast(message, { danger: true, milliseconds: 6000 })
 }
 
 export function fileButtons(message: InboxMessageRecord) {
-  const { id, fileName } = message
-  const { filePath, fetchedAs, percent, problem } = files.get(id) ?? {}
-  const isLoading = fetchedAs !== undefined
-  if (filePath) {
+  const file = fileOf(message)
+  const { isHere, isLoading = false, percent, problem } = files.get(file) ?? {}
+  if (isHere) {
     const open = () => {
-      opening = id
+      opening = file
       redraw()
-      tell('open-file', { fileName, filePath })
+      tell('open-file', file)
     }
     return html`
-      <button class="button soft" @click=${() => void reveal(fileName, filePath)}>${icon('folder')}所在位置</button>
-      <button class="button soft" ?disabled=${opening === id} @click=${open}>${opening === id ? '正在打开...' : '打开文件'}</button>`
+      <button class="button soft" @click=${() => void reveal(file)}>${icon('folder')}所在位置</button>
+      <button class="button soft" ?disabled=${opening === file} @click=${open}>${opening === file ? '正在打开...' : '打开文件'}</button>`
   }
   const label = isLoading ? `下载中...${percent ? ` ${percent}%` : ''}` : problem ? '重新下载' : '下载'
   return html`

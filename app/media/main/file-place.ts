@@ -1,0 +1,76 @@
+import { lstatSync, renameSync } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
+import { join } from 'node:path'
+import { syncFolder, whenFree } from '../../desktop/main/files'
+import { splitFileName } from '../shared/file-name'
+import { markFromOutside } from './outside-mark'
+
+/** How much of two files is compared at a time. */
+const PIECE_BYTES = 2 ** 20
+
+export interface FilePlace {
+  folder: string
+  name: string
+  /** Somebody has chosen this very place, and what lies there goes. */
+  replaces?: boolean
+}
+
+/** `isNew` is false when the same bytes lay there already. */
+export interface PlacedFile {
+  path: string
+  isNew: boolean
+}
+
+/**
+ * Gives a file that has come whole its name. Where another file has that name, perhaps the teacher's own, the new one lies
+ * beside it. One with the same bytes stands for both: then the new file stays where it is, and nobody needs it any more.
+ */
+export async function putInPlace(file: string, { folder, name, replaces }: FilePlace, platform: NodeJS.Platform): Promise<PlacedFile> {
+  for (const path of placesFor(folder, name)) {
+    if (replaces || isFree(path)) {
+      // At once, before another download takes the name.
+      whenFree(() => renameSync(file, path))
+      syncFolder(folder)
+      markFromOutside(path, platform)
+      return { path, isNew: true }
+    }
+    if (await haveSameBytes(file, path)) return { path, isNew: false }
+  }
+  throw new Error('Names never end.')
+}
+
+/** The path of a file in its folder, and those beside it for when the name is taken. */
+export function* placesFor(folder: string, name: string): Generator<string> {
+  const { stem, extension } = splitFileName(name)
+  yield join(folder, name)
+  for (let copy = 2; ; copy++) yield join(folder, `${stem} (${copy})${extension}`)
+}
+
+export const isFree = (path: string) => !lstatSync(path, { throwIfNoEntry: false })
+
+/** A file that another program keeps from being read counts as a different one. */
+async function haveSameBytes(path: string, otherPath: string): Promise<boolean> {
+  const opened: FileHandle[] = []
+  try {
+    for (const each of [path, otherPath]) opened.push(await open(each, 'r'))
+    const [file, other] = opened as [FileHandle, FileHandle]
+    const [{ size }, found] = await Promise.all([file.stat(), other.stat()])
+    return found.isFile() && found.size === size && (await areEqual(file, other, size))
+  } catch {
+    return false
+  } finally {
+    for (const each of opened) await each.close().catch(() => {})
+  }
+}
+
+async function areEqual(file: FileHandle, other: FileHandle, size: number): Promise<boolean> {
+  const [piece, otherPiece] = [Buffer.alloc(PIECE_BYTES), Buffer.alloc(PIECE_BYTES)]
+  for (let at = 0; at < size; ) {
+    const [read, otherRead] = await Promise.all([file.read(piece, 0, PIECE_BYTES, at), other.read(otherPiece, 0, PIECE_BYTES, at)])
+    const length = Math.min(read.bytesRead, otherRead.bytesRead)
+    // Nothing comes when somebody has shortened the file meanwhile.
+    if (!length || piece.compare(otherPiece, 0, length, 0, length)) return false
+    at += length
+  }
+  return true
+}

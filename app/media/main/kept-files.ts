@@ -1,0 +1,98 @@
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { createBackgroundFile } from '../../desktop/main/background-file'
+import type { Core } from '../../desktop/main/core'
+import { readJson } from '../../desktop/main/files'
+import { parseTime } from '../../desktop/shared/china-time'
+import { fields, list, number, text } from '../../desktop/shared/read'
+import { safeFileName } from '../shared/file-name'
+import { isFree, type PlacedFile, placesFor } from './file-place'
+
+/** As many as the inbox has messages. */
+const MOST_FILES = 5000
+
+/** What the inbox knows of a message with a file. A size of 0 is not known. */
+export interface EarlierMessage {
+  fileName: string
+  fileSize: number
+  created_at: string
+}
+
+/** Remembers where the file of each message lies, by the names that `messageFile` gives. Pages have no other files opened. */
+export function createKeptFiles({
+  userData,
+  clock,
+  platform,
+  folders,
+}: Pick<Core, 'userData' | 'clock' | 'platform'> & {
+  /** Where files may lie that came before this was noted. */
+  folders: () => readonly string[]
+}) {
+  const path = join(userData, 'received-files.json')
+  const stored = fields(readJson(path))
+  /** When this began: of earlier messages nothing is noted. */
+  const since = number(stored.since) || clock.now()
+  /** The paths of each file, the newest first. The files that came last stand at the end. */
+  const places = new Map(list(stored.files).flatMap(readPlaces))
+  const file = createBackgroundFile(path, () => JSON.stringify({ since, files: [...places] }), 0o600)
+  let findMessage = (_file: string): EarlierMessage | undefined => undefined
+
+  /** A newer file lies there now. */
+  function release(path: string): void {
+    for (const [name, paths] of places) {
+      const left = paths.filter((one) => one !== path)
+      if (left.length < paths.length) places.set(name, left)
+    }
+  }
+
+  function findEarlier(name: string): string | null {
+    const message = name ? findMessage(name) : undefined
+    const fileName = safeFileName(message?.fileName ?? '', platform)
+    if (!message || !fileName || parseTime(message.created_at) > since) return null
+    const taken = new Set([...places.values()].flat())
+    const found = [...new Set(folders())].flatMap((folder) => {
+      const paths: string[] = []
+      for (const path of placesFor(folder, fileName)) {
+        if (isFree(path)) return paths
+        if (!taken.has(path)) paths.push(path)
+      }
+      return paths
+    })
+    const { fileSize } = message
+    if (fileSize) return found.find((path) => statSync(path, { throwIfNoEntry: false })?.size === fileSize) ?? null
+    // Phones call many pictures alike, and nothing tells which of them it was.
+    return found.length === 1 ? (found[0] ?? null) : null
+  }
+
+  return {
+    /** Settles once the disk has it, or has refused it. */
+    async note(name: string, { path, isNew }: PlacedFile): Promise<void> {
+      if (isNew) release(path)
+      const earlier = places.get(name) ?? []
+      places.delete(name)
+      places.set(name, [path, ...earlier.filter((one) => one !== path)])
+      for (const oldest of [...places.keys()].slice(0, -MOST_FILES)) places.delete(oldest)
+      await file.save()
+    },
+
+    /** Where a file lies now, or null when it never came or was put away. */
+    find(name: string): string | null {
+      const paths = places.get(name)
+      return paths ? (paths.find((path) => existsSync(path)) ?? null) : findEarlier(name)
+    },
+
+    /** Files that came before this was noted are found by what is known of their messages. */
+    findMessagesBy(find: typeof findMessage): void {
+      findMessage = find
+    },
+
+    close: file.close,
+  }
+}
+
+export type KeptFiles = ReturnType<typeof createKeptFiles>
+
+function readPlaces(stored: unknown): [name: string, paths: readonly string[]][] {
+  const [name, paths] = list(stored)
+  return text(name) ? [[text(name), list(paths).map(text).filter(Boolean)]] : []
+}
