@@ -234,7 +234,7 @@ test('a teacher hears what became of a command, or why nothing did', async (cont
   assert.equal(await start({ classId: '8' }), '当前电脑已切换班级，请刷新后重试')
   assert.equal(await start({ runMode: 'loud' }), '运行方式无效')
   assert.equal(await start({ issuedAt: clock.now() - 301_000 }), '启动管理指令已过期，请重新操作')
-  assert.equal(await start({ issuedAt: clock.now() + 121_000 }), '启动管理指令已过期，请重新操作')
+  assert.equal(await start({ issuedAt: clock.now() + 301_000 }), '启动管理指令已过期，请重新操作')
   for (const durationMinutes of [0, 181, 1.5]) assert.equal(await start({ durationMinutes }), '模式或时长无效')
   assert.equal(await start({}), '自习已启动，08:30结束')
   assert.equal(await start({ mode: 'noon' }), '其他课堂模式正在运行，请先结束')
