@@ -105,6 +105,23 @@ test('after the client was killed no photographed paper is missing, and the next
   assert.deepEqual([first.session?.status, first.collection?.method, first.stats?.submitted], ['paused', 'qr', 3])
 })
 
+test('after a paper was photographed anew it is the turn of whoever had it, and skipping leads back to everybody', async (context) => {
+  const room = createSessions(context).open()
+  const { archive, sessions } = room
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  const begun = await sessions.start({ ...AI, mode: 'teacher', collectionMethod: 'seat' })
+  const lay = layer(room, begun)
+  const nameOf = ({ collection }: PaperCollectionProgress) => collection?.nextStudent?.name
+  const press = async (action: string) => nameOf(await sessions.seatAction({ sessionId: begun.session?.id, action }))
+  await lay('one', '13')
+  assert.deepEqual([await press('skip'), await press('retake'), await press('retake')], ['丁诺', '李沐辰', '李沐辰'])
+  await lay('one anew', '13')
+  assert.equal(nameOf(await sessions.progress()), '丁诺')
+  assert.deepEqual([await press('retake'), await press('skip')], ['李沐辰', '王一诺'])
+  await lay('two', '12')
+  assert.equal(nameOf(await sessions.progress()), '丁诺')
+})
+
 test('a paper that is graded anew holds up the end of its collection, and no longer', async (context) => {
   const waiting: (() => void)[] = []
   const { open } = createSessions(context, () => new Promise((resolve) => waiting.push(() => resolve(GOOD))))
