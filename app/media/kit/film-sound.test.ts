@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { after, before, test } from 'node:test'
 import { build } from 'esbuild'
+import type { Browser } from 'playwright-core'
 import { openScreenBrowser } from '../../../test/screen-browser'
 import { classReads } from '../../../test/sound'
 
-test('a film that has to wait for a moment goes on, and asks only once', async (context) => {
+let browser: Browser
+let kit = ''
+
+before(async () => {
   const { outputFiles } = await build({
     stdin: { contents: `export { shareSound } from './film-sound'`, resolveDir: __dirname },
     bundle: true,
@@ -12,29 +16,57 @@ test('a film that has to wait for a moment goes on, and asks only once', async (
     format: 'iife',
     globalName: 'kit',
   })
-  const browser = await openScreenBrowser()
-  context.after(() => browser.close())
+  kit = outputFiles[0]?.text ?? ''
+  browser = await openScreenBrowser()
+})
+after(() => browser.close())
+
+/** A page with a film that has just been started. `answers` are the words that it hears at once on each of its requests. */
+async function openFilm(answers: readonly string[]) {
   const page = await browser.newPage()
   await page.evaluate(`{
     told = []
     const hearing = []
-    const answer = ({ id }) => ['waiting', 'playing'].forEach((state) => hearing.forEach((hear) => hear({ id, state, at: 0, length: 0 })))
+    say = (id, ...states) => states.forEach((state) => hearing.forEach((hear) => hear({ id, state, at: 0, length: 0 })))
     desktop = {
       tell(name, said) {
-        told.push(name)
-        // Both words come at once, before the page has noticed that its film has paused.
-        if (name === 'sound-ask') setTimeout(answer, 0, said)
+        if (name !== 'sound-goes-on') told.push([name, said.id ?? said])
+        // All words come at once, before the page has noticed that its film has paused.
+        if (name === 'sound-ask') setTimeout(say, 0, said.id, ...${JSON.stringify(answers)})
       },
       listen: (name, hear) => void (name === 'sound-state' && hearing.push(hear)),
     }
   }`)
-  await page.addScriptTag({ content: outputFiles[0]?.text })
+  await page.addScriptTag({ content: kit })
   await page.evaluate(`{
     film = document.createElement('video')
     film.src = 'data:audio/wav;base64,${classReads().toString('base64')}'
-    kit.shareSound(film)
+    isHeldBack = kit.shareSound(film)
     film.play().catch(() => {})
   }`)
+  const told = async () => {
+    const all = await page.evaluate<[name: string, id: string][]>('told')
+    const ids = [...new Set(all.map(([, id]) => id))]
+    return all.map(([name, id]) => `${name} ${ids.indexOf(id) + 1}`)
+  }
+  return { page, told }
+}
+
+test('a film that has to wait for a moment goes on, and asks only once', async () => {
+  const { page, told } = await openFilm(['waiting', 'playing'])
   await page.waitForFunction('film.currentTime > 0.3')
-  assert.deepEqual(await page.evaluate(`[film.paused, told.filter((name) => name !== 'sound-goes-on')]`), [false, ['sound-ask']])
+  assert.deepEqual([await page.evaluate('film.paused'), await told()], [false, ['sound-ask 1']])
+})
+
+test('a film that waits asks anew when somebody presses play, and never sounds once it was taken back', async () => {
+  const { page, told } = await openFilm(['waiting'])
+  await page.waitForFunction('isHeldBack()')
+  await page.evaluate('film.play().catch(() => {})')
+  await page.waitForFunction('told.length === 3 && isHeldBack()')
+  assert.deepEqual(await told(), ['sound-ask 1', 'sound-stop 1', 'sound-ask 2'])
+  await page.evaluate('film.pause()')
+  assert.deepEqual((await told()).slice(3), ['sound-stop 2'])
+  await page.evaluate(`told.forEach(([, id]) => say(id, 'playing'))`)
+  await page.waitForTimeout(200)
+  assert.deepEqual(await page.evaluate('[film.paused, film.currentTime < 0.3, isHeldBack()]'), [true, true, false])
 })

@@ -5,18 +5,34 @@ const SIGN_OF_LIFE_MS = 5000
 
 let asked = 0
 
-/** Has a page's film or recording pause for what goes before it, such as a message that is read aloud, and go on afterwards. */
-export function shareSound(film?: Element): void {
-  if (!(film instanceof HTMLMediaElement)) return
+/**
+ * Has a page's film or recording pause for what goes before it, such as a message that is read aloud, and go on afterwards.
+ * `film.pause()` also takes back one that still waits: call it before the film leaves the page. Returns whether it waits.
+ */
+export function shareSound(film?: Element): () => boolean {
+  if (!(film instanceof HTMLMediaElement)) return () => false
+  const holdBack = film.pause.bind(film)
+  /** Of the last request: what is still said of earlier ones is out of date. */
   let id = ''
   let isHeldBack = false
   let saidAt = 0
 
+  function leaveLine(): void {
+    if (id) tell('sound-stop', id)
+    id = ''
+    isHeldBack = false
+  }
+
+  // The browser tells nobody of a pause where the film stands still already.
+  film.pause = () => {
+    leaveLine()
+    holdBack()
+  }
   listen('sound-state', ({ id: told, state }) => {
     if (!id || told !== id) return
     if (state === 'waiting') {
       isHeldBack = true
-      film.pause()
+      holdBack()
     } else if (state === 'playing' && isHeldBack) {
       isHeldBack = false
       film.play().catch((error) => console.warn('[film] does not go on:', error))
@@ -26,9 +42,9 @@ export function shareSound(film?: Element): void {
     }
   })
   film.addEventListener('play', () => {
-    // The film starts by itself when its turn comes.
-    if (isHeldBack) return film.pause()
-    if (id) return
+    if (film.paused || (id && !isHeldBack)) return
+    // Whoever presses play on one that waits wants it before other films.
+    leaveLine()
     id = `film-${performance.timeOrigin}-${++asked}`
     tell('sound-ask', { id, turn: 'aside' })
   })
@@ -40,10 +56,8 @@ export function shareSound(film?: Element): void {
   for (const over of ['pause', 'ended', 'error', 'emptied']) {
     film.addEventListener(over, () => {
       // The word of a pause comes late: the film may have been let go on by then.
-      if (!id || (over === 'pause' && (isHeldBack || !film.paused))) return
-      tell('sound-stop', id)
-      id = ''
-      isHeldBack = false
+      if (over !== 'pause' || (!isHeldBack && film.paused)) leaveLine()
     })
   }
+  return () => isHeldBack
 }

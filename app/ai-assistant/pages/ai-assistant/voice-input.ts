@@ -189,6 +189,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
     const own = session
     session = undefined
     if (!own) return
+    dialog.querySelector('audio')?.pause()
     own.cancelTimer()
     own.recogniser?.abort()
     if (own.recorder?.state === 'recording') own.recorder.stop()

@@ -32,7 +32,10 @@ export function showPreview({ fileName, mediaUrl }: Pick<InboxMessageRecord, 'me
       : html`<video src=${mediaUrl} controls autoplay ${ref(shareSound)} @error=${fail}></video>`,
   )
   dialog.onclick = ({ target }) => target === dialog && dialog.close()
-  dialog.onclose = () => dialog.remove()
+  dialog.onclose = () => {
+    pauseFilm()
+    dialog.remove()
+  }
   document.body.append(dialog)
   dialog.showModal()
 }
