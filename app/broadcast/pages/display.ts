@@ -25,8 +25,8 @@ export function applyBroadcastTheme(board: HTMLElement) {
 
 export const senderPicture = ({ sender, senderAvatar }: BroadcastMessage) => avatar(sender, mediaAddress(senderAvatar))
 
-/** Reads a message aloud that is to be spoken, after what else is being read. */
-export const speak = (speech: TtsSpeakRequest | null) => (speech ? speakText(speech.text, { ...speech, inTurn: true }) : undefined)
+/** Reads a message aloud that is to be spoken, after what else is being read unless it says otherwise. */
+export const speak = (speech: TtsSpeakRequest | null) => (speech ? speakText(speech.text, { inTurn: true, ...speech }) : undefined)
 
 /** The window in which the class answers has closed by the time that the school refuses: the message is still here to say so. */
 export function showUndelivered() {

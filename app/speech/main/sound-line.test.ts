@@ -27,14 +27,18 @@ function openLine(context: TestContext) {
       isCalled = called
     },
     stage: () => stage.now().filter(({ kind }) => kind !== 'call'),
-    play(name: string, rank: SoundRank, seconds: number, { kind = 'speech', play }: Partial<Pick<Sound<unknown>, 'kind' | 'play'>> = {}) {
+    play(name: string, rank: SoundRank, seconds: number, { kind = 'speech', play, expiresAt }: Partial<Sound<unknown>> = {}) {
       const ending = new AbortController()
+      let left = seconds * 1000
+      const goesOn = () => seconds > 30
       async function sound(signal: AbortSignal) {
         heard.push(`${clock.now() / 1000} ${name}`)
-        await pause(clock, seconds * 1000, signal)
+        const begunAt = clock.now()
+        await pause(clock, left, signal)
+        if (goesOn()) left -= clock.now() - begunAt
         return 'whole'
       }
-      void line.hear({ rank, kind, signal: ending.signal, play: play ?? sound }).then((result) => {
+      void line.hear({ rank, kind, signal: ending.signal, expiresAt, play: play ?? sound, goesOn }).then((result) => {
         ended[name] = result
       })
       return () => ending.abort()
@@ -64,7 +68,7 @@ test('what people send is heard one after the other, and after a call', async (c
 
 test('music pauses for all else; a reminder’s sound is heard to its end, and others come without their voice', async (context) => {
   const { clock, play, heard, ended } = openLine(context)
-  play('music', 'background', 100)
+  play('music', 'music', 100)
   await clock.advance(1000)
   play('eye exercises', 'reminder', 20, { kind: 'sound' })
   await clock.advance(1000)
@@ -89,6 +93,47 @@ test('a name that is called is heard at once, and what it interrupted begins ane
   await clock.advance(20_000)
   assert.deepEqual(heard, ['0 text', '2 one', '4 two', '6 three', '6 four', '10 text'])
   assert.deepEqual([ended.text, ended.three], ['whole', undefined])
+})
+
+test('what takes long pauses for a called name and for a call, however it began, and goes on', async (context) => {
+  for (const rank of ['sent', 'pressed', 'reminder', 'aside', 'music'] as const) {
+    const { clock, play, heard, ended, call } = openLine(context)
+    play('listening', rank, 100, { kind: 'sound' })
+    await clock.advance(10_000)
+    play('name', 'pressed', 2)
+    await clock.advance(10_000)
+    call(true)
+    await clock.advance(120_000)
+    call(false)
+    await clock.advance(100_000)
+    assert.deepEqual([heard, ended.listening], [['0 listening', '10 name', '15 listening', '140.1 listening'], 'whole'], rank)
+  }
+})
+
+test('a film goes before other films and music once somebody presses play, and never before people’s words', async (context) => {
+  const { clock, play, heard } = openLine(context)
+  play('song', 'music', 100)
+  play('film', 'aside', 10)
+  await clock.advance(1000)
+  play('other film', 'aside', 10)
+  await clock.advance(1000)
+  play('text', 'sent', 5)
+  play('next song', 'music', 5)
+  play('third film', 'aside', 1)
+  await clock.advance(30_000)
+  assert.deepEqual(heard, ['0 song', '0 film', '1 other film', '2 text', '7 third film', '8 other film', '18 film', '28 song'])
+})
+
+test('what is out of date before its turn is not heard any more, and what has begun and takes long is', async (context) => {
+  const { clock, play, heard, ended, line } = openLine(context)
+  play('listening', 'sent', 60, { expiresAt: 5000 })
+  play('assembly', 'sent', 5, { expiresAt: 30_000 })
+  await clock.advance(10_000)
+  play('name', 'pressed', 1)
+  await clock.advance(25_000)
+  assert.ok('assembly' in ended)
+  await clock.advance(40_000)
+  assert.deepEqual([heard, ended.listening, line.isSilent()], [['0 listening', '10 name', '14 listening'], 'whole', true])
 })
 
 test('nothing holds up what comes after it', async (context) => {

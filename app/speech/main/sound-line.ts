@@ -6,17 +6,23 @@ import type { Appearance, Stage } from '../../desktop/main/stage'
  * - pressed: somebody at the PC wants it now, in place of what was pressed before;
  * - reminder: this PC brings it up by itself, when it is a reminder's turn;
  * - sent: people want the class to hear it, one after the other;
- * - background: it takes long, as music, films and old messages do; it pauses for all others and goes on.
+ * - aside: somebody plays what takes long, as films and old messages do; the last one goes first;
+ * - music: this PC plays it by itself, and not during an exam.
+ * The last two pause for all before them and go on.
  */
-export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'background'
+export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'aside' | 'music'
 
 export interface Sound<Result> {
   rank: SoundRank
   kind: 'speech' | 'sound'
   /** Aborted when nobody wants the sound any more. */
   signal: AbortSignal
-  /** Settles once it is over, or cannot be played. What was interrupted is played once more. */
+  /** By this PC's time of day, in milliseconds: what has not begun by then is out of date. */
+  expiresAt?: number
+  /** Settles once it is over, or cannot be played. What was interrupted is played once more, from its beginning unless it `goesOn`. */
   play(signal: AbortSignal): Promise<Result>
+  /** Whether it takes so long that it goes on where it was interrupted. */
+  goesOn(): boolean
 }
 
 interface Entry extends Omit<Sound<unknown>, 'play'> {
@@ -32,17 +38,18 @@ const PATIENCE_MS: Record<SoundRank, number> = {
   pressed: Number.POSITIVE_INFINITY,
   reminder: 60_000,
   sent: 30 * 60_000,
-  background: 5 * 60_000,
+  aside: 30 * 60_000,
+  music: 5 * 60_000,
 }
 /** Nothing that others wait for takes longer, unless it hangs. */
 const LONGEST_MS = 30 * 60_000
 /** Calls begin and end without a word to this line. */
 const LOOK_EVERY_MS = 300
-/** Where one pupil after the other is called, what was interrupted does not begin anew between two names. */
+/** Where one pupil after the other is called, nothing begins between two names but what somebody has just started. */
 const QUIET_MS = 3000
 
 /** The one line for all that sounds in the classroom: one thing is heard at a time, and nothing but a press during a call. */
-export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNow' | 'after'>; stage: Pick<Stage, 'report' | 'now'> }) {
+export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<Stage, 'report' | 'now' | 'isLeftInPeace'> }) {
   let line: readonly Entry[] = []
   let heard: { entry: Entry; playing: AbortController } | undefined
   let pressedAt = Number.NEGATIVE_INFINITY
@@ -52,7 +59,7 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
     line.map(
       (entry): Appearance => ({
         kind: entry.kind,
-        origin: entry.rank === 'reminder' || entry.rank === 'background' ? 'local' : 'live',
+        origin: entry.rank === 'pressed' || entry.rank === 'sent' ? 'live' : 'local',
         state: entry === heard?.entry ? 'shown' : 'waiting',
       }),
     ),
@@ -67,20 +74,27 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
     // To its end: half a message tells nobody anything.
     if (heard?.entry.rank === 'reminder' || heard?.entry.rank === 'sent') return heard.entry
     const isQuiet = clock.steadyNow() - pressedAt >= QUIET_MS
-    const ready = line.filter(({ wasInterrupted }) => isQuiet || !wasInterrupted)
-    return (
-      ready.find(({ rank }) => rank === 'reminder') ??
-      ready.find(({ rank }) => rank === 'sent') ??
-      ready.filter(({ rank }) => rank === 'background').pop()
-    )
+    const ready = line.filter(({ rank, wasInterrupted }) => isQuiet || (rank === 'aside' && !wasInterrupted))
+    const next = (wanted: SoundRank) => ready.filter(({ rank }) => rank === wanted)
+    return next('reminder')[0] ?? next('sent')[0] ?? next('aside').pop() ?? (stage.isLeftInPeace() ? undefined : next('music')[0])
+  }
+
+  /** What somebody has started and takes long pauses for a call, and for what is pressed after it. */
+  function stepAside(): void {
+    for (const entry of line) if (entry.rank === 'pressed' && entry.goesOn()) entry.rank = 'aside'
+  }
+
+  /** Whether nobody needs to hear what is silent now. */
+  function isLate({ rank, silentSince, expiresAt = Number.POSITIVE_INFINITY, goesOn }: Entry): boolean {
+    const patience = PATIENCE_MS[rank === 'reminder' && goesOn() ? 'music' : rank]
+    return clock.steadyNow() - silentSince > patience || (!goesOn() && clock.now() >= expiresAt)
   }
 
   function look(): void {
     cancelLook()
-    const now = clock.steadyNow()
     const isCalled = isOnPhone()
-    const isOver = (entry: Entry) =>
-      (isCalled && entry.rank === 'reminder') || (entry !== heard?.entry && now - entry.silentSince > PATIENCE_MS[entry.rank])
+    if (isCalled) stepAside()
+    const isOver = (entry: Entry) => (isCalled && entry.rank === 'reminder' && !entry.goesOn()) || (entry !== heard?.entry && isLate(entry))
     // `end` looks once more.
     if (line.some(isOver)) end(isOver)
     else hearNext()
@@ -109,7 +123,8 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
     heard = { entry, playing }
     const isHeard = () => heard?.playing === playing
     const giveUp = () => isHeard() && end((one) => one === entry)
-    const cancelLimit = entry.rank === 'background' ? () => {} : clock.after(LONGEST_MS, giveUp)
+    const isWaitedFor = entry.rank !== 'aside' && entry.rank !== 'music'
+    const cancelLimit = isWaitedFor ? clock.after(LONGEST_MS, giveUp) : () => {}
     let result: unknown
     try {
       result = await entry.play(playing.signal)
@@ -155,6 +170,7 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
           },
         }
         signal.addEventListener('abort', leaveLine)
+        if (rank === 'pressed' || rank === 'aside') stepAside()
         line = [...line, entry]
         if (rank === 'pressed' && line.some((other) => other !== entry && other.rank === rank)) {
           end((other) => other !== entry && other.rank === rank)
@@ -164,6 +180,8 @@ export function createSoundLine({ clock, stage }: { clock: Pick<Clock, 'steadyNo
     /** Ends what is heard of these, and what waits. */
     end: (...ranks: readonly SoundRank[]) => end(({ rank }) => ranks.includes(rank)),
     heard: (): Pick<Sound<unknown>, 'rank' | 'kind'> | undefined => heard?.entry,
+    /** Whether nothing is heard, and nothing waits for its turn. */
+    isSilent: () => !line.length,
   }
 }
 

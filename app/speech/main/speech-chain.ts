@@ -7,7 +7,7 @@ import type { PlaySound } from './speech-player'
 
 export interface SpeechRequest extends CloudSpeechRequest {
   requestId: string
-  /** 0: none. */
+  /** By this PC's time of day, in milliseconds: no way to speak is tried later. */
   deadlineAt: number
   /** For a reminder of this PC, which plays whether or not the school can be reached. */
   systemVoiceFirst: boolean
@@ -19,7 +19,7 @@ type Mode = Exclude<TtsSpeakResult['mode'], 'none'>
 export function createSpeechChain({
   clock,
   cloud,
-  playSound,
+  playSound: playAnew,
   edgeTTS,
   windowsTTS,
 }: {
@@ -31,12 +31,15 @@ export function createSpeechChain({
 }) {
   const underWay = new Set<AbortController>()
 
-  /** `ending` ends it early: with the page that asked, or by a stop of all. */
-  async function speak(request: SpeechRequest, ending = new AbortController()): Promise<TtsSpeakResult> {
+  /**
+   * `ending` ends it early: with the page that asked, or by a stop of all. What the school speaks is played by `playSound`,
+   * which may know how far the class has heard it.
+   */
+  async function speak(request: SpeechRequest, ending = new AbortController(), playSound = playAnew): Promise<TtsSpeakResult> {
     const { text, voice, rate, volume, deadlineAt } = request
     const { signal } = ending
     const gender = genderOf(voice)
-    const isOver = () => signal.aborted || (deadlineAt > 0 && clock.now() > deadlineAt)
+    const isOver = () => signal.aborted || clock.now() > deadlineAt
     let asset: CloudTtsAsset | undefined
     let error = ''
 

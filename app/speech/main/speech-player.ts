@@ -5,6 +5,8 @@ import { between } from '../../desktop/shared/read'
 
 /** The next name is often called soon, and should not wait for a window. */
 const IDLE_MS = 60_000
+/** What is longer goes on where it was interrupted; of anything else half would tell nobody anything. */
+const LONG_SECONDS = 30
 
 /** Where a sound is, in seconds; its length is 0 while nobody knows it. */
 export interface SoundProgress {
@@ -13,20 +15,16 @@ export interface SoundProgress {
 }
 
 /** Resolves when the sound has ended: true when it was played to its end. `volume` is 0 to 100. */
-export type PlaySound = (
-  address: string,
-  volume: number,
-  signal: AbortSignal,
-  more?: { /** In seconds: where it was interrupted. */ from?: number; follow?: (progress: SoundProgress) => void },
-) => Promise<boolean>
+export type PlaySound = (address: string, volume: number, signal: AbortSignal) => Promise<boolean>
 
 interface Sound {
   id: number
   address: string
   volume: number
-  from: number
+  progress: SoundProgress
   follow(progress: SoundProgress): void
-  end(failure: string): void
+  /** There while it plays. */
+  end?: (failure: string) => void
 }
 
 /**
@@ -35,49 +33,74 @@ interface Sound {
  */
 export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>) {
   const { clock, channels, announcer } = core
-  const playing = new Map<number, Sound>()
+  const sounds = new Map<number, Sound>()
   let lastId = 0
   let cancelClose = () => {}
   const player = createHiddenPage(core, 'speech-player', {
-    loaded: () => playing.forEach(start),
+    loaded: () => sounds.forEach(start),
     lost() {
-      for (const sound of playing.values()) sound.end('the player is gone')
+      for (const { end } of sounds.values()) end?.('the player is gone')
     },
   })
 
-  channels.hear('speech-sound-ended', fromWindow(player.current), ({ id, failure }) => playing.get(id)?.end(failure))
-  channels.hear('speech-sound-progress', fromWindow(player.current), ({ id, ...progress }) => playing.get(id)?.follow(progress))
+  channels.hear('speech-sound-ended', fromWindow(player.current), ({ id, failure }) => sounds.get(id)?.end?.(failure))
+  channels.hear('speech-sound-progress', fromWindow(player.current), ({ id, ...progress }) => {
+    const sound = sounds.get(id)
+    if (!sound?.end) return
+    sound.progress = progress
+    sound.follow(progress)
+  })
 
-  function start({ id, address, volume, from }: Sound) {
-    announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume, from })
+  /** Begins, or goes on: a page that has lost the sound meanwhile finds here where it was. */
+  function start({ id, address, volume, progress, end }: Sound): void {
+    if (end) announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume, from: progress.at })
   }
 
-  const play: PlaySound = (address, volume, signal, { from = 0, follow = () => {} } = {}) =>
-    new Promise((resolve) => {
-      if (signal.aborted) return resolve(false)
-      const stop = () => {
-        announcer.pushToWindow(player.current(), 'speech-sound-stop', sound.id)
-        sound.end('stopped')
-      }
-      const sound: Sound = {
-        id: ++lastId,
-        address,
-        volume: between(volume, 0, 100) / 100,
-        from,
-        follow,
-        end(failure) {
-          if (!playing.delete(sound.id)) return
-          signal.removeEventListener('abort', stop)
+  /** Plays one thing, by turns when others come in between. What takes long is only paused then, until `close`. */
+  function openTrack(follow: Sound['follow'] = () => {}) {
+    let sound: Sound | undefined
+    const goesOn = () => !!sound && Math.max(sound.progress.at, sound.progress.length) > LONG_SECONDS
+
+    function close(): void {
+      if (!sound) return
+      announcer.pushToWindow(player.current(), 'speech-sound-stop', sound.id)
+      sounds.delete(sound.id)
+      sound = undefined
+      if (!sounds.size) cancelClose = clock.after(IDLE_MS, player.close)
+    }
+
+    const play: PlaySound = (address, volume, signal) =>
+      new Promise((resolve) => {
+        if (signal.aborted) return resolve(false)
+        if (sound?.address !== address) close()
+        const own: Sound = sound ?? { id: ++lastId, address, volume: between(volume, 0, 100) / 100, progress: { at: 0, length: 0 }, follow }
+        const interrupt = () => {
+          if (goesOn()) announcer.pushToWindow(player.current(), 'speech-sound-pause', own.id)
+          own.end?.('interrupted')
+        }
+        own.end = (failure) => {
+          own.end = undefined
+          signal.removeEventListener('abort', interrupt)
           if (failure) console.warn('[TTS] audio not played to its end:', failure)
-          if (!playing.size) cancelClose = clock.after(IDLE_MS, player.close)
+          if (!signal.aborted || !goesOn()) close()
           resolve(!failure)
-        },
-      }
-      signal.addEventListener('abort', stop)
-      playing.set(sound.id, sound)
-      cancelClose()
-      player.open()
-      if (player.isLoaded()) start(sound)
-    })
-  return play
+        }
+        signal.addEventListener('abort', interrupt)
+        sound = own
+        sounds.set(own.id, own)
+        cancelClose()
+        player.open()
+        if (player.isLoaded()) start(own)
+      })
+    return { play, goesOn, close, address: () => sound?.address ?? '' }
+  }
+
+  return {
+    openTrack,
+    /** Plays a sound that begins anew after each interruption. */
+    play(address: string, volume: number, signal: AbortSignal): Promise<boolean> {
+      const track = openTrack()
+      return track.play(address, volume, signal).finally(track.close)
+    },
+  }
 }

@@ -192,7 +192,7 @@ function openSpeech(context: TestContext) {
           rate: 0,
           volume: 100,
           audioUrl: '',
-          deadlineAt: 0,
+          deadlineAt: Number.POSITIVE_INFINITY,
           systemVoiceFirst: false,
           ...asked,
         },

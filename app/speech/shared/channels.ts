@@ -9,7 +9,7 @@ export type TtsSpeakRequest = {
   volume?: number
   /** Speech that is ready to play. */
   audioUrl?: string
-  /** Epoch milliseconds after which it is no longer worth speaking; 0 when there is no such time. */
+  /** Epoch milliseconds after which it is no longer worth beginning; 0 when there is no such time. */
   deadlineAt?: number
   /** Waits for its turn; else it is heard at once, in place of what somebody wanted to hear before. */
   inTurn?: boolean
@@ -17,7 +17,7 @@ export type TtsSpeakRequest = {
 
 /**
  * When a page's sound is heard: `inTurn` as what people send, `now` as what somebody has just pressed, and `aside` what takes
- * long and pauses for all else.
+ * long and pauses for both.
  */
 export type SoundTurn = 'inTurn' | 'now' | 'aside'
 
@@ -71,8 +71,9 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     'tts-speak-complete': (result: TtsSpeakResult) => void
     'sound-state': (state: SoundState) => void
-    /** To the player's page. The volume is 0 to 1; it begins `from` so many seconds. */
+    /** To the player's page. The volume is 0 to 1. What is paused goes on; anything else begins `from` so many seconds. */
     'speech-sound-play': (sound: { id: number; address: string; volume: number; from: number }) => void
+    'speech-sound-pause': (id: number) => void
     'speech-sound-stop': (id: number) => void
   }
 }

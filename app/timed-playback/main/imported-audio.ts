@@ -6,7 +6,7 @@ import { LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS, LOCAL_RECURRING_PRIORITY_RETRY_M
 
 export interface ImportedAudioNeeds {
   clock: Clock
-  line: Pick<ReminderLine, 'isFreeFor' | 'isLeftAlone'>
+  line: Pick<ReminderLine, 'isFreeFor'>
   speech: Pick<Speech, 'play'>
 }
 
@@ -36,9 +36,9 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
     const plays = Array.from({ length: rule.repeatCount ?? 1 }, () => files).flat()
     for (const [index, { localMediaUrl }] of plays.entries()) {
       if (index && rule.repeatIntervalSec) await pause(clock, rule.repeatIntervalSec * 1000, current.signal)
-      if (ended() || !line.isLeftAlone(rule)) return
+      if (ended()) return
       // A reminder that comes meanwhile is heard in between.
-      if (!(await speech.play(localMediaUrl, { rank: 'background', volume: rule.audioVolume, signal: current.signal }))) return
+      if (!(await speech.play(localMediaUrl, { rank: 'music', volume: rule.audioVolume, signal: current.signal }))) return
     }
   }
 

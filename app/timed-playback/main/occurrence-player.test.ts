@@ -39,6 +39,7 @@ function openPlayer(context: TestContext, duty: object = {}) {
   }
   const speech = {
     heard: () => sounding,
+    isSilent: () => !sounding,
     play: (address: string, { volume = 100, signal }: { volume?: number; signal: AbortSignal }) =>
       new Promise<boolean>((resolve) => {
         heard.push(`${seconds()} ${address.split('/').pop()} ${volume}`)
@@ -67,7 +68,7 @@ function openPlayer(context: TestContext, duty: object = {}) {
       isTaken = taken
     },
     /** What the class hears from now on. */
-    sound: (rank?: 'reminder' | 'sent', kind: 'speech' | 'sound' = 'speech') => {
+    sound: (rank?: 'reminder' | 'sent' | 'aside', kind: 'speech' | 'sound' = 'speech') => {
       sounding = rank && { rank, kind }
     },
     play: (rule: LocalRecurringRule | undefined) => rule && execute(rule, { key: rule.id, scheduledAt: clock.now() }),
@@ -211,6 +212,31 @@ test('those who are on duty today are called by name; yesterday’s are not', (c
     assert.equal(chinaDate(clock.now()), '2026-09-01')
     play(rule)
     assert.deepEqual(shown, [expected])
+  }
+})
+
+test('a song lets the class watch its film, five minutes at most, and comes with its banner or not at all', async (context) => {
+  for (const [minutes, expected] of [
+    [4, ['245 song.mp3 100', '245 正在播放：song.mp3']],
+    [6, []],
+  ] as const) {
+    const { clock, userData, play, shown, heard, sound: hear } = openPlayer(context)
+    writeFileSync(join(userData, 'song.mp3'), 'sound')
+    const song = { name: 'song.mp3', localMediaUrl: pathToFileURL(join(userData, 'song.mp3')).href }
+    hear('aside', 'sound')
+    play(
+      normalizeLocalBroadcastRule({
+        id: 'local-broadcast:1',
+        title: '歌',
+        scheduleTime: '08:00',
+        messageType: 'audio',
+        mediaItems: [song],
+      }),
+    )
+    await clock.advance(minutes * 60_000)
+    hear()
+    await clock.advance(60_000)
+    assert.deepEqual([...heard, ...shown], expected, `a film of ${minutes} minutes`)
   }
 })
 

@@ -21,7 +21,7 @@ export interface ReminderLineNeeds {
   clock: Clock
   stage: Pick<Stage, 'now' | 'isLeftInPeace'>
   broadcast: Pick<Broadcast, 'processMessageData' | 'holdsBack'>
-  speech: Pick<Speech, 'heard'>
+  speech: Pick<Speech, 'heard' | 'isSilent'>
   /** The class whose reminders play. */
   classId: () => string
   /** Hears of an occurrence that the class has not had, since it was never free for it in time. */
@@ -129,10 +129,9 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
       if (!isFreeFor(message)) return '老师的消息还在显示或播报'
       return isTurnOver(clock.steadyNow()) ? '' : '另一条提醒正在播报'
     },
-    /** Whether something else may come now that takes longer, such as a song. */
-    isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) => !waiting.length && isTurnOver(clock.steadyNow()) && isFreeFor(message),
-    /** Whether what plays may go on. */
-    isLeftAlone: (message: Pick<BroadcastMessage, 'displayMode'>) => isFreeFor(message, Number.NEGATIVE_INFINITY),
+    /** Whether something else may come now that takes longer, such as a song. A film that the class watches comes first. */
+    isFreeFor: (message: Pick<BroadcastMessage, 'displayMode'>) =>
+      !waiting.length && isTurnOver(clock.steadyNow()) && speech.isSilent() && isFreeFor(message),
   }
 }
 

@@ -27,8 +27,8 @@ window.onkeydown = ({ key, target }) => {
 listen('daily-safety-display-data', (data) => {
   takeNoPress()
   show(data)
-  replay = () => readAloud(data)
-  replay()
+  replay = () => readAloud(data, false)
+  readAloud(data, true)
   countDown(getPopupDurationSeconds(data) * 1000)
 })
 listen('broadcast-display-deadline', (deadline) => countDown(Math.max(0, deadline - Date.now())))
@@ -60,9 +60,10 @@ function show(data: DailySafetyDisplayData) {
   scrollByItself(message)
 }
 
-function readAloud(data: DailySafetyDisplayData) {
+function readAloud(data: DailySafetyDisplayData, inTurn: boolean) {
   const words = [titleOf(data), data.content.trim()].filter(Boolean).join('。')
   speech?.stop()
-  speech = speak(speechOf({ ...data, content: words }))
+  const request = speechOf({ ...data, content: words })
+  speech = speak(request && { ...request, inTurn })
   if (speech) element('status').textContent = '正在播报'
 }
