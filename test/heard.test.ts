@@ -17,11 +17,13 @@ function noteSounds() {
   }
   const { play } = HTMLMediaElement.prototype
   HTMLMediaElement.prototype.play = function () {
+    if (this.dataset.isNoted) return play.call(this)
+    this.dataset.isNoted = 'true'
     const name = /tts\/([\w-]+)/.exec(this.src)?.[1]?.replace(/-/g, '+').replace(/_/g, '/') ?? ''
     const words = new TextDecoder().decode(Uint8Array.from(atob(name), (letter) => letter.charCodeAt(0))).slice(0, 3)
     let isOn = false
     const turn = (on: boolean) => () => {
-      if (isOn !== on) note(`${on ? 'begins' : 'ends'} ${words}`)
+      if (isOn !== on) note(`${on ? (this.currentTime > 1 ? 'goes on' : 'begins') : 'ends'} ${words}`)
       isOn = on
     }
     this.addEventListener('playing', turn(true))
@@ -92,4 +94,29 @@ test('eye exercises go on while the class is told to drink, and an untouched mes
   assert.equal(new Set(shown.map(({ bounds }) => bounds.y)).size, 3, 'no banner covers another one')
   await until('ends 做操。')
   assert.deepEqual(await heard(), ['begins 做操。', 'ends 做操。'])
+})
+
+test('listening goes on after a long call in the player that it began in, and 停止播报 silences it once its banner has gone', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { heard, until } = await listen(room)
+  const { school } = room
+  await school.connected()
+  school.broadcasts.send({ messageType: 'audio', mediaUrl: voice(`听力${'。'.repeat(300)}`), popupDuration: 5 })
+  await until('begins 听力。')
+  await room.gone('banner')
+  await room.screen.waitForTimeout(1000)
+  school.voiceCall.ring()
+  await until('ends 听力。')
+  await room.letPass(2 * 60_000)
+  school.voiceCall.hangUp()
+  await until('goes on 听力。')
+
+  const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
+  await edge.first().contentFrame().getByRole('button', { name: '打开教室快捷入口' }).click()
+  const stop = edge.last().contentFrame().getByRole('button', { name: '停止播报' })
+  await stop.waitFor()
+  await room.screenshot('stop-speech')
+  await stop.click()
+  await until('ends 听力。', 2)
+  assert.deepEqual(await heard(), ['begins 听力。', 'ends 听力。', 'goes on 听力。', 'ends 听力。'])
 })

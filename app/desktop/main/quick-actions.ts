@@ -10,6 +10,8 @@ export interface QuickAction {
   run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>
   /** For one that is on or off. `title` says what the next press does. */
   state?: () => { isOn: boolean; title: string }
+  /** For one that there is only at times. */
+  isOffered?: () => boolean
   /** Its place among the entries of the tray's menu; left out there without one. */
   trayPlace?: number
 }
@@ -22,7 +24,8 @@ export function createQuickActions() {
       if (actions.has(action.id)) throw new Error(`Two features offer ${action.id}`)
       actions.set(action.id, action)
     },
-    all: () => [...actions.values()],
+    /** What there is to do now. */
+    all: () => [...actions.values()].filter(({ isOffered }) => isOffered?.() ?? true),
     /** Whether this PC has what stands behind it. */
     has: (id: string) => actions.has(id),
     /** Fails in words for people, whatever went wrong. */

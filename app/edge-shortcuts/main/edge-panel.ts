@@ -21,6 +21,7 @@ import {
   type ReadingMode,
   readingModes,
   type ShortcutId,
+  stopSpeech,
 } from '../shared/edge-shortcuts-model'
 import { type EdgeDisplay, geometry } from '../shared/geometry'
 import { edgeShortcuts } from '../shared/settings'
@@ -82,10 +83,16 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
     })
   }
 
+  const menu = ({ items }: Pick<EdgeShortcutsConfig, 'items'>) => entries([stopSpeech, ...menuItems(items)])
+
   function place(changes: Partial<EdgeShortcutsConfig> = {}, snap = true) {
     const stored = { ...config(), ...changes }
-    const count = entries(menuItems(stored.items)).length
-    return geometry(stored, displays(), { snap, entries: count, secondary: SECONDARY_WIDTH[view], isTall: view === 'wallpaper' })
+    return geometry(stored, displays(), {
+      snap,
+      entries: menu(stored).length,
+      secondary: SECONDARY_WIDTH[view],
+      isTall: view === 'wallpaper',
+    })
   }
 
   function update(): void {
@@ -107,7 +114,7 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
       online: isOnline(),
       remaining: counts ? Math.max(0, autoHideSeconds - idleSeconds) : null,
       autoHideSeconds,
-      menu: entries(menuItems(items)),
+      menu: menu({ items }),
       readingModes: entries(readingModes),
       lastReadingMode,
       items,

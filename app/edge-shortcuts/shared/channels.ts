@@ -73,7 +73,7 @@ export interface EdgeShortcutsBridge {
   customize(open: boolean): void
   wallpaper(act: WallpaperAct): void
   saveItems(items: ShortcutId[]): void
-  action(id: ShortcutId | ReadingMode | 'classTimer' | 'settings'): void
+  action(id: ShortcutId | ReadingMode | 'classTimer' | 'stopSpeech' | 'settings'): void
   /** Somebody uses the panel; `holding` while a finger is on it. */
   activity(report: { holding: boolean }): void
   drag(drag: PointerDrag): void

@@ -33,10 +33,12 @@ export const catalog = [
 export const readingModes = MODES
 /** Always in the menu, and never in the stored list. */
 export const fixedTools = ['classTimer', 'wallpaperModules'] as const
+/** Above all others, and only while there is something to stop. */
+export const stopSpeech = 'stopSpeech'
 
 export type ShortcutId = (typeof catalog)[number]
 export type ReadingMode = ClassroomMode
-export type MenuId = ShortcutId | (typeof fixedTools)[number]
+export type MenuId = ShortcutId | (typeof fixedTools)[number] | typeof stopSpeech
 export type Side = 'left' | 'right'
 export type Point = { x: number; y: number }
 

@@ -177,6 +177,19 @@ export function createSpeech(
     endAsked(({ messageId }) => !!messageId)
   })
 
+  /** A message whose window has gone has no button any more that would silence it. */
+  const isOutOfSight = ({ contents, messageId }: Asked) => !!messageId && contents.isDestroyed()
+  core.quickActions.offer({
+    id: 'stopSpeech',
+    label: '停止播报',
+    icon: 'stop',
+    isOffered: () => [...asked].some((one) => isOutOfSight(one) && line.isHeard(one.ending)),
+    run() {
+      endAsked(isOutOfSight)
+      return undefined
+    },
+  })
+
   channels.answer('tts-is-speaking', senders.anyPage, () => !!edgeTTS?.isCurrentlySpeaking() || !!windowsTTS?.isCurrentlySpeaking())
   channels.answer('tts-is-supported', senders.anyPage, async () => {
     if (readAuthData()) return true

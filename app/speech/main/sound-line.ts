@@ -180,6 +180,8 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
     /** Ends what is heard of these, and what waits. */
     end: (...ranks: readonly SoundRank[]) => end(({ rank }) => ranks.includes(rank)),
     heard: (): Pick<Sound<unknown>, 'rank' | 'kind'> | undefined => heard?.entry,
+    /** Whether the sound of this signal is the one that is heard. */
+    isHeard: ({ signal }: Pick<Sound<unknown>, 'signal'>) => heard?.entry.signal === signal,
     /** Whether nothing is heard, and nothing waits for its turn. */
     isSilent: () => !line.length,
   }
