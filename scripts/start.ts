@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { createHash, X509Certificate } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { melody } from '../school/melody'
 import { startSchool } from '../school/school'
 import { classAtDesks, filmOf } from '../test/film'
@@ -14,6 +15,8 @@ import { interrupted, startClient, stopProcess } from './client-process'
 
 // Always the same, since what the client keeps belongs to its server's address.
 const SCHOOL_PORT = 39301
+const BUILT = 'dist/app/package.json'
+const INSTALLER_STARTS_MS = 3000
 
 /**
  * The classroom's screen beside a sample school, until Ctrl-C or until the client is quit. The client takes this machine
@@ -29,24 +32,43 @@ export async function run(args: string[]) {
     console.error(`The sample school cannot open, perhaps since another one runs: ${error.message}`)
     process.exit(1)
   })
+  let installerStarted = false
   const programs = await openPrograms(resolve('.cache/sample-windows'), {
     windows: true,
     hear(call) {
+      if (call.program === 'Tavrel-Setup') installerStarted = call.args.includes('--force-run')
       const said = describeBriefly(call)
       if (said) console.log(`Windows was told:   ${said}`)
     },
   })
   const { LOCAL_AI_PYTHON = '' } = programs.environment
-  const client = startClient({
-    args: ['--show-main-window', ...args.filter((arg) => !['--real', '--standbys'].includes(arg))],
-    environment: {
-      // The sample school's login stays out of the way of a real one. What a PC with Windows has kept, another cannot read.
-      XDG_CONFIG_HOME: resolve(isReal ? '.cache/sample-real' : '.cache/sample-classroom'),
-      ...school.environment,
-      ...(isReal ? { LOCAL_AI_PYTHON: process.env.LOCAL_AI_PYTHON || LOCAL_AI_PYTHON } : programs.environment),
-    },
-    hear: (text) => process.stdout.write(text),
-  })
+  // The sample school's login stays out of the way of a real one. What a PC with Windows has kept, another cannot read.
+  const kept = resolve(isReal ? '.cache/sample-real' : '.cache/sample-classroom')
+  // The pages that the school handed out last time would hide those that were just built.
+  rmSync(join(kept, 'tavrel/renderer-packs'), { recursive: true, force: true })
+  const startSampleClient = () =>
+    startClient({
+      args: ['--show-main-window', ...args.filter((arg) => !['--real', '--standbys'].includes(arg))],
+      environment: {
+        XDG_CONFIG_HOME: kept,
+        ...school.environment,
+        ...(isReal ? { LOCAL_AI_PYTHON: process.env.LOCAL_AI_PYTHON || LOCAL_AI_PYTHON } : programs.environment),
+      },
+      hear: (text) => process.stdout.write(text),
+    })
+  /** Whether the client has ended for an update: its installer begins just then, and starts the client again. */
+  async function isUpdated(): Promise<boolean> {
+    const version = school.updates.newestProgram()
+    if (!version || version === builtManifest().version) return false
+    for (let waited = 0; waited < INSTALLER_STARTS_MS && !installerStarted; waited += 100) await wait(100)
+    if (!installerStarted) return false
+    installerStarted = false
+    // The installer of the sample school brings nothing: the same client comes back, under the new version.
+    writeFileSync(BUILT, JSON.stringify({ ...builtManifest(), version }))
+    return true
+  }
+
+  let client = startSampleClient()
   const browser = await client.screen.then(
     (address) => {
       console.log(`Teacher's desk:     ${school.deskUrl}`)
@@ -59,10 +81,16 @@ export async function run(args: string[]) {
     () => undefined,
   )
 
-  const ended = await Promise.race([stopped, client.ended])
+  let ended = await Promise.race([stopped, client.ended])
+  while (ended === 0 && (await isUpdated())) {
+    client = startSampleClient()
+    ended = await Promise.race([stopped, client.ended])
+  }
   await Promise.all([browser && stopProcess(browser), client.stop(), school.stop()])
   process.exit(typeof ended === 'number' ? ended : 0)
 }
+
+const builtManifest = () => JSON.parse(readFileSync(BUILT, 'utf8'))
 
 /** Both addresses answer this machine alone. */
 function openByHand(addresses: string[]): string {

@@ -46,8 +46,9 @@ export function answerDevices({ environment, changed }: Ground) {
         const id = `TVR-DEVICE-${String(index + 1).padStart(3, '0')}`
         return known[index] ?? createAnswerDevice({ id, discoveryPort: () => discoveryPort })
       })
-      await report()
+      // They look for the classroom for a second or so, and are on meanwhile.
       changed()
+      await report()
     },
     /** Somebody presses a key on one of them. */
     async press(id: string, key: string): Promise<void> {

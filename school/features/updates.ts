@@ -16,11 +16,16 @@ const MAKER = join(__dirname, '..', 'certificate', 'updates.key')
 
 const BUILT = 'dist/app'
 
+/** The one installer that a played PC can start. */
+export const INSTALLER = 'Tavrel-Setup.exe'
+
 /** How far a class is with its last update. */
 type UpdateState = '' | 'started' | 'completed' | 'failed'
 
 export interface Publication {
   version: string
+  /** What the installer is called. */
+  file?: string
   /** Bytes that are signed in place of the published ones, as in a forgery; with `null` there is no signature. */
   signed?: Uint8Array | null
 }
@@ -66,9 +71,8 @@ export function updates({ now, openRoutes, push, hear, changed, byClass }: Groun
   const school = {
     onDesk: (classId: number) => ({ ...newest, state: states(classId).now }),
     /** Offers an installer as the newest one. */
-    publishInstaller(content: Uint8Array, { version, signed }: Publication) {
+    publishInstaller(content: Uint8Array, { version, file = `Tavrel-${version}.exe`, signed }: Publication) {
       newest.program = version
-      const file = `Tavrel-${version}.exe`
       publish(file, content, signed)
       const sha512 = createHash('sha512').update(content).digest('base64')
       const latest = { version, files: [{ url: file, sha512, size: content.length }], path: file, sha512, releaseDate: new Date(now()) }
@@ -88,6 +92,7 @@ export function updates({ now, openRoutes, push, hear, changed, byClass }: Groun
       publish(`renderer-packs/${file}`, content, signed)
       feed.set('renderer-packs/latest.json', Buffer.from(JSON.stringify({ version, file, minAppVersion, ...beside })))
     },
+    newestProgram: () => newest.program,
     /** What lies in the feed now, for tests that damage it. */
     feed,
     /** Tells the PCs of a class to update their program now. */
@@ -101,6 +106,7 @@ export function updates({ now, openRoutes, push, hear, changed, byClass }: Groun
       const version = `2.2.${++releases}`
       school.publishInstaller(Buffer.from(`#!/bin/sh\n# ${version}`), {
         version,
+        file: INSTALLER,
         signed: isForged ? Buffer.from('another one') : undefined,
       })
       school.pushInstaller({ version, leaseId: version }, classId)

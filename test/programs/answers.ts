@@ -1,3 +1,4 @@
+import { applicationPrograms } from './applications'
 import { foregroundPrograms } from './foreground'
 import { countingPrograms } from './person-count'
 import { printingPrograms } from './printers'
@@ -44,6 +45,7 @@ const machine = (): Programs => ({
   'rundll32.exe': obeys,
   'shutdown.exe': obeys,
   'taskkill.exe': obeys,
+  'Tavrel-Setup.exe': obeys,
   chcp: () => 'Active code page: 936\r\n',
   where: fails('INFO: Could not find files for the given pattern(s).'),
   wmic: () => 'Name\r\n',
@@ -61,5 +63,6 @@ export const features: (() => Programs)[] = [
   startupPrograms,
   taskbarPrograms,
   wallpaperPrograms,
+  applicationPrograms,
   machine,
 ]

@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline'
 import { PassThrough } from 'node:stream'
 import { patienceMs } from '../../school/patience'
 import { type Answer, features, type ProgramCall, type Said } from './answers'
+import { installApplications } from './applications'
 
 const plain = (program: string) => program.replace(/\.exe$/i, '')
 
@@ -25,6 +26,8 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   for (const name of new Set(answers.flatMap(([name]) => [name, plain(name)]))) {
     copyFileSync('test/programs/program.js', join(programs, name))
   }
+
+  if (windows) installApplications(folder)
 
   /** The process ids of the programs that still have something to say or to hear. */
   const busy = new Set<number>()

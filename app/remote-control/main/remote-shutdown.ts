@@ -86,6 +86,10 @@ export function createRemoteShutdown(core: Core, { connection, shutDown }: { con
       return saved
     },
     cancel: () => cancelAll('remote'),
-    now: () => countdown.scheduleShutdownConfirmation(),
+    now() {
+      const started = countdown.scheduleShutdownConfirmation()
+      if (started.success) void tellSchool()
+      return started
+    },
   }
 }
