@@ -17,9 +17,8 @@ import {
 } from '../shared/broadcast-message'
 import { normalizeDailySafetyDisplayData, normalizeHeadTeacherMessageDisplayData } from '../shared/daily-safety-display'
 import { startBroadcastWindowLifetime, type WindowLifetime } from './broadcast-window-lifetime'
-import { type BroadcastDisplayQueue, broadcastDisplayChannel } from './desktop-broadcast-queue'
+import { type BroadcastDisplayQueue, broadcastDisplayChannel, LONGEST_LOAD_MS } from './desktop-broadcast-queue'
 
-const LOAD_TIMEOUT_MS = 15_000
 const POPUP_SIZE = { width: 400, height: 300 }
 const POPUP_MIN_WIDTH = 300
 const NEW_MS = 20_000
@@ -123,7 +122,7 @@ export function createBroadcastWindows({
     return quiz ? areaAbove(quiz, workArea) : workArea
   }
 
-  function showBroadcastWindow(message: BroadcastMessage): BrowserWindow | undefined {
+  function showBroadcastWindow(message: BroadcastMessage, patienceMs = LONGEST_LOAD_MS): BrowserWindow | undefined {
     if (core.isQuiting()) return undefined
     const isLocal = isLocalRecurringMessage(message)
     const page = displayPageOf(message)
@@ -202,7 +201,7 @@ export function createBroadcastWindows({
     window.webContents.once('did-finish-load', begin)
     const fail = guardLoad(window, page)
     // The class reads it already when only a picture is late.
-    const cancelLate = clock.after(LOAD_TIMEOUT_MS, () => (isUp ? begin() : fail('load timeout')))
+    const cancelLate = clock.after(patienceMs, () => (isUp ? begin() : fail('load timeout')))
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
     return window

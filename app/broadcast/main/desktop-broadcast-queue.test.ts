@@ -122,6 +122,25 @@ test('a message whose page does not come up on a busy PC is kept, holds up no ot
   assert.equal(screen.queue.unseen().length, 0)
 })
 
+test('a page that was too slow gets more time, and comes as soon as others have loaded, but not with each of them', async () => {
+  const screen = openScreen()
+  screen.hang(true)
+  screen.send('A', { displayMode: 'popup', popupDuration: 10 })
+  const fail = async () => {
+    await screen.clock.settle()
+    screen.close('A')
+    await screen.clock.settle()
+    screen.queue.notePageLoaded()
+  }
+  for (let times = 0; times < 4; times++) await fail()
+  assert.deepEqual(screen.patience, [15_000, 30_000, 60_000])
+  assert.equal(screen.queue.unseen().length, 1)
+  screen.hang(false)
+  await screen.clock.advance(360_000)
+  assert.equal(screen.queue.unseen().length, 0)
+  assert.deepEqual(screen.patience, [15_000, 30_000, 60_000, 60_000])
+})
+
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
   const screen = openScreen()
   screen.send('banner')
@@ -221,8 +240,10 @@ function openScreen({ early = 0 } = {}) {
     return window
   }
 
+  const patience: number[] = []
   const queue = createBroadcastDisplayQueue({
-    show(shown) {
+    show(shown, patienceMs) {
+      patience.push(patienceMs)
       const window = show(shown)
       if (window && !hangs) queueMicrotask(() => load(window, shown))
       return window
@@ -252,6 +273,8 @@ function openScreen({ early = 0 } = {}) {
     /** Someone sets the PC's clock; its timers run on. */
     setClock: (by: number) => (ahead = by),
     log,
+    /** How long each page might take to come up. */
+    patience,
     queue,
     send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
     countdown: (title: string) => countdowns.get(title),

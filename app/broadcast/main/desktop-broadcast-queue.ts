@@ -12,6 +12,10 @@ import {
 const BANNER_ROTATION_MS = 30_000
 /** A banner does not come back for less time than this: nobody could read it, and timers may be a little early. */
 const SHORTEST_TURN_MS = 1000
+/** So long a page may take to come up at first, and twice as long each time after that: an old PC is slow in the morning. */
+const FIRST_LOAD_MS = 15_000
+/** Longer than any PC needs. */
+export const LONGEST_LOAD_MS = 60_000
 /** After its second failure a message waits so long outside its lane, and twice as long after each later one. */
 const TRIED_AGAIN_MS = 3 * 60_000
 
@@ -72,7 +76,8 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   after,
   defer = setImmediate,
 }: {
-  show: (message: BroadcastMessage) => Window | undefined
+  /** The window goes when its page takes longer than `patienceMs`, since others may wait. */
+  show: (message: BroadcastMessage, patienceMs: number) => Window | undefined
   /** What waits then is kept for the next start. */
   isQuiting: () => boolean
   /** The class sees a message for the first time. */
@@ -119,19 +124,22 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
   function putAside(item: BroadcastQueueItem, lane: Lane<Window>) {
     aside.add(item)
-    after(TRIED_AGAIN_MS * 2 ** Math.max(0, item.failures - 2), () => {
-      // The screen may be another class's by now.
-      if (!aside.delete(item)) return
-      lane.pending.push(item)
-      advance(lane)
-      refreshBanner()
-    })
+    after(TRIED_AGAIN_MS * 2 ** Math.max(0, item.failures - 2), () => takeUp(item, lane))
+  }
+
+  function takeUp(item: BroadcastQueueItem, lane: Lane<Window>) {
+    // It may have been taken up already, and the screen may be another class's by now.
+    if (!aside.delete(item)) return
+    lane.pending.push(item)
+    advance(lane)
+    refreshBanner()
   }
 
   function open(item: BroadcastQueueItem, lane: Lane<Window>) {
     const { message, elapsedMs, isSeen, failures } = item
+    const shown = elapsedMs ? { ...message, bannerRotationReplay: true, bannerRotationElapsedMs: elapsedMs } : message
     try {
-      return show(elapsedMs ? { ...message, bannerRotationReplay: true, bannerRotationElapsedMs: elapsedMs } : message)
+      return show(shown, Math.min(FIRST_LOAD_MS * 2 ** failures, LONGEST_LOAD_MS))
     } catch (error) {
       onError(error)
       if (!isSeen) putAside({ ...item, failures: failures + 1 }, lane)
@@ -181,6 +189,12 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (!showing || showing.item.isSeen) return
       showing.item.isSeen = true
       onSeen()
+    },
+
+    /** Call whenever any page of the client has loaded: what did not come up while the PC was busy may do so now. */
+    notePageLoaded() {
+      // Once: a message that does not come up for a reason of its own would return all the time.
+      for (const item of aside) if (item.failures === 2) takeUp(item, lanes[broadcastDisplayChannel(item.message)])
     },
 
     /** Starts a window's time, once its page has loaded. */
