@@ -5,7 +5,7 @@ import { spreadDelay } from '../../desktop/main/spread'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, number, text } from '../../desktop/shared/read'
 import type { ClassroomHistoryView } from '../shared/channels'
-import { type ClassroomDailyRow, mergeRows, readRows } from '../shared/classroom-daily-history'
+import { type ClassroomDailyRow, mergeRows, oldestDay, readRows } from '../shared/classroom-daily-history'
 import { VERSION } from '../shared/classroom-evaluation'
 import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
 
@@ -63,7 +63,7 @@ export function createClassroomHistory(
       }
       const remote = fields(answer.data).rows
       if (!Array.isArray(remote)) return refusal
-      kept.remote = readRows(remote, classId, connection.schoolTime())
+      kept.remote = readRows(remote, classId, oldestDay(connection.schoolTime()))
       const taken = new Map(kept.remote.map((row) => [row.key, number(fields(row.sources)[source]) || 0]))
       const isTaken = ({ key, updatedAt }: ClassroomDailyRow) => (taken.get(key) ?? 0) >= updatedAt
       kept.synced = Object.fromEntries(kept.local.filter(isTaken).map(({ key, updatedAt }) => [key, updatedAt]))

@@ -32,8 +32,7 @@ export interface SyncState {
 export type KeptSession = Omit<ClassroomSession, 'samples'> & {
   samples: TimelineSample[]
   // The two moments are in steady time, which begins anew with each client.
-  /** Missing in a session that an earlier client has begun. */
-  begunAt?: number
+  begunAt: number
   /** When the class turned to something else; missing while it is at it. */
   leftAt?: number
 }
@@ -77,7 +76,7 @@ export function createClassroomRecords(
     folder: join(userData, 'classroom-mode'),
     connection,
     open(path, classId): ClassroomRecord {
-      const kept = readMemory(fields(readJson(path) ?? earlierMemory(settings, classId)), classId, clock.now())
+      const kept = readMemory(fields(readJson(path) ?? earlierMemory(settings, classId)), classId, clock)
       return { classId, kept, file: createBackgroundFile(path, () => jsonPieces(kept)) }
     },
   })
@@ -99,7 +98,7 @@ export function createClassroomRecords(
   }
 }
 
-function readMemory(stored: Fields, classId: string, now: number): ClassroomMemory {
+function readMemory(stored: Fields, classId: string, clock: Core['clock']): ClassroomMemory {
   const { revision, dirty, error, replaced } = fields(stored.sync)
   return {
     plans: readPlans(stored.plans),
@@ -111,12 +110,13 @@ function readMemory(stored: Fields, classId: string, now: number): ClassroomMemo
       error: text(error),
       ...(isFields(replaced) && { replaced: { plans: replaced.plans, contents: replaced.contents } }),
     },
-    local: readRows(stored.local, classId, now),
-    remote: readRows(stored.remote, classId, now),
+    // Which days are too old is judged by the school's time, which is not known yet: this PC's date may be wrong by years.
+    local: readRows(stored.local, classId),
+    remote: readRows(stored.remote, classId),
     synced: amounts(stored.synced),
     syncedAt: number(stored.syncedAt) || 0,
     sessions: Object.fromEntries(
-      MODES.flatMap((mode) => readSession(fields(stored.sessions)[mode], mode, now) ?? []).map((one) => [one.mode, one]),
+      MODES.flatMap((mode) => readSession(fields(stored.sessions)[mode], mode, clock) ?? []).map((one) => [one.mode, one]),
     ),
     comparisons: { ...fields(stored.comparisons) },
   }
@@ -126,7 +126,8 @@ const amounts = (stored: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(fields(stored)).filter((entry): entry is [string, number] => Number.isFinite(entry[1])))
 
 /** Reads a stored session whose time has not ended yet. Any other was over with the client that held it. */
-function readSession(stored: unknown, mode: ClassroomMode, now: number): KeptSession | undefined {
+function readSession(stored: unknown, mode: ClassroomMode, clock: Core['clock']): KeptSession | undefined {
+  const now = clock.now()
   const said = fields(stored)
   const window = fields(said.window) as unknown as CourseWindow
   const evaluation = readEvaluation(said.evaluation)
@@ -134,10 +135,13 @@ function readSession(stored: unknown, mode: ClassroomMode, now: number): KeptSes
     return undefined
   const [startedAt, measurementCount, measurementSum] = [said.startedAt, said.measurementCount, said.measurementSum].map(number)
   const style: ReadingStyle = evaluation.style
+  const named = startedAt || window.startAt
   return {
     mode,
     style,
-    startedAt: startedAt || window.startAt,
+    startedAt: named,
+    // Somebody may have set the PC's clock back since.
+    begunAt: clock.steadyNow() - Math.max(0, now - named),
     window,
     deviceKey: text(said.deviceKey),
     evaluation,

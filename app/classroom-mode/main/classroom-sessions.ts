@@ -59,7 +59,7 @@ export function createClassroomSessions(
     const { evaluation, startedAt, deviceKey, measurementCount, measurementSum } = current
     // Its day is the school's, whatever the PC's clock is set to meanwhile.
     const now = connection.schoolTime()
-    const begunAt = current.begunAt === undefined ? startedAt : now - (writtenAt - current.begunAt)
+    const begunAt = now - (writtenAt - current.begunAt)
     const input = { classId, startedAt, begunAt, deviceKey, measurementCount, measurementSum }
     if (evaluation) kept.local = recordDaily(kept.local, { ...input, evaluation }, now)
     void file.save()

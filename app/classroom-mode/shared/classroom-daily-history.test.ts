@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { type ClassroomDailyRow, type ClassroomHistoryInput, mergeRows, readRows, recordDaily } from './classroom-daily-history'
+import { type ClassroomDailyRow, type ClassroomHistoryInput, mergeRows, oldestDay, readRows, recordDaily } from './classroom-daily-history'
 import { VERSION } from './classroom-evaluation'
 import { historyView } from './classroom-launcher-data'
 import { createRankingSchedule, readRanking } from './classroom-ranking'
@@ -45,9 +45,9 @@ test('yesterday may still change, and what is older is closed', () => {
       ['2026-03-01', false],
     ],
   )
-  assert.equal(readRows(later, '7', NOW + 363 * DAY_MS).length, 2)
-  assert.equal(readRows(later, '7', NOW + 364 * DAY_MS).length, 1)
-  assert.equal(readRows([...later, null, { key: 'x' }], '8', NOW + DAY_MS).length, 0)
+  assert.equal(readRows(later, '7', oldestDay(NOW + 363 * DAY_MS)).length, 2)
+  assert.equal(readRows(later, '7', oldestDay(NOW + 364 * DAY_MS)).length, 1)
+  assert.equal(readRows([...later, null, { key: 'x' }], '8').length, 0)
 })
 
 test("the school's row stands once it holds all of this PC's", () => {

@@ -121,15 +121,15 @@ function combine(sessions: readonly SessionTotals[]) {
   }
 }
 
-/** Rows as the disk or the school has them. What is none of this class, or by other rules, is left out. */
-export function readRows(given: unknown, classId: string, now: number): ClassroomDailyRow[] {
+/** Rows as the disk or the school has them, from that day on. What is none of this class, or by other rules, is left out. */
+export function readRows(given: unknown, classId: string, from = ''): ClassroomDailyRow[] {
   const known = list(given).flatMap((row): ClassroomDailyRow[] => {
     const said = fields(row)
     const mode = readMode(said.mode)
     const [date, key] = [text(said.date), text(said.key)]
     if (!mode || !key || said.version !== VERSION || text(said.classId) !== classId) return []
     // Days to come are those of a PC whose clock is behind.
-    if (date < oldestDay(now)) return []
+    if (date < from) return []
     const amount = (value: unknown) => Math.max(0, number(value) || 0)
     const level = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
     return [

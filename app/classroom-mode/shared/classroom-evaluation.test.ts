@@ -77,18 +77,13 @@ test('the floor of a microphone is learnt from a quiet room, or from a class tha
   assert.deepEqual(loud.evaluation.bounds(), { baseline: -52, lower: -38, upper: -16 })
 })
 
-/** A look at a room: noise of so many dB below the loudest, and over it a bell or none. */
-function roomSound(noise: number, bell = 0) {
-  const loudness = 10 ** (-noise / 20) * Math.sqrt(3)
-  return waveform(Float32Array.from({ length: 2048 }, (_, at) => loudness * (Math.random() * 2 - 1) + bell * Math.sin(at / 8)))
-}
 const SOUNDS = {
-  silence: () => roomSound(56),
+  silence: () => -56,
   /** Now and then, while nobody speaks. */
-  chair: (index: number) => roomSound(index % 9 > 6 ? 25 : 56),
-  bell: (index: number) => roomSound(56, index < 20 ? 0.3 : 0),
-  chatter: (index: number) => roomSound(32 + ((index * 7) % 11)),
-  reading: (index: number) => roomSound(24 + ((index * 7) % 9)),
+  chair: (index: number) => (index % 9 > 6 ? -25 : -56),
+  bell: (index: number) => (index < 20 ? -13 : -56),
+  chatter: (index: number) => -32 - ((index * 7) % 11),
+  reading: (index: number) => -24 - ((index * 7) % 9),
 }
 
 test('a quiet class is told to be quiet no longer than until its room was quiet for nine seconds', () => {
@@ -107,6 +102,119 @@ test('a quiet class is told to be quiet no longer than until its room was quiet 
   room.hear(10, SOUNDS.chair)
   room.hear(10, SOUNDS.silence)
   assert.deepEqual([room.hear(60, SOUNDS.reading).loud, room.hear(60, SOUNDS.reading).active], [false, true])
+})
+
+const RATE = 48_000
+const LOOKS = 2400
+
+/** Ten minutes of noise that sounds below so many hertz, look by look: how far each lies from the mean loudness, in dB. */
+function noiseBelow(hertz: number): number[] {
+  const pass = hertz < RATE / 2 ? 1 - Math.exp((-2 * Math.PI * hertz) / RATE) : 1
+  let [seed, first, second] = [1, 0, 0]
+  const levels = Array.from({ length: LOOKS }, () => {
+    const samples = Float32Array.from({ length: 2048 }, () => {
+      seed = (seed * 48_271) % 2_147_483_647
+      first += pass * (seed / 1_073_741_823.5 - 1 - first)
+      second += pass * (first - second)
+      return second
+    })
+    return waveform(samples).dbfs
+  })
+  const mean = 10 * Math.log10(levels.reduce((sum, level) => sum + 10 ** (level / 10), 0) / LOOKS)
+  return levels.map((level) => level - mean)
+}
+const NOISES = { white: noiseBelow(RATE), fan: noiseBelow(1000), hum: noiseBelow(300), street: noiseBelow(120) }
+
+/** What the class does, look by look, in dBFS; nothing while only the room is heard. */
+type Doing = (index: number) => number | undefined
+const nothing: Doing = () => undefined
+/** For so many looks in so many seconds. */
+const nowAndThen =
+  (seconds: number, looks: number, dbfs: number): Doing =>
+  (index) =>
+    index % (seconds * 4) >= seconds * 4 - looks ? dbfs : undefined
+const afterSilence =
+  (doing: Doing): Doing =>
+  (index) =>
+    index < 80 ? undefined : doing(index)
+const softly: Doing = (index) => -48 + ((index * 7) % 9)
+
+const FULL = [95, 100] as const
+const NONE = [0, 40] as const
+
+const HEARD: [what: string, mode: ClassroomMode, style: ReadingStyle, doing: Doing, score: readonly [number, number]][] = [
+  ['nobody speaks', 'study', 'choral', nothing, FULL],
+  ['nobody reads', 'reading', 'choral', nothing, NONE],
+  ['nobody reads', 'reading', 'free', nothing, NONE],
+  ['reading', 'reading', 'choral', afterSilence(SOUNDS.reading), FULL],
+  ['reading', 'noon', 'choral', afterSilence(SOUNDS.reading), FULL],
+  ['reading', 'reading', 'free', afterSilence(SOUNDS.reading), FULL],
+  ['soft reading', 'reading', 'free', afterSilence(softly), FULL],
+  ['pages', 'study', 'choral', nowAndThen(4, 2, -48), FULL],
+  ['a chair', 'study', 'choral', nowAndThen(30, 3, -25), FULL],
+  ['coughs', 'study', 'choral', nowAndThen(15, 2, -30), FULL],
+  ['coughs', 'reading', 'choral', nowAndThen(15, 2, -30), NONE],
+  ['chatter', 'study', 'choral', afterSilence(SOUNDS.chatter), NONE],
+  ['soft chatter at once', 'study', 'choral', softly, NONE],
+  ['soft reading at once', 'reading', 'free', softly, FULL],
+  ['reading at once', 'reading', 'choral', SOUNDS.reading, FULL],
+]
+
+test('a class is heard alike over a fan, a hum, the street and white noise', () => {
+  const even = () => -60
+  /** From one second to the next. */
+  const stepping = (index: number) => -62 + ((Math.floor(index / 4) * 5) % 4)
+  const heard = [
+    ...HEARD.map((one) => [...one, even] as const),
+    ...HEARD.slice(0, 4).map(([what, ...more]) => [`${what} in a noise that steps`, ...more, stepping] as const),
+  ]
+  for (const [what, mode, style, doing, [lowest, highest], room] of heard) {
+    const marks = Object.values(NOISES).map((noise) => {
+      const { evaluation, hear } = listen(mode, style)
+      let loud = 0
+      for (let second = 0; second < LOOKS / 4; second++) {
+        const { loud: isLoud } = hear(1, (look) => {
+          const index = second * 4 + look
+          const levels = [room(index) + Number(noise[index]), doing(index) ?? -100]
+          return 10 * Math.log10(levels.reduce((sum, level) => sum + 10 ** (level / 10), 0))
+        })
+        if (isLoud) loud++
+      }
+      const { score, qualifiedMs } = evaluation.summary()
+      return [Number(score), (100 * loud * 4) / LOOKS, (100 * qualifiedMs) / (LOOKS * 250)] as const
+    })
+    const told = `${what}, ${mode}, ${style}: ${JSON.stringify(marks)}`
+    for (const mark of marks) {
+      assert.ok(mark[0] >= lowest && mark[0] <= highest, told)
+      assert.ok(
+        mark.every((value, index) => Math.abs(value - Number(marks[0]?.[index])) <= 3),
+        told,
+      )
+    }
+  }
+})
+
+test('a floor that may be that of a soft class gives way to a quieter room, that of a steady one stays', () => {
+  const murmur = (index: number) => -54 + ((index * 3) % 5)
+  for (const [start, left] of [
+    [murmur, -60],
+    [() => -52, -52],
+  ] as const) {
+    const room = listen('study')
+    room.hear(10, start)
+    assert.equal(room.evaluation.bounds().baseline, -52)
+    // The class may have turned to something else meanwhile.
+    const next = listen('study')
+    const kept = readEvaluation(JSON.parse(JSON.stringify(room.evaluation.snapshot())))
+    assert.ok(kept)
+    next.evaluation.restore(kept)
+    for (const { hear, evaluation } of [room, next]) {
+      hear(10, () => -54)
+      assert.equal(evaluation.bounds().baseline, -52)
+      hear(20, () => -60)
+      assert.equal(evaluation.bounds().baseline, left)
+    }
+  }
 })
 
 test('a class that is never quiet is scored by how it began, also after its page has loaded anew', () => {

@@ -1,4 +1,4 @@
-import { between, fields, number } from '../../desktop/shared/read'
+import { between, fields, number, word } from '../../desktop/shared/read'
 import type { ClassroomMode, ReadingStyle } from './classroom-modes'
 import { ascending, quantileOf, roundTo, spreadOf } from './quantile'
 
@@ -25,6 +25,12 @@ export interface SoundProfile {
   reference: number | null
 }
 
+/**
+ * What a floor was learnt from: a quiet room whose sound hardly changes, one in which something rumbles, or a class that is
+ * heard. A class that speaks very softly sounds as a rumble does.
+ */
+type LearntFrom = 'steadiness' | 'rumble' | 'class'
+
 export interface EvaluationTotals {
   observedMs: number
   validMs: number
@@ -42,6 +48,8 @@ export interface EvaluationSnapshot {
   mode: ClassroomMode
   style: ReadingStyle
   profile: SoundProfile | null
+  /** Missing where an earlier version has kept it, and while the profile is only taken over. */
+  learntFrom?: LearntFrom
   totals: EvaluationTotals
 }
 
@@ -97,6 +105,13 @@ const LEARNING_WINDOW_MS = 10_000
 /** A class takes breath. */
 const LAPSE_MS = 2000
 
+/** A quiet room is at most so loud, where its sound hardly changes. */
+const STEADY = { dbfs: -45, spread: 1.5 }
+/** Fans, streets and buildings sound deep: each look finds them some decibels louder or softer. So does a class that reads softly, only louder. */
+const RUMBLE = { dbfs: -50, spread: 6 }
+/** A rumble is never softer by so much for nine seconds: the one before was a class. */
+const SOFTER_DB = 3
+
 export const NO_TOTALS: EvaluationTotals = { observedMs: 0, validMs: 0, qualifiedMs: 0, intensity: 0, continuity: 0, stability: 0 }
 
 export function waveform(samples: ArrayLike<number>): SoundSignal {
@@ -126,7 +141,7 @@ export function readProfile(stored: unknown): SoundProfile | undefined {
 
 /** A kept evaluation that still holds together; undefined for any other, and for one by other rules. */
 export function readEvaluation(stored: unknown): EvaluationSnapshot | undefined {
-  const { version, mode, style, profile, totals } = fields(stored)
+  const { version, mode, style, profile, learntFrom, totals } = fields(stored)
   if (version !== VERSION) return undefined
   const read = Object.keys(NO_TOTALS).map((name) => [name, number(fields(totals)[name])] as const)
   const sums = Object.fromEntries(read) as unknown as EvaluationTotals
@@ -143,6 +158,7 @@ export function readEvaluation(stored: unknown): EvaluationSnapshot | undefined 
     mode: mode as ClassroomMode,
     style: style === 'free' ? 'free' : 'choral',
     profile: readProfile(profile) ?? null,
+    ...(learntFrom !== undefined && { learntFrom: word(learntFrom, 'steadiness', 'rumble', 'class') }),
     totals: sums,
   }
 }
@@ -176,8 +192,8 @@ export class ClassroomEvaluation {
   readonly style: ReadingStyle
   profile: SoundProfile | null
   totals: EvaluationTotals = { ...NO_TOTALS }
-  /** What the profile was learnt from in this session; undefined while it is only taken over from an earlier one. */
-  private learntFrom: 'quiet' | 'noise' | undefined
+  /** Undefined while the profile is only taken over from an earlier session. */
+  private learntFrom: LearntFrom | undefined
   private sounds: Heard[] = []
   private learning: Heard[] = []
   private lastAt: number | undefined
@@ -221,7 +237,7 @@ export class ClassroomEvaluation {
     const { at: now } = heard
     this.lastHeardAt = now
     this.sounds = within(this.sounds, heard, SOUND_WINDOW_MS)
-    if (this.learntFrom !== 'quiet') this.learn(heard)
+    if (this.learntFrom !== 'steadiness') this.learn(heard)
 
     const { baseline, lower, upper } = this.bounds()
     const dbfs = quantileOf(ascending(this.sounds.filter(({ at }) => now - at <= LEVEL_WINDOW_MS).map(levelOf)), 0.5)
@@ -257,19 +273,21 @@ export class ClassroomEvaluation {
 
   /**
    * Takes the first nine seconds of the room, whether it is quiet or not. Of a class that reads, a bell or a moved chair the
-   * floor can only be guessed: the first nine quiet seconds then take their place.
+   * floor can only be guessed: the first nine quiet seconds then take their place. Those of a rumble give way to softer ones.
    */
   private learn(heard: Heard): void {
     this.learning = within(this.learning, heard, LEARNING_WINDOW_MS)
     if (this.learning.length < 8 || heard.at - (this.learning[0]?.at ?? heard.at) < LEARNING_MS) return
     const levels = ascending(this.learning.map(levelOf))
     const middle = quantileOf(levels, 0.5)
-    const isQuiet = middle <= -45 && spreadOf(levels) <= 1.5
+    const source = sourceOf(middle, spreadOf(levels))
+    const isQuiet = source !== 'class'
     if (this.learntFrom && !isQuiet) return
+    if (this.learntFrom === 'rumble' && this.profile && middle > this.profile.baseline - SOFTER_DB) return
     const baseline = between(isQuiet ? middle : quantileOf(levels, 0.1) - 12, -90, -35)
     const reference = isQuiet || middle < baseline + 8 ? null : between(quantileOf(levels, 0.6), baseline + 8, -1)
     this.profile = { baseline, reference }
-    this.learntFrom = isQuiet ? 'quiet' : 'noise'
+    this.learntFrom = source
     this.learning = []
   }
 
@@ -284,19 +302,24 @@ export class ClassroomEvaluation {
   }
 
   snapshot(): EvaluationSnapshot {
-    const { mode, style, profile, totals } = this
-    return { version: VERSION, mode, style, profile, totals: { ...totals } }
+    const { mode, style, profile, learntFrom, totals } = this
+    return { version: VERSION, mode, style, profile, ...(learntFrom && { learntFrom }), totals: { ...totals } }
   }
 
   /** Goes on where an evaluation of the same kind was left. */
-  restore({ mode, style, profile, totals }: EvaluationSnapshot): void {
+  restore({ mode, style, profile, learntFrom, totals }: EvaluationSnapshot): void {
     if (mode !== this.mode || style !== this.style) return
     this.totals = { ...totals }
     if (!profile) return
     this.profile = profile
     // A quiet room tells nothing of how loud a class reads.
-    this.learntFrom = profile.reference === null ? 'quiet' : 'noise'
+    this.learntFrom = learntFrom ?? (profile.reference === null ? 'steadiness' : 'class')
   }
+}
+
+function sourceOf(dbfs: number, spread: number): LearntFrom {
+  if (dbfs <= STEADY.dbfs && spread <= STEADY.spread) return 'steadiness'
+  return dbfs <= RUMBLE.dbfs && spread < RUMBLE.spread ? 'rumble' : 'class'
 }
 
 function issueOf({ valid, dc, clipped, dbfs }: SoundSignal): EvaluationIssue | null {
