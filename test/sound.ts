@@ -4,17 +4,31 @@ const RATE = 16_000
 /** A look at the sound takes less than that: each one finds another loudness. */
 const SYLLABLE_MS = 80
 
+/**
+ * Gives the samples of a noise one by one: white, or only what sounds below so many hertz, as fans, streets and buildings do.
+ * Its mean loudness is that of the loudest square wave.
+ */
+export function createNoise({ below = Number.POSITIVE_INFINITY, rate = RATE } = {}): () => number {
+  const kept = Math.exp((-2 * Math.PI * below) / rate)
+  // Both steps of the filter together leave so little of white noise.
+  const gain = Math.sqrt((3 * (1 - kept ** 2) ** 3) / (1 + kept ** 2)) / (1 - kept) ** 2
+  let [seed, first, second] = [1, 0, 0]
+  return () => {
+    seed = (seed * 48_271) % 2_147_483_647
+    first += (1 - kept) * (seed / 1_073_741_823.5 - 1 - first)
+    second += (1 - kept) * (first - second)
+    return gain * second
+  }
+}
+
 /** A WAV of noise whose loudness changes with each syllable; in dB below the loudest that a microphone can give. */
-export function soundOf(levels: readonly number[]): Buffer {
+export function soundOf(levels: readonly number[], below?: number): Buffer {
   const length = (RATE * SYLLABLE_MS) / 1000
   const samples = Buffer.alloc(levels.length * length * 2)
-  let seed = 1
+  const noise = createNoise({ below })
   for (const [index, level] of levels.entries()) {
-    const loudness = 10 ** (-level / 20) * Math.sqrt(3) * 32_767
-    for (let at = 0; at < length; at++) {
-      seed = (seed * 48_271) % 2_147_483_647
-      samples.writeInt16LE(Math.round(loudness * (seed / 1_073_741_823.5 - 1)), (index * length + at) * 2)
-    }
+    const loudness = 10 ** (-level / 20) * 32_767
+    for (let at = 0; at < length; at++) samples.writeInt16LE(Math.round(loudness * noise()), (index * length + at) * 2)
   }
   const header = Buffer.alloc(44)
   header.write('RIFF')
@@ -35,5 +49,8 @@ export function soundOf(levels: readonly number[]): Buffer {
 /** A class that reads aloud. Where a test lets minutes go by in seconds, a syllable lasts as long as a sentence. */
 export const classReads = () => soundOf(Array.from({ length: 90 }, (_, index) => 24 + ((index * 7) % 9)))
 
-/** A building that hums, and nobody who reads. */
-export const roomHums = () => soundOf([34])
+/** A loud and even noise, and nobody who reads. */
+export const roomHisses = () => soundOf([34])
+
+/** A quiet room with the hum of its building. */
+export const roomHums = () => soundOf(Array(90).fill(60), 300)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createNoise } from '../../../test/sound'
 import {
   ClassroomEvaluation,
   type EvaluationFlags,
@@ -104,26 +105,14 @@ test('a quiet class is told to be quiet no longer than until its room was quiet 
   assert.deepEqual([room.hear(60, SOUNDS.reading).loud, room.hear(60, SOUNDS.reading).active], [false, true])
 })
 
-const RATE = 48_000
 const LOOKS = 2400
 
-/** Ten minutes of noise that sounds below so many hertz, look by look: how far each lies from the mean loudness, in dB. */
-function noiseBelow(hertz: number): number[] {
-  const pass = hertz < RATE / 2 ? 1 - Math.exp((-2 * Math.PI * hertz) / RATE) : 1
-  let [seed, first, second] = [1, 0, 0]
-  const levels = Array.from({ length: LOOKS }, () => {
-    const samples = Float32Array.from({ length: 2048 }, () => {
-      seed = (seed * 48_271) % 2_147_483_647
-      first += pass * (seed / 1_073_741_823.5 - 1 - first)
-      second += pass * (first - second)
-      return second
-    })
-    return waveform(samples).dbfs
-  })
-  const mean = 10 * Math.log10(levels.reduce((sum, level) => sum + 10 ** (level / 10), 0) / LOOKS)
-  return levels.map((level) => level - mean)
+/** Ten minutes of noise at 0 dBFS, as each look finds it. */
+function noiseBelow(below?: number): number[] {
+  const noise = createNoise({ below, rate: 48_000 })
+  return Array.from({ length: LOOKS }, () => waveform(Float32Array.from({ length: 2048 }, noise)).dbfs)
 }
-const NOISES = { white: noiseBelow(RATE), fan: noiseBelow(1000), hum: noiseBelow(300), street: noiseBelow(120) }
+const NOISES = { white: noiseBelow(), fan: noiseBelow(1000), hum: noiseBelow(300), street: noiseBelow(120) }
 
 /** What the class does, look by look, in dBFS; nothing while only the room is heard. */
 type Doing = (index: number) => number | undefined
