@@ -46,7 +46,7 @@ const processors = takeProcessors()
 /** The browser that shows classrooms' screens. */
 export async function openScreenBrowser(devices: Devices = {}) {
   await processors
-  return chromium.launch({
+  const browser = await chromium.launch({
     executablePath: devices.keepIds || devices.seesScreen ? findChromium() : findTestChromium(),
     // Scroll bars take their room in a classroom, too.
     ignoreDefaultArgs: ['--hide-scrollbars'],
@@ -60,4 +60,29 @@ export async function openScreenBrowser(devices: Devices = {}) {
     ],
     env: { ...(process.env as Record<string, string>), TZ: 'Asia/Shanghai', LANGUAGE: 'zh_CN' },
   })
+  const openContext = browser.newContext.bind(browser)
+  browser.newContext = async (options) => {
+    const context = await openContext(options)
+    await context.addInitScript(showRests)
+    return context
+  }
+  return browser
+}
+
+/**
+ * What takes no press for a moment (`press-once.ts`) swallows it, as people would want. A test's press is always meant, and
+ * waits by this rule until it counts; the page itself finds what rests all the same.
+ */
+function showRests() {
+  const rule = new CSSStyleSheet()
+  rule.replaceSync('.resting body, .resting dialog::backdrop, [data-resting] { pointer-events: none }')
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, rule]
+  const find = document.elementFromPoint.bind(document)
+  document.elementFromPoint = (x, y) => {
+    const resting = document.querySelector('[data-resting]')
+    resting?.removeAttribute('data-resting')
+    const found = find(x, y)
+    resting?.setAttribute('data-resting', '')
+    return found
+  }
 }

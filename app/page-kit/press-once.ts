@@ -7,6 +7,10 @@ export const REST_MS = 700
 const STRAY = 30
 /** What a press changes may come late: a device has to be reached, the school has to answer. */
 const ANSWER_MS = 5000
+/** What moves, as a dialog that rises into its place, leaves no trace in the document. */
+const LOOK_MS = 200
+/** A finger that comes down in a gap presses the button nearest to it, up to 16 pixels away. */
+const REACH = 16
 
 const BUTTONS = 'button, a, summary, label, input, [role=button], [role=switch], [role=checkbox], [role=option], [role=menuitem]'
 /** Fields that are typed into or choose from a list: a second press on them does no harm. */
@@ -30,11 +34,17 @@ interface Press extends Point {
 }
 
 /** Under way: the finger is down. */
-let begun: Press | undefined
+let begun: { press: Press; time: number; isTaken: boolean } | undefined
 /** The last one that counted, as long as it may still change what is under the finger. */
 let last: Press | undefined
-let resting: { press: Press; button: Element | undefined } | undefined
+/**
+ * Where no press counts that is made before `until`. On a busy PC both presses and timers are late, so a press goes by its
+ * own time.
+ */
+let resting: { press: Press; button: Element | undefined; until: number } | undefined
+let windowRestsUntil = 0
 let frame = 0
+let watchedUntil = 0
 let watchTimer = 0
 let restTimer = 0
 
@@ -50,14 +60,16 @@ function watch(press: Press): void {
     characterData: true,
     attributeFilter: ['class', 'hidden', 'open', 'disabled', ...STATES],
   })
-  clearTimeout(watchTimer)
-  watchTimer = window.setTimeout(stopWatching, ANSWER_MS)
+  watchedUntil = performance.now() + ANSWER_MS
+  clearInterval(watchTimer)
+  watchTimer = window.setInterval(() => (performance.now() < watchedUntil ? look() : stopWatching()), LOOK_MS)
   // A box that is ticked changes without a trace in the document.
   frame ||= requestAnimationFrame(look)
 }
 
 function stopWatching(): void {
   last = undefined
+  clearInterval(watchTimer)
   changes.disconnect()
 }
 
@@ -66,10 +78,7 @@ function look(): void {
   cancelAnimationFrame(frame)
   frame = 0
   if (!last) return
-  // `elementFromPoint` does not find a resting button.
-  resting?.button?.removeAttribute('data-resting')
   const button = buttonOf(document.elementFromPoint(last.clientX, last.clientY))
-  resting?.button?.setAttribute('data-resting', '')
   // A disabled button takes no press now; what it turns into counts.
   if (button && fieldOf(button).matches(':disabled')) return
   const meaning = meaningOf(button)
@@ -80,9 +89,9 @@ function look(): void {
 
 function rest(press: Press, button: Element | undefined): void {
   endRest()
-  resting = { press, button }
+  resting = { press, button, until: performance.now() + REST_MS }
   button?.setAttribute('data-resting', '')
-  restTimer = window.setTimeout(endRest, REST_MS)
+  restTimer = window.setTimeout(() => button?.removeAttribute('data-resting'), REST_MS)
 }
 
 function endRest(): void {
@@ -92,9 +101,16 @@ function endRest(): void {
 }
 
 /** The next press counts, wherever it is. */
-export function forgetPress(): void {
+function forgetPress(): void {
   stopWatching()
   endRest()
+}
+
+/** Lets the whole window take no press and no key for a moment. */
+export function restWindow(): void {
+  // Else the place that was pressed would rest once more, after the window.
+  forgetPress()
+  windowRestsUntil = performance.now() + REST_MS
 }
 
 /** What a press there is for; a field with its words is one. */
@@ -121,16 +137,36 @@ function meaningOf(button: Element | undefined): string {
 const isIn = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: Point) =>
   clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
 
-const isSamePlace = (press: Press, point: Point) =>
-  Math.hypot(point.clientX - press.clientX, point.clientY - press.clientY) <= STRAY && (!press.box || isIn(press.box, point))
+const distance = (one: Point, other: Point) => Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
 
-const isResting = (point: Point) =>
-  resting && (isSamePlace(resting.press, point) || (resting.button && isIn(resting.button.getBoundingClientRect(), point)))
+/** Where a press lands, which is beside the finger when this came down in a gap. */
+function placeOf({ target, clientX, clientY }: MouseEvent): Point {
+  const finger = { clientX, clientY }
+  const box = buttonOf(target)?.getBoundingClientRect()
+  if (!box) return finger
+  const inside = (at: number, from: number, to: number) => Math.max(from + 1, Math.min(at, to - 1))
+  const nearest = { clientX: inside(clientX, box.left, box.right), clientY: inside(clientY, box.top, box.bottom) }
+  return distance(nearest, finger) <= REACH ? nearest : finger
+}
+
+const isSamePlace = (press: Press, place: Point) => distance(press, place) <= STRAY && (!press.box || isIn(press.box, place))
+
+function isResting(place: Point, time: number): boolean {
+  if (time < windowRestsUntil) return true
+  if (!resting || time >= resting.until) return false
+  const { press, button } = resting
+  return isSamePlace(press, place) || (!!button && isIn(button.getBoundingClientRect(), place))
+}
 
 /** Who has pressed or dragged elsewhere means the next press. */
-function follow(event: PointerEvent): void {
+function follow(place: Point, time: number): void {
   const before = last ?? resting?.press
-  if (before && !isSamePlace(before, event) && !isResting(event)) forgetPress()
+  if (before && !isSamePlace(before, place) && !isResting(place, time)) forgetPress()
+}
+
+function swallow(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
 }
 
 // Workers share this with the pages, and have no screen.
@@ -139,20 +175,22 @@ if (typeof document !== 'undefined') {
   window.addEventListener(
     'pointerdown',
     (event) => {
-      follow(event)
+      const { target, timeStamp: time } = event
+      const place = placeOf(event)
+      follow(place, time)
       look()
-      const button = buttonOf(event.target)
-      const { clientX, clientY } = event
-      begun = { clientX, clientY, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button) }
+      const button = buttonOf(target)
+      const press = { ...place, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button) }
+      begun = { press, time, isTaken: isResting(place, time) }
       // A menu that closes by a press beside it would take this for one.
-      if (isResting(event)) event.stopImmediatePropagation()
+      if (begun.isTaken) event.stopImmediatePropagation()
     },
     early,
   )
   window.addEventListener(
     'pointerup',
     (event) => {
-      follow(event)
+      follow(placeOf(event), event.timeStamp)
       // A slow PC may not have drawn since the finger went down. At the click a box to tick has changed by this press itself.
       look()
     },
@@ -160,21 +198,21 @@ if (typeof document !== 'undefined') {
   )
   window.addEventListener('pointercancel', forgetPress, early)
   window.addEventListener('wheel', forgetPress, early)
+  // A list would open, and a field would take the keys.
+  window.addEventListener('mousedown', (event) => begun?.isTaken && swallow(event), { capture: true })
   window.addEventListener(
     'click',
     (event) => {
-      const press = begun
+      const now = begun
       begun = undefined
       // Keys have no place; and a label's press reaches its field as one more event.
-      if (!press || !event.isTrusted || !event.detail) return
-      if (isResting(event)) {
-        event.preventDefault()
-        event.stopImmediatePropagation()
-        return
-      }
+      if (!now || !event.isTrusted || !event.detail) return
+      const { press, time, isTaken } = now
+      if (isTaken || isResting(placeOf(event), time)) return swallow(event)
       watch(press)
       if (press.button?.matches(MOVES_ON)) rest(press, press.button)
     },
     { capture: true },
   )
+  window.addEventListener('keydown', (event) => event.timeStamp < windowRestsUntil && swallow(event), { capture: true })
 }

@@ -1,4 +1,4 @@
-import { forgetPress, REST_MS } from './press-once'
+import { REST_MS, restWindow } from './press-once'
 
 const page = document.documentElement
 let timer = 0
@@ -8,8 +8,7 @@ let timer = 0
  * itself. After a press, the place that was pressed rests without being told (`press-once.ts`).
  */
 export function takeNoPress(): void {
-  // Else the place that was pressed would rest once more, after the window.
-  forgetPress()
+  restWindow()
   page.classList.add('resting')
   clearTimeout(timer)
   timer = window.setTimeout(() => page.classList.remove('resting'), REST_MS)
@@ -18,12 +17,3 @@ export function takeNoPress(): void {
 document.addEventListener('visibilitychange', () => {
   if (!document.hidden) takeNoPress()
 })
-window.addEventListener(
-  'keydown',
-  (event) => {
-    if (!page.classList.contains('resting')) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  },
-  { capture: true },
-)

@@ -62,6 +62,8 @@ async function openPage(context: TestContext, classes: object) {
   // The room that a tool has in the main window on a screen of 1366 by 768.
   const page = await browser.newPage({ viewport: { width: 1155, height: 592 } })
   page.setDefaultTimeout(10_000)
+  // Only a page that was loaded lets presses wait for what rests.
+  await page.goto('about:blank')
   await page.setContent(BODY)
   await page.addStyleTag({ content: style })
   await page.addScriptTag({ content: `classes = ${JSON.stringify(classes)};${MAIN_PROCESS}` })
