@@ -204,6 +204,26 @@ test('a new day is read anew', async (context) => {
   assert.equal(requests.length, 3)
 })
 
+test('a school whose midnight comes later is asked until it has the new day', async (context) => {
+  const { classData, requests, sent, clock, hear } = open(context)
+  await hear({ type: 'identity:accepted' })
+  const duty = async (date: string) => {
+    await hear({ type: 'class.data.snapshot', module: 'dutyToday', classId: 7, data: { date }, version: 1 })
+    await hear({ type: 'class.data.sync.completed', clientRequestId: sent.at(-1)?.clientRequestId })
+  }
+  await duty('2026-09-01')
+  await classData.ensure(['homework'])
+  await clock.advance(16 * 3_600_000)
+  await duty('2026-09-01')
+  assert.deepEqual([sent.length, requests.length], [1, 2])
+
+  await clock.advance(300_000)
+  await duty('2026-09-02')
+  await clock.advance(3_600_000)
+  // What was read of the homework at this PC's midnight was yesterday's, too.
+  assert.deepEqual([sent.length, requests.length], [2, 3])
+})
+
 test('at the school: a changed timetable is here as soon as the school says so, or the PC is connected', async (context) => {
   const school = await startSchool()
   context.after(() => school.stop())

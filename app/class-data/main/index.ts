@@ -18,6 +18,7 @@ import { createClassDataSync } from './class-data-sync'
 import { createClientClassDataService } from './client-class-data'
 import { homeRenderStatus } from './home-render-status'
 import { createLine } from './line'
+import { createNewDayReader } from './new-day'
 
 /** The moments of the class's data that features join. */
 export type ClassDataEvents = {
@@ -25,18 +26,6 @@ export type ClassDataEvents = {
   changed: (modules: ClassDataModule[]) => void
   newDay: () => void
 }
-
-/** What changes with the date alone. Pupils bring their attendance of today along. */
-const DAILY_SCOPES = [
-  'students',
-  'broadcasts',
-  'daily-safety',
-  'head-teacher-messages',
-  'homework',
-  'student-praise',
-  'ranking',
-  'checkins',
-]
 
 export type ClassDataNeeds = {
   connection: Connection
@@ -78,20 +67,20 @@ export function createClassData(core: Core, { connection, displaySettings, start
     return store.read('periods').data?.data
   }
 
+  const newDay = createNewDayReader({ clock, store, requestClassDataSync })
   let today = chinaDate(clock.now())
   const stopCalendar = every(clock, 30_000, () => {
     const date = chinaDate(clock.now())
     if (date === today) return
     today = date
-    store.sync({ scopes: DAILY_SCOPES }).catch((error) => console.error('[client-class-data]', error))
-    // Who is away and who is on duty: the school sends it again only when asked.
-    void requestClassDataSync()
+    newDay.begin(date)
     events.tell('newDay')
     announcer.pushToEveryWindow('class-day-changed')
   })
 
   core.quit.stopAtQuit(() => {
     stopCalendar()
+    newDay.stop()
     file.close()
   })
   return {

@@ -9,6 +9,7 @@ export interface TermStart {
 }
 
 const WEEK_MS = 7 * 86_400_000
+const LONGEST_TERM_WEEKS = 23
 
 /** The term's week; no number before the first one. Without a chosen start, terms begin with September and March. */
 export function academicWeek(at: number, term?: Partial<TermStart>): { startDate: string; weekStartsOn: 0 | 1; number?: number } {
@@ -24,8 +25,15 @@ export function academicWeek(at: number, term?: Partial<TermStart>): { startDate
   return { startDate, weekStartsOn, number: Math.floor((today - firstDay) / WEEK_MS) + 1 }
 }
 
-/** Whether 单周 or 双周 runs. Undefined where nobody has set the term's start: a guess would name the wrong lesson for months. */
+/** Whether the chosen start is that of an earlier term, whose weeks say nothing of 单周 and 双周 now. */
+export const isTermOver = (at: number, term?: Partial<TermStart>): boolean =>
+  validDate(term?.academicWeekStartDate) && (academicWeek(at, term).number ?? 0) > LONGEST_TERM_WEEKS
+
+/**
+ * Whether 单周 or 双周 runs. Undefined where nobody has set the start of this term: a guess would name the wrong lesson for
+ * months.
+ */
 export function turnOfWeek(at: number, term?: Partial<TermStart>): 'odd' | 'even' | undefined {
-  const week = validDate(term?.academicWeekStartDate) ? academicWeek(at, term).number : undefined
+  const week = validDate(term?.academicWeekStartDate) && !isTermOver(at, term) ? academicWeek(at, term).number : undefined
   return week === undefined ? undefined : week % 2 ? 'odd' : 'even'
 }

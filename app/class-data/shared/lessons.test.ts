@@ -64,8 +64,9 @@ test('once the term’s start is set, its weeks decide between courses that take
     ['02', '09', '16'].map((day) => taught(COURSES, day)),
     ['美术', '音乐', '美术'],
   )
-  // Before the first week nobody knows.
-  assert.equal(taught(COURSES, '02', '2026-03-09'), '美术（单周） / 音乐（双周）')
+  // Before the first week nobody knows, nor where the start is still that of the autumn: 2 March is in its week 24.
+  for (const start of ['2026-03-09', '2025-09-22']) assert.equal(taught(COURSES, '02', start), '美术（单周） / 音乐（双周）')
+  assert.equal(taught(COURSES, '02', '2025-09-29'), '美术')
   const single = course(1, '第2节', '美术', { week_type: 'single' })
   const custom = course(1, '第2节', '书法', { week_type: 'custom', week_rule: '1-8周' })
   assert.equal(taught([single, custom], '02'), '美术 / 书法（1-8周）')

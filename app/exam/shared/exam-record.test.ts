@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { config, create } from './exam-display-model'
-import { followMoves, newRecord, readRecord, writeRecord } from './exam-record'
+import { followMoves, nameClass, newRecord, readRecord, writeRecord } from './exam-record'
 
 const exam = { name: '月考', subject: '物理', duration: 60, theme: 'navy' }
 
@@ -22,8 +22,27 @@ test('a class finds its exam, its form and its own modes as it left them', () =>
     customModes: [mode('custom-1-a')],
     session: session.result,
     clockMoves: 5000,
+    className: '三年级二班',
   }
   assert.deepEqual(readRecord(writeRecord(record)), { ...record, hadOldColours: false })
+})
+
+test('in a new school year the form names the class anew, but for a room that somebody has typed', () => {
+  const inRoom = (room: string) => ({
+    ...newRecord(),
+    draft: { ...newRecord().draft, room },
+    customModes: [{ ...mode('custom-1-a'), room }],
+  })
+  const nextYear = (room: string) => {
+    const stored = readRecord(writeRecord(nameClass(inRoom(room), '七年级二班')))
+    const { draft, customModes } = nameClass(stored, '八年级二班')
+    return [draft.room, customModes[0]?.room]
+  }
+  assert.deepEqual(['七年级二班', '多功能厅', ''].map(nextYear), [
+    ['八年级二班', '八年级二班'],
+    ['多功能厅', '多功能厅'],
+    ['八年级二班', ''],
+  ])
 })
 
 test('an exam has as much time left as before, however the clock was set while its page was away', () => {

@@ -37,6 +37,8 @@ export interface ExamDisplayRecord {
   draft: ExamDraft
   customModes: readonly ExamCustomMode[]
   session: ExamSession | null
+  /** The class's name, as forms and modes have it by themselves. */
+  className?: string
   /** How far the PC's clock had been set when the session's times were written down. */
   clockMoves?: number
 }
@@ -75,6 +77,7 @@ export function readRecord(stored: string): ExamDisplayRecord & { hadOldColours:
       .flatMap((mode) => readMode(recolour(mode))),
     session: restore(recolour(record.session)) ?? null,
     clockMoves: typeof record.clockMoves === 'number' ? record.clockMoves : undefined,
+    className: text(record.className) || undefined,
     hadOldColours,
   }
 }
@@ -84,6 +87,13 @@ export function followMoves(record: ExamDisplayRecord, clockMoves: number, now: 
   const { session, clockMoves: before = clockMoves } = record
   const isHeld = session && session.endedAt === null && before !== clockMoves
   return { ...record, clockMoves, session: isHeld ? followClock(session, clockMoves - before, now) : session }
+}
+
+/** The record of a class that has another name, as in each new school year. A room that somebody has typed stays. */
+export function nameClass(record: ExamDisplayRecord, className: string): ExamDisplayRecord {
+  const renamed = (room: string) => (room && room === record.className ? className : room)
+  const draft = { ...record.draft, room: renamed(record.draft.room) || className }
+  return { ...record, className, draft, customModes: record.customModes.map((mode) => ({ ...mode, room: renamed(mode.room) })) }
 }
 
 function readMode(stored: unknown): ExamCustomMode[] {

@@ -20,6 +20,7 @@ import {
   type ExamDraft,
   followMoves,
   MOST_MODES,
+  nameClass,
   newRecord,
   readDraft,
   readRecord,
@@ -105,7 +106,10 @@ function bindClass(next: { classId: string; className: string }): void {
     if (clockMoves !== undefined) followClock(clockMoves)
     tellHeld()
   }
-  if (!record.draft.room && className) record = { ...record, draft: { ...record.draft, room: className } }
+  if (className && (!record.draft.room || record.className !== className)) {
+    record = nameClass(record, className)
+    persist()
+  }
   draw()
 }
 

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { isTermOver } from '../../../class-data/shared/academic-week'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { choice, row, toggle } from '../../../settings/kit/settings-fields'
 import type { WallpaperRuntimeStatus } from '../../shared/channels'
@@ -27,7 +28,9 @@ export const drawBasics = (form: WallpaperForm) => html`
     {
       id: 'academicWeekStartDate',
       label: '第1周起始日期',
-      help: '留空按学期自动计算：春季3月1日、秋季9月1日。所选日期所在周为第1周，日期之前不显示周次。仅保存到本机。',
+      help: isTermOver(Date.now(), form.values)
+        ? '这是上个学期的日期，不再用来区分单周和双周，课表会同时显示两门课。请填写本学期第1周的日期。'
+        : '留空按学期自动计算：春季3月1日、秋季9月1日。所选日期所在周为第1周，日期之前不显示周次。仅保存到本机。',
     },
     html`<input id="academicWeekStartDate" class="input" type="date" .value=${live(form.values.academicWeekStartDate)}
       @change=${({ target }: Event) => form.edit({ academicWeekStartDate: (target as HTMLInputElement).value })}>`,
