@@ -10,7 +10,7 @@ import { isAccepted } from '../../connection/shared/envelope'
 import { type Clock, pause } from '../../desktop/main/clock'
 import { syncFile } from '../../desktop/main/files'
 import type { DownloadStep } from '../shared/channels'
-import { type FilePlace, type PlacedFile, putInPlace } from './file-place'
+import { type FilePlace, putInPlace, type ReleasePlace } from './file-place'
 
 const RETRIES = 3
 const MOST_REDIRECTS = 10
@@ -26,8 +26,8 @@ export interface Download extends FilePlace {
   report?: (step: DownloadStep) => void
 }
 
-/** Resolves when the whole file has its place; rejects with a text for the user when all attempts have failed. */
-export type DownloadFile = (download: Download) => Promise<PlacedFile>
+/** Resolves with the path of the finished file; rejects with a text for the user when all attempts have failed. */
+export type DownloadFile = (download: Download) => Promise<string>
 
 class DownloadFailure extends Error {}
 
@@ -35,10 +35,12 @@ export function createDownloadFile({
   clock,
   openStream,
   platform,
+  release,
 }: {
   clock: Clock
   openStream: Connection['openStream']
   platform: NodeJS.Platform
+  release: ReleasePlace
 }): DownloadFile {
   const underWay = new Set<string>()
 
@@ -68,7 +70,7 @@ export function createDownloadFile({
     }
   }
 
-  async function attempt({ url, report = () => {}, ...place }: Download): Promise<PlacedFile> {
+  async function attempt({ url, report = () => {}, ...place }: Download): Promise<string> {
     const { folder } = place
     report({ status: 'started', message: '开始下载文件' })
     const reply = await open(url, report)
@@ -97,7 +99,7 @@ export function createDownloadFile({
       removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       await syncFile(partial)
-      return await putInPlace(partial, place, platform)
+      return await putInPlace(partial, place, { release, platform })
     } catch (error) {
       throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException))
     } finally {

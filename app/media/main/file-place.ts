@@ -1,5 +1,5 @@
 import { lstatSync, renameSync } from 'node:fs'
-import { type FileHandle, open } from 'node:fs/promises'
+import { type FileHandle, open, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { syncFolder, whenFree } from '../../desktop/main/files'
 import { splitFileName } from '../shared/file-name'
@@ -15,26 +15,30 @@ export interface FilePlace {
   replaces?: boolean
 }
 
-/** `isNew` is false when the same bytes lay there already. */
-export interface PlacedFile {
-  path: string
-  isNew: boolean
-}
+/** Settles once nobody looks for an older file in that place any more, even after a power cut. */
+export type ReleasePlace = (path: string) => Promise<unknown>
 
 /**
- * Gives a file that has come whole its name. Where another file has that name, perhaps the teacher's own, the new one lies
- * beside it. One with the same bytes stands for both: then the new file stays where it is, and nobody needs it any more.
+ * Gives a file that has come whole its name, and resolves with its path. Where another file has that name, perhaps the
+ * teacher's own, the new one lies beside it. One with the same bytes stands for both: then the new file stays where it is, and
+ * nobody needs it any more.
  */
-export async function putInPlace(file: string, { folder, name, replaces }: FilePlace, platform: NodeJS.Platform): Promise<PlacedFile> {
+export async function putInPlace(
+  file: string,
+  { folder, name, replaces }: FilePlace,
+  { release, platform }: { release: ReleasePlace; platform: NodeJS.Platform },
+): Promise<string> {
   for (const path of placesFor(folder, name)) {
-    if (replaces || isFree(path)) {
+    const canTake = () => replaces || isFree(path)
+    if (canTake()) await release(path)
+    if (canTake()) {
       // At once, before another download takes the name.
       whenFree(() => renameSync(file, path))
       syncFolder(folder)
       markFromOutside(path, platform)
-      return { path, isNew: true }
+      return path
     }
-    if (await haveSameBytes(file, path)) return { path, isNew: false }
+    if (await haveSameBytes(file, path)) return path
   }
   throw new Error('Names never end.')
 }
@@ -48,14 +52,14 @@ export function* placesFor(folder: string, name: string): Generator<string> {
 
 export const isFree = (path: string) => !lstatSync(path, { throwIfNoEntry: false })
 
-/** A file that another program keeps from being read counts as a different one. */
+/** Lengths first, then piece by piece. A file that another program keeps from being read counts as a different one. */
 async function haveSameBytes(path: string, otherPath: string): Promise<boolean> {
   const opened: FileHandle[] = []
   try {
-    for (const each of [path, otherPath]) opened.push(await open(each, 'r'))
-    const [file, other] = opened as [FileHandle, FileHandle]
-    const [{ size }, found] = await Promise.all([file.stat(), other.stat()])
-    return found.isFile() && found.size === size && (await areEqual(file, other, size))
+    const [{ size }, found] = await Promise.all([stat(path), stat(otherPath)])
+    if (!found.isFile() || found.size !== size) return false
+    for (const each of [path, otherPath]) opened.push(await open(each))
+    return await areEqual(opened as [FileHandle, FileHandle], size)
   } catch {
     return false
   } finally {
@@ -63,7 +67,7 @@ async function haveSameBytes(path: string, otherPath: string): Promise<boolean> 
   }
 }
 
-async function areEqual(file: FileHandle, other: FileHandle, size: number): Promise<boolean> {
+async function areEqual([file, other]: readonly [FileHandle, FileHandle], size: number): Promise<boolean> {
   const [piece, otherPiece] = [Buffer.alloc(PIECE_BYTES), Buffer.alloc(PIECE_BYTES)]
   for (let at = 0; at < size; ) {
     const [read, otherRead] = await Promise.all([file.read(piece, 0, PIECE_BYTES, at), other.read(otherPiece, 0, PIECE_BYTES, at)])

@@ -54,7 +54,7 @@ export function createMedia(
   const receivedFiles = createReceivedFiles({
     clock,
     platform,
-    downloadFile: createDownloadFile({ ...core, ...connection }),
+    downloadFile: createDownloadFile({ ...core, ...connection, ...keptFiles }),
     printFile,
     keptFiles,
     getFileDownloadPath: downloadFolder.get,
@@ -99,7 +99,7 @@ export function createMedia(
   channels.answer('get-default-printer', isInbox, printers.chosen)
   channels.answer('set-default-printer', isInbox, printers.choose)
   channels.answer('print-test-page', isInbox, createTestPage({ clock, folder: () => app.getPath('temp'), printFile }))
-  channels.answer('has-received-file', senders.anyPage, (file) => keptFiles.find(text(file)) !== null)
+  channels.answer('has-received-file', senders.anyPage, async (file) => (await keptFiles.find(text(file))) !== null)
   core.quit.stopAtQuit(keptFiles.close)
 
   createTeacherLink(core, { connection, mainWindow, remoteControl })

@@ -1,4 +1,5 @@
-import { existsSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import type { Core } from '../../desktop/main/core'
@@ -6,7 +7,7 @@ import { readJson } from '../../desktop/main/files'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import { safeFileName } from '../shared/file-name'
-import { isFree, type PlacedFile, placesFor } from './file-place'
+import { isFree, placesFor } from './file-place'
 
 /** As many as the inbox has messages. */
 const MOST_FILES = 5000
@@ -35,15 +36,8 @@ export function createKeptFiles({
   /** The paths of each file, the newest first. The files that came last stand at the end. */
   const places = new Map(list(stored.files).flatMap(readPlaces))
   const file = createBackgroundFile(path, () => JSON.stringify({ since, files: [...places] }), 0o600)
+  if (!stored.since) void file.save()
   let findMessage = (_file: string): EarlierMessage | undefined => undefined
-
-  /** A newer file lies there now. */
-  function release(path: string): void {
-    for (const [name, paths] of places) {
-      const left = paths.filter((one) => one !== path)
-      if (left.length < paths.length) places.set(name, left)
-    }
-  }
 
   function findEarlier(name: string): string | null {
     const message = name ? findMessage(name) : undefined
@@ -65,9 +59,19 @@ export function createKeptFiles({
   }
 
   return {
-    /** Settles once the disk has it, or has refused it. */
-    async note(name: string, { path, isNew }: PlacedFile): Promise<void> {
-      if (isNew) release(path)
+    /** Call before a newer file gets this place. Settles once the disk has it, or has refused it. */
+    async release(path: string): Promise<void> {
+      const before = [...places].filter(([, paths]) => paths.includes(path))
+      for (const [name, paths] of before)
+        places.set(
+          name,
+          paths.filter((one) => one !== path),
+        )
+      if (before.length) await file.save()
+    },
+
+    /** Settles as `release` does. */
+    async note(name: string, path: string): Promise<void> {
       const earlier = places.get(name) ?? []
       places.delete(name)
       places.set(name, [path, ...earlier.filter((one) => one !== path)])
@@ -76,9 +80,12 @@ export function createKeptFiles({
     },
 
     /** Where a file lies now, or null when it never came or was put away. */
-    find(name: string): string | null {
+    async find(name: string): Promise<string | null> {
       const paths = places.get(name)
-      return paths ? (paths.find((path) => existsSync(path)) ?? null) : findEarlier(name)
+      if (!paths) return findEarlier(name)
+      // Somebody may have saved it on another PC, which is off: everything else goes on meanwhile.
+      for (const path of paths) if (await isThere(path)) return path
+      return null
     },
 
     /** Files that came before this was noted are found by what is known of their messages. */
@@ -89,6 +96,12 @@ export function createKeptFiles({
     close: file.close,
   }
 }
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
 
 export type KeptFiles = ReturnType<typeof createKeptFiles>
 

@@ -13,7 +13,7 @@ export function createOpenFile({
   isLocked,
 }: {
   /** Where the file of a message lies: nothing else of this PC is opened. */
-  find: (file: string) => string | null
+  find: (file: string) => Promise<string | null>
   /** Answers the system's reason when it could not. */
   openPath: (path: string) => Promise<string>
   showItemInFolder: (path: string) => void
@@ -24,7 +24,7 @@ export function createOpenFile({
   /** Pictures in the client's own viewer, the rest with the program that it belongs to. */
   async function openFile(file: string): Promise<FileActionResult> {
     if (isLocked()) return LOCKED
-    const path = find(text(file))
+    const path = await find(text(file))
     if (!path) return GONE
     if (isPictureName(path)) {
       createImageViewerWindow(path)
@@ -40,9 +40,9 @@ export function createOpenFile({
   }
 
   /** Shows a saved file in its folder. */
-  function revealFile(file: string): FileActionResult {
+  async function revealFile(file: string): Promise<FileActionResult> {
     if (isLocked()) return LOCKED
-    const path = find(text(file))
+    const path = await find(text(file))
     if (!path) return GONE
     showItemInFolder(path)
     return { status: 'success', message: '已打开文件所在位置' }

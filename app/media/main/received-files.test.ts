@@ -42,12 +42,24 @@ test('each message has its own file, whatever lies there by its name, and files 
   serve('春游')
   await receive('5')
   for (const found of [files, open().files])
-    assert.deepEqual(['1', '2', '3', '4', '5', '6'].map(found.find), [null, second, null, second, own, null])
+    assert.deepEqual(await Promise.all(['1', '2', '3', '4', '5', '6'].map(found.find)), [null, second, null, second, own, null])
 
   // Somebody has chosen that very place.
   serve('秋游')
   await receive('6', { name: '通知.txt', replaces: true })
-  assert.deepEqual([readFileSync(own, 'utf8'), files.find('5'), files.find('6')], ['秋游', null, own])
+  assert.deepEqual([readFileSync(own, 'utf8'), await files.find('5'), await files.find('6')], ['秋游', null, own])
+})
+
+test('a file whose client was killed before it was noted is kept once, and never taken for an older one', async (context) => {
+  const { open, folder, origin, serve } = await openFolder(context)
+  await open().receive('old')
+  rmSync(join(folder, '通知.txt'))
+  serve('new')
+  const path = await open().downloadFile({ url: origin, folder, name: '通知.txt' })
+  const { files, receive } = open()
+  assert.equal(await files.find('old'), null)
+  await receive('new')
+  assert.deepEqual([readdirSync(folder), await files.find('new'), await files.find('old')], [['通知.txt'], path, null])
 })
 
 test('files of one name that come at the same moment each get a place', async (context) => {
@@ -56,7 +68,7 @@ test('files of one name that come at the same moment each get a place', async (c
   const urls = ['/a1', '/b1', '/a2', '/c1', '/b2', '/a3']
   await Promise.all(urls.map((url) => received.receive({ file: url, url: origin + url, fileName: 'image.jpg', printOptions: twice })))
   assert.equal(readdirSync(folder).length, 3)
-  for (const url of urls) assert.equal(readFileSync(files.find(url) ?? '', 'utf8'), url[1])
+  for (const url of urls) assert.equal(readFileSync((await files.find(url)) ?? '', 'utf8'), url[1])
 })
 
 test('files that came before this was noted are found by name and length, unless a newer one has their place', async (context) => {
@@ -73,12 +85,17 @@ test('files that came before this was noted are found by name and length, unless
     either: at('2020-05-01T08:00:00Z', 'c.jpg', 0),
   }
   files.findMessagesBy((file) => messages[file])
-  const find = () => Object.keys(messages).map(files.find)
-  assert.deepEqual(find(), [join(folder, 'a (2).jpg'), null, null, join(folder, 'b.jpg'), null])
+  assert.deepEqual(await Promise.all(Object.keys(messages).map(files.find)), [
+    join(folder, 'a (2).jpg'),
+    null,
+    null,
+    join(folder, 'b.jpg'),
+    null,
+  ])
   rmSync(join(folder, 'a (2).jpg'))
   serve('3 4 5')
   await receive('newer', { name: 'a.jpg' })
-  assert.deepEqual([files.find('newer'), files.find('long')], [join(folder, 'a (2).jpg'), null])
+  assert.deepEqual([await files.find('newer'), await files.find('long')], [join(folder, 'a (2).jpg'), null])
 })
 
 test('pictures without a name are called as their address, and each is printed', async (context) => {
@@ -95,7 +112,7 @@ test('a name that is too long for the disk is kept as far as it goes', async (co
   await received.receive({ file: '1', url: origin, fileName: `${'关于春游的通知'.repeat(30)}.pdf`, printOptions: twice })
   const [kept = ''] = readdirSync(folder)
   assert.match(kept, /^关于春游的通知.*\.pdf$/)
-  assert.equal(files.find('1'), join(folder, kept))
+  assert.equal(await files.find('1'), join(folder, kept))
 })
 
 test('a file goes to the desktop when the stick that it was meant for is pulled out, and is printed from there', async (context) => {
@@ -121,20 +138,20 @@ test('a download survives redirects, refusals and a broken connection, and leave
     },
     (request, reply) => reply.end(request.url),
   ]
-  const { downloadFile, folder, origin } = await openFolder(context, (request, reply) => answers.shift()?.(request, reply))
+  const { open, folder, origin } = await openFolder(context, (request, reply) => answers.shift()?.(request, reply))
   // From a PC that was switched off meanwhile.
   writeFileSync(join(folder, `${randomUUID()}.part`), 'ha')
   const steps: string[] = []
   const report = ({ status }: DownloadStep) => steps.push(status)
-  const { path } = await downloadFile({ url: `${origin}/b.txt`, folder, name: 'b.txt', report })
+  const path = await open().downloadFile({ url: `${origin}/b.txt`, folder, name: 'b.txt', report })
   assert.equal(readFileSync(path, 'utf8'), '/b.txt')
   assert.deepEqual(readdirSync(folder), ['b.txt'])
   assert.deepEqual(steps.slice(0, 3), ['started', 'redirecting', 'started'])
 })
 
 test('a download that keeps failing says why', async (context) => {
-  const { downloadFile, folder, origin, requests } = await openFolder(context, (_request, reply) => reply.writeHead(404).end())
-  const download = (url: string) => downloadFile({ url, folder, name: 'c' })
+  const { open, folder, origin, requests } = await openFolder(context, (_request, reply) => reply.writeHead(404).end())
+  const download = (url: string) => open().downloadFile({ url, folder, name: 'c' })
   await assert.rejects(download(`${origin}/c`), { message: '服务器返回错误：404' })
   assert.equal(requests(), 4)
   await assert.rejects(download('file:///etc/passwd'))
@@ -163,7 +180,7 @@ async function openFolder(context: TestContext, answer?: RequestListener) {
   context.after(() => server.close())
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const clock: Clock = { now: Date.now, steadyNow: Date.now, after: (_ms, run) => clearImmediate.bind(null, setImmediate(run)) }
-  const downloadFile = createDownloadFile({ clock, openStream: createStreams({ secureAgent: new Agent() }), platform: 'win32' })
+  const openStream = createStreams({ secureAgent: new Agent() })
   const printed: string[] = []
   let target = folder
   return {
@@ -171,12 +188,12 @@ async function openFolder(context: TestContext, answer?: RequestListener) {
     printed,
     moveTo: (other: string) => (target = other),
     serve: (content: string) => (served = content),
-    downloadFile,
     requests: () => requests,
     origin,
     /** The client begins, once more with what it has noted before. */
     open() {
       const files = createKeptFiles({ userData, clock, platform: process.platform, folders: () => [target, join(folder, 'desktop')] })
+      const downloadFile = createDownloadFile({ clock, openStream, platform: 'win32', ...files })
       const received = createReceivedFiles({
         clock,
         platform: process.platform,
@@ -190,7 +207,7 @@ async function openFolder(context: TestContext, answer?: RequestListener) {
         place
           ? received.fetchFile({ file, url: origin, folder, ...place })
           : received.receive({ file, url: origin, fileName: '通知.txt', printOptions: twice })
-      return { files, received, receive }
+      return { files, downloadFile, received, receive }
     },
   }
 }

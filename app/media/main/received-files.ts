@@ -28,10 +28,10 @@ export function createReceivedFiles({
 }) {
   /** Resolves with the file's path, once its message will find it there. */
   async function fetchFile({ file, ...wanted }: Download & Pick<ReceivedFile, 'file'>): Promise<string> {
-    const placed = await downloadFile(wanted)
-    await keptFiles.note(file, placed)
+    const path = await downloadFile(wanted)
+    await keptFiles.note(file, path)
     received()
-    return placed.path
+    return path
   }
 
   async function fetchInto(folder: string, wanted: { file: string; url: string; name: string }): Promise<string> {
