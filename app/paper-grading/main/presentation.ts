@@ -253,20 +253,21 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     })
   })
 
-  /** Closes the page for papers when the PC is locked or its class is gone. */
-  function putAway(): void {
+  /** Nobody collects papers behind a lock. A window of its own stays where it is below it, and is there again afterwards. */
+  function rest(): void {
     if (mode === 'hidden') return
     suspend()
-    detachEmbedded()
-    popup?.hide()
+    if (mode === 'embedded') detach()
     publish()
   }
-  function detachEmbedded(): void {
-    if (mode === 'embedded') detach()
-  }
-  supervision.on('locked', putAway)
+  supervision.on('locked', rest)
+  supervision.on('unlocked', () => {
+    show()
+    publish()
+  })
   connection.onLogin('left', () => {
-    putAway()
+    popup?.hide()
+    rest()
     detach()
     mode = 'hidden'
     area = undefined
@@ -281,12 +282,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
       if (bounds === null || reported) area = reported
       if (action === 'activate') return embed()
       if (action === 'hide') hideEmbedded()
-      else if (mode === 'embedded') {
-        const before = owner
-        show()
-        // After a lock the page has to hear that it is seen again.
-        if (owner !== before) publish()
-      }
+      else if (mode === 'embedded') show()
       return status()
     },
     '不支持的作业主界面',
