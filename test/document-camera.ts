@@ -2,7 +2,12 @@ import { Byte, Charset, Encoder } from '@nuintun/qrcode'
 import type { Frame } from 'playwright-core'
 import type { Room } from './room'
 
-declare const stand: { lay(sheet: number, code?: number[][]): number; light(grey: number): void; photo(): string }
+declare const stand: {
+  lay(sheet: number, code?: number[][]): number
+  push(by: number): void
+  light(grey: number, side: number): void
+  photo(): string
+}
 
 /**
  * Gives the page that grades papers a document camera of the test's own, on which sheets lie when they are told to: by their
@@ -14,8 +19,12 @@ export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.co
 export const lay = (page: Frame, sheet: number, code = ''): Promise<number> =>
   page.evaluate(([next, modules]) => stand.lay(next, modules), [sheet, code ? modulesOf(code) : undefined] as const)
 
-/** Switches a lamp on, which makes all brighter by so many grey levels. */
-export const light = (page: Frame, grey: number): Promise<void> => page.evaluate((by) => stand.light(by), grey)
+/** Somebody touches what lies there: it moves by so many pixels of 1,280. */
+export const push = (page: Frame, by: number): Promise<void> => page.evaluate((pixels) => stand.push(pixels), by)
+
+/** Switches a lamp on, which makes all brighter by so many grey levels, and one side by more. */
+export const light = (page: Frame, grey: number, side = 0): Promise<void> =>
+  page.evaluate(([by, bySide]) => stand.light(by, bySide), [grey, side] as const)
 
 /** What lies there now, as a picture's file. */
 export const photoOf = async (page: Frame): Promise<Buffer> =>
@@ -51,16 +60,27 @@ function playStand(): void {
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
   let sheet = 0
   let code: number[][] | undefined
-  let lamp = 0
+  let pushed = 0
+  let lamp = [0, 0]
   const draw = () => {
     const fill = (colour: string, x: number, y: number, width: number, height: number) => {
       drawing.fillStyle = colour
       drawing.fillRect(x, y, width, height)
     }
-    fill(`rgb(${90 + lamp} ${90 + lamp} ${90 + lamp})`, 0, 0, 640, 360)
+    const [all = 0, side = 0] = lamp
+    drawing.setTransform(1, 0, 0, 1, 0, 0)
+    for (let x = 0; x < 640; x += 10) {
+      const grey = 90 + all + (side * x) / 640
+      fill(`rgb(${grey} ${grey} ${grey})`, x, 0, 10, 360)
+    }
     if (!sheet) return
+    drawing.setTransform(1, 0, 0, 1, pushed / 2, 0)
     fill('#e1e1e1', 160, 14, 310, 332)
-    for (let line = 0; line < 14; line++) fill('#2d2d2d', 180, 36 + line * 21, 40 + ((line * 97 + sheet * 131) % 230), 12)
+    // All have the same worksheet, with answers of their own.
+    for (let line = 0; line < 14; line++) {
+      fill('#2d2d2d', 180, 36 + line * 21, 40 + ((line * 97) % 150), 12)
+      if (line % 3 === 1) fill('#2d2d2d', 350 + ((line * 31 + sheet * 47) % 80), 38 + line * 21, 20, 8)
+    }
     // Its number, and its code in the corner.
     for (let bit = 0; bit < 6; bit++) if (sheet & (2 ** bit)) fill('#2d2d2d', 182 + bit * 24, 328, 16, 14)
     if (!code) return
@@ -77,11 +97,15 @@ function playStand(): void {
   const lay = (next: number, modules?: number[][]) => {
     sheet = next
     code = modules
+    pushed = 0
     draw()
     return performance.now()
   }
-  const light = (grey: number) => {
-    lamp = grey
+  const push = (by: number) => {
+    pushed = by
   }
-  Object.assign(window, { stand: { lay, light, photo: () => canvas.toDataURL('image/png') } })
+  const light = (grey: number, side: number) => {
+    lamp = [grey, side]
+  }
+  Object.assign(window, { stand: { lay, push, light, photo: () => canvas.toDataURL('image/png') } })
 }

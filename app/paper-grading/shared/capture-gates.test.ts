@@ -1,14 +1,48 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createCaptureGate, createPageCaptureGate, fingerprint, similarFingerprint } from './capture-gates'
+import { createCaptureGate, createPageCaptureGate, fingerprint, type PageGateOptions, similarFingerprint } from './capture-gates'
 
 const POINTS = 3072
 const level = (grey: number) => new Uint8Array(POINTS).fill(grey)
-/** The stand with something on some of its points. */
-const covered = (points: number, by = 20) => level(100).fill(100 + by, 0, points)
-/** Light on most of it, dark where it is written on. */
-const paper = covered(2000, 80)
 const times = <Value>(count: number, value: Value) => Array<Value>(count).fill(value)
+
+interface Scene {
+  /** How light the stand is. */
+  stand?: number
+  /** Whose sheet lies there, 0 for none. All have the same worksheet, with answers of their own. */
+  pupil?: number
+  /** In pixels of a camera that has 1280 in each line. */
+  push?: number
+  turn?: number
+  /** How much brighter a lamp makes the place, from 0 to 1 in each direction. */
+  lamp?: (x: number, y: number) => number
+}
+
+/** Looks like chance, and is always the same. */
+const chance = (...seeds: number[]) =>
+  Math.abs(Math.sin(seeds.reduce((sum, seed, at) => sum + seed * (at * 37.7 + 12.9898), 1)) * 43758.5453) % 1
+
+function greyAt(x: number, y: number, { stand = 90, pupil = 0, push = 0, turn = 0 }: Scene): number {
+  const [right, down] = [x - 640 - push, y - 360]
+  const across = 310 + right * Math.cos(turn) + down * Math.sin(turn)
+  const along = 330 + down * Math.cos(turn) - right * Math.sin(turn)
+  if (!pupil || across < 0 || across >= 620 || along < 0 || along >= 660) return stand
+  const [line, letter] = [Math.floor(along / 22), Math.floor(across / 9)]
+  const isInk = line % 2 ? letter < 45 && chance(line, letter) < 0.5 : letter > 30 && letter < 50 && chance(line, letter, pupil) < 0.3
+  return isInk && line > 0 && line < 29 && letter > 3 ? 100 : 225
+}
+
+/** As the page sees the stand, 48 points in each line. */
+function picture(scene: Scene = {}): Uint8Array {
+  const taps = [...Array(16).keys()]
+  return Uint8Array.from({ length: 48 * 36 }, (_, at) => {
+    const sum = taps.reduce((all, tap) => {
+      const [x, y] = [((at % 48) + ((tap % 4) + 0.5) / 4) / 48, (Math.floor(at / 48) + (Math.floor(tap / 4) + 0.5) / 4) / 36]
+      return all + greyAt(x * 1280, y * 720, scene) * (1 + (scene.lamp?.(x, y) ?? 0))
+    }, 0)
+    return Math.min(255, sum / taps.length)
+  })
+}
 
 test('a code is photographed once it lies still, and again only after it was away', () => {
   const gate = createCaptureGate()
@@ -21,68 +55,85 @@ test('a code is photographed once it lies still, and again only after it was awa
   assert.deepEqual([gate.sample(new Uint8Array(5), 'three'), ...look(...times(2, 'three'))], [false, '', ''])
 })
 
-test('without a code, whatever comes to lie still on the empty stand is photographed once', () => {
-  const gate = createPageCaptureGate()
-  const look = (count: number, frame: Uint8Array) => times(count, frame).map((each) => gate.sample(each).state)
-  assert.deepEqual(look(5, level(100)), [...times(4, 'calibrating'), 'empty'])
-  assert.deepEqual(gate.sample(paper, { preview: true }), { capture: false, state: 'preview' })
-  assert.deepEqual(look(6, paper), [...times(3, 'stabilizing'), 'ready', ...times(2, 'remove')])
-  // The next one comes so soon that the stand was never empty.
-  const next = covered(1500, 90)
-  assert.deepEqual([...look(2, next), ...look(1, paper)], ['unclear', 'unclear', 'remove'])
-  assert.deepEqual(look(3, level(100)), ['clearing', 'clearing', 'empty'])
-  gate.hold()
-  assert.deepEqual(look(2, paper), ['remove', 'remove'])
-  // The disk has refused it.
-  gate.again()
-  assert.deepEqual(look(4, paper), [...times(3, 'stabilizing'), 'ready'])
+/** What the gate says of each picture, every one seen so often. */
+function looker(options?: PageGateOptions) {
+  const gate = createPageCaptureGate(options)
+  const look = (count: number, scene: Scene, preview = false) =>
+    times(count, picture(scene)).map((each) => gate.sample(each, { preview }).state)
+  return { gate, look }
+}
+const isPhoto = (state: string) => state === 'ready'
+const SIDE = { lamp: (x: number) => 0.1 + 0.6 * x }
+const CORNER = { lamp: (x: number, y: number) => 0.7 * Math.exp(-((x - 0.3) ** 2 + (y - 0.2) ** 2) / 0.2) }
+const ABOVE = { lamp: () => 0.3 }
+
+test('whatever comes to lie still on the empty stand is photographed once, however light the stand is', () => {
+  for (const stand of [40, 90, 200, 225]) {
+    const { look } = looker()
+    assert.deepEqual(look(5, { stand }), [...times(4, 'calibrating'), 'empty'])
+    assert.deepEqual(look(1, { stand, pupil: 1 }, true), ['preview'])
+    assert.deepEqual(look(6, { stand, pupil: 1 }), [...times(3, 'stabilizing'), 'ready', ...times(2, 'remove')])
+    assert.deepEqual(look(4, { stand }), ['clearing', 'clearing', 'empty', 'empty'])
+    for (const lit of [ABOVE, SIDE, CORNER]) assert.deepEqual(look(9, { stand, ...lit }), times(9, 'empty'))
+  }
 })
 
-test('the stand is what lies there when a collection begins, and no lamp and no pause makes a paper of it', () => {
-  const gate = createPageCaptureGate()
-  const look = (count: number, frame: Uint8Array, preview = false) =>
-    times(count, frame).map((each) => gate.sample(each, { preview }).state)
-  // Somebody has left a sheet there, and takes it away before the start.
-  look(9, paper, true)
-  look(5, level(100), true)
-  gate.learn()
-  assert.deepEqual(look(6, level(170)), times(6, 'empty'))
-  assert.deepEqual(look(5, paper)[4], 'ready')
-  // The camera was away meanwhile.
-  gate.distrust()
-  assert.deepEqual(look(5, paper), times(5, 'unclear'))
-  assert.deepEqual(look(3, level(60)), ['clearing', 'clearing', 'empty'])
-  assert.deepEqual(look(6, paper).slice(-2), ['ready', 'remove'])
+test('the same worksheet of thirty pupils makes thirty photos with the bare stand between, and one without it', () => {
+  const pupils = Array.from({ length: 30 }, (_, at) => ({ pupil: at + 1 }))
+  const { look } = looker()
+  look(5, {})
+  assert.equal(pupils.flatMap((sheet) => [...look(6, sheet), ...look(3, {})]).filter(isPhoto).length, 30)
+  assert.equal(pupils.flatMap((sheet) => look(6, sheet)).filter(isPhoto).length, 1)
+})
 
-  // It closed on the last sheet, and the next collection begins before it has looked, or after one look.
-  gate.distrust()
+test('a photographed sheet that is pushed, turned or covered by another one makes no photo', () => {
+  for (const touched of [{ push: 2 }, { push: 60 }, { turn: 0.1 }, { pupil: 2 }, { pupil: 2, push: 30, turn: 0.05 }, { ...SIDE }]) {
+    const { gate, look } = looker()
+    look(5, {})
+    look(5, { pupil: 1 })
+    assert.equal(gate.sinceTaken(), 'untouched')
+    assert.deepEqual(look(9, { pupil: 1, ...touched }), times(9, 'remove'))
+    assert.equal(gate.sinceTaken(), 'touched')
+  }
+})
+
+test('a sheet that lies there before papers are collected is neither the stand nor a paper', () => {
+  const { gate, look } = looker()
+  gate.begin()
+  assert.deepEqual(look(7, { pupil: 1 }).slice(-3), times(3, 'covered'))
+  assert.deepEqual(look(5, {}).at(-1), 'empty')
+  assert.deepEqual(look(5, { pupil: 1 }).at(-1), 'ready')
+  // The next collection begins while the last sheet of this one still lies there.
+  gate.begin()
+  assert.deepEqual(look(5, { pupil: 1 }), times(5, 'covered'))
+  // Somebody says that it is the stand, and then it is taken away.
   gate.learn()
-  assert.equal(gate.knowsStand(), false)
-  look(5, level(100))
-  look(9, paper)
+  assert.deepEqual(look(5, { pupil: 1 }).at(-1), 'empty')
+  assert.deepEqual(look(9, {}).filter(isPhoto), [])
+  assert.deepEqual(look(5, { pupil: 2 }).at(-1), 'ready')
+})
+
+test('a photo that failed is due again, and what came while nobody looked has to be taken away', () => {
+  const { gate, look } = looker()
+  look(5, {})
+  look(4, { pupil: 1 })
+  gate.again()
+  assert.deepEqual(look(4, { pupil: 1 }), [...times(3, 'stabilizing'), 'ready'])
   gate.distrust()
-  look(1, level(100))
-  gate.learn()
-  assert.deepEqual(look(5, paper).slice(-2), ['stabilizing', 'ready'])
+  assert.deepEqual(look(5, { pupil: 1 }), times(5, 'unclear'))
+  look(3, {})
+  gate.hold()
+  assert.deepEqual([...look(2, { pupil: 2 }), gate.sinceTaken()], ['remove', 'remove', 'untouched'])
 })
 
 test('a class that is restless around the stand keeps its papers from being photographed no longer than it must', () => {
-  const gate = createPageCaptureGate({
-    ...{ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10 },
-    ...{ exposureTolerance: 4, minChange: 7, minChangedFraction: 0.025 },
-  })
-  const look = (...frames: Uint8Array[]) => frames.map((frame) => gate.sample(frame).state)
-  look(...times(5, level(100)))
-  // Brighter as a whole, and a few points that a pen covers.
-  assert.deepEqual(look(level(104), covered(76), covered(77)), ['empty', 'empty', 'stabilizing'])
-  const still = covered(2000, 50)
+  const { gate, look } = looker({ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10, exposureTolerance: 4 })
+  look(4, {})
+  const still = picture({ pupil: 1 })
   const trembling = still.map((grey, at) => grey + (at % 2 ? 11 : -11))
-  assert.deepEqual(look(still, still, still, trembling, trembling, trembling).slice(0, 4), [
-    'moving',
-    'stabilizing',
-    'stabilizing',
-    'moving',
-  ])
+  const shaken = still.map((grey, at) => grey + (at % 2 ? 7 : -7))
+  const seen = [still, still, shaken, still, trembling, still, still, still, still].map((frame) => gate.sample(frame).state)
+  assert.deepEqual(seen, ['moving', 'stabilizing', 'stabilizing', 'stabilizing', 'moving', 'moving', 'stabilizing', 'stabilizing', 'ready'])
 })
 
 test('a paper is known again in another light', () => {

@@ -7,26 +7,23 @@ import type { Way } from './way'
 // Papers that only have numbers: each sheet that comes to lie still on the bare stand is one more, and nobody's.
 
 const gate = createPageCaptureGate({
-  ...{ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10 },
-  ...{ exposureTolerance: 4, minChange: 7, minChangedFraction: 0.025 },
+  ...{ stableFrames: 3, clearFrames: 2, threshold: 5 },
+  ...{ motionResetThreshold: 10, exposureTolerance: 4 },
 })
 const stand = watchStand(gate, { width: 64, height: 48 })
 
 export const byNumber: Way = {
-  prepare: stand.askForEmptyStand,
   begin: stand.begin,
   lookAnew: stand.lookAnew,
   missed: stand.missed,
 
   async look(shown) {
     const { isDue, state } = await stand.look(shown, { isCollecting: isCapturing() })
+    const shots = page.progress?.stats?.shots ?? 0
     if (!isCapturing()) {
       if (!isOpen()) say('按份自动拍照', state === 'empty' ? READY_HINT : '启动前请保持展台空置')
-      else stand.askBeforeGoingOn()
-      return undefined
-    }
-    const shots = page.progress?.stats?.shots ?? 0
-    say(state === 'remove' ? `已拍 ${shots} 份作业` : `等待收取第 ${shots + 1} 份作业`, STAND_HINTS[state] ?? '正在等待清晰画面')
+    } else if (state === 'covered') stand.askToClear()
+    else say(state === 'remove' ? `已拍 ${shots} 份作业` : `等待收取第 ${shots + 1} 份作业`, STAND_HINTS[state] ?? '正在等待清晰画面')
     return isDue ? { photo: photograph(shown), owner: async () => ({}) } : undefined
   },
   owner: async () => ({}),

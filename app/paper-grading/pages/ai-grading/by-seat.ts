@@ -1,5 +1,5 @@
 import { refuse, textForPeople } from '../../../desktop/shared/outcome'
-import { createPageCaptureGate, fingerprint, similarFingerprint } from '../../shared/capture-gates'
+import { createPageCaptureGate, isUntouched } from '../../shared/capture-gates'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { READY_HINT, STAND_HINTS, watchStand } from './bare-stand'
 import { ownerOn } from './photo'
@@ -13,17 +13,19 @@ import { Doubt, type Owner, type Way } from './way'
 const HINTS: Readonly<Record<string, string>> = {
   ...STAND_HINTS,
   empty: '请放上当前学生的作业',
-  remove: '本份已拍，请取走后再放下一份',
   unclear: '请取走重放，或手动补拍',
   moving: '请放稳，正在准备拍照',
 }
 
 const gate = createPageCaptureGate()
 const stand = watchStand(gate, SMALL)
-let lastPrint: Uint8Array | undefined
+/** The last photo of this collection, as small, and whose it is. */
+let last: { picture: Uint8Array; student: PaperGradingStudent | null } | undefined
 let isRetake = false
+/** Somebody was asked whether what lies there is the next pupil's. */
+let isAsked = false
 
-const printOf = (photo: OffscreenCanvas) => fingerprint(greys(photo, SMALL))
+const seatOf = ({ seatNumber, name }: PaperGradingStudent) => `${seatNumber}号 ${name}`
 
 /** Once it is somebody else's turn, the main process takes no such photo. */
 const turnOf = ({ id }: PaperGradingStudent): Owner => ({ qrData: '', studentId: id, identityConfirmed: true })
@@ -34,43 +36,46 @@ async function ownerAtTurn(photo: OffscreenCanvas, next: PaperGradingStudent): P
     throw new Doubt(`无法确定是谁的作业：${textForPeople(error) || '二维码无法核对'}`)
   })
   if (owned && owned.student.id !== next.id) throw new Doubt('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
-  if (!owned && !isRetake && similarFingerprint(printOf(photo), lastPrint))
+  // Whoever bends over the stand may hide a sheet that nobody takes away.
+  if (!owned && !isRetake && isUntouched(greys(photo, SMALL), last?.picture))
     throw new Doubt('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
   return turnOf(next)
 }
 
-/** Call when it is another pupil's turn: the sheet that lies there was laid down for the one before. */
+/** Call when it is another pupil's turn: a sheet that was not photographed yet was laid down for the one before. */
 export function turnChanged({ isRetaken = false } = {}): void {
   isRetake = isRetaken
-  gate.distrust()
+  isAsked = false
+  if (isRetaken || !gate.sinceTaken()) gate.distrust()
+}
+
+function tell(state: string, next: PaperGradingStudent): void {
+  if (state !== 'remove') say(seatOf(next), HINTS[state] ?? '请放稳，正在准备拍照')
+  else if (isAsked) say(`这是${next.name}的作业吗？`, '是就再按一次“手动补拍”')
+  else say(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`, '')
 }
 
 export const bySeat: Way = {
-  prepare: stand.askForEmptyStand,
   missed: stand.missed,
 
-  begin(collection) {
-    stand.begin(collection)
-    if (!collection.isNew) return
-    lastPrint = undefined
+  begin({ isNew }) {
+    stand.begin({ isNew })
+    if (!isNew) return
+    last = undefined
     isRetake = false
   },
 
-  lookAnew(isSameCamera) {
-    stand.lookAnew(isSameCamera)
-    if (!isSameCamera) lastPrint = undefined
-  },
+  lookAnew: stand.lookAnew,
 
   async look(shown) {
     const next = nextStudent()
     const { isDue, state } = await stand.look(shown, { isCollecting: isCapturing() && !!next })
+    if (state !== 'remove') isAsked = false
     if (!isCapturing()) {
       if (!isOpen()) say('按座号依次收取', state === 'empty' ? READY_HINT : '先清空展台，再点击启动')
-      else stand.askBeforeGoingOn()
-      return undefined
-    }
-    if (!next) say('已到名单末尾，可结束收取或重拍上一份', '')
-    else say(`${next.seatNumber}号 ${next.name}`, HINTS[state] ?? '请放稳，正在准备拍照')
+    } else if (!next) say('已到名单末尾，可结束收取或重拍上一份', '')
+    else if (state === 'covered') stand.askToClear()
+    else tell(state, next)
     if (!isDue || !next) return undefined
     const photo = photograph(shown)
     return { photo, owner: () => ownerAtTurn(photo, next) }
@@ -78,7 +83,13 @@ export const bySeat: Way = {
 
   async owner(photo, source) {
     const next = nextStudent() ?? refuse('已到名单末尾，可结束收取或重拍上一份')
-    if (source === 'press' && gate.isTaken()) refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
+    const before = source === 'press' ? gate.sinceTaken() : undefined
+    if (before === 'untouched') refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
+    if (before === 'touched' && !isAsked) {
+      isAsked = true
+      tell('remove', next)
+      return undefined
+    }
     // Where the school can't tell whose code it is, the one who presses does.
     const owned = await ownerOn(photo).catch((error) => (source === 'press' ? undefined : Promise.reject(error)))
     if (owned && owned.student.id !== next.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
@@ -86,9 +97,9 @@ export const bySeat: Way = {
   },
 
   taken(photo, source, student) {
-    isRetake = false
-    if (source === 'file') return gate.distrust()
-    if (student) lastPrint = printOf(photo)
+    if (source === 'file') return turnChanged()
+    last = { picture: greys(photo, SMALL), student }
+    isRetake = isAsked = false
     if (source === 'press') gate.hold()
   },
 }

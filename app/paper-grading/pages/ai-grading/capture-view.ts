@@ -27,6 +27,7 @@ import {
   type RosterFilter,
   rememberChoices,
   rememberModel,
+  type Scan,
   safe,
   session,
 } from './state'
@@ -118,31 +119,41 @@ function uploadLine(): string {
   return ` · 已上传 ${state.uploaded} · 待上传 ${state.pending}${state.failed ? ` · 失败待重试 ${state.failed}` : ''}`
 }
 
-function scanWords(): typeof page.scan {
+function scanWords(): Scan {
   const status = session()?.status
   if (status === 'closing') return { title: '正在完成剩余批改', hint: '批改完后自动保存到批改记录' }
-  return status === 'paused' ? { ...page.scan, hint: '已暂停，继续收取后再放作业' } : page.scan
+  return status === 'paused' ? { title: page.scan.title, hint: '已暂停，继续收取后再放作业' } : page.scan
 }
 
-const scanLine = (isQuestionAwaited: boolean) => html`<section class="scan" role="status">
-  <div class="grow">
-    ${
-      page.trouble && session()?.status === 'paused'
-        ? html`<b class="one-line">${page.trouble.title}</b><p class="why">${page.trouble.hint}</p>`
-        : html`<b class="one-line">${scanWords().title}</b>
-            <p class="one-line">${scanWords().hint}</p>
-            <small class="one-line faint">${methodLine()}${uploadLine()}</small>`
-    }
-  </div>
-  ${
-    methodNow() === 'seat' && isOpen()
-      ? html`<button class="button soft" data-moves-on ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
-          <button class="button soft" ?disabled=${page.isSending || page.isActing || !page.progress?.collection?.canRetake} @click=${() => safe(() => moveSeat('retake'))}>重拍上一份</button>`
-      : isQuestionAwaited
-        ? html`<p class="awaited"><b>等待识别题目</b>将完整题目与学生作答放入镜头，AI识别后在这里展示题目。</p>`
-        : nothing
-  }
-</section>`
+function scanButtons(isQuestionAwaited: boolean): TemplateResult | typeof nothing {
+  const { answer } = scanWords()
+  if (answer) return html`<button class="button soft" @click=${answer.press}>${answer.label}</button>`
+  const { nextStudent, canRetake } = page.progress?.collection ?? {}
+  const isBusy = page.isSending || page.isActing
+  if (methodNow() === 'seat' && isOpen())
+    return html`<button class="button soft" data-moves-on ?disabled=${isBusy || !nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
+      <button class="button soft" ?disabled=${isBusy || !canRetake} @click=${() => safe(() => moveSeat('retake'))}>重拍上一份</button>`
+  return isQuestionAwaited
+    ? html`<p class="awaited"><b>等待识别题目</b>将完整题目与学生作答放入镜头，AI识别后在这里展示题目。</p>`
+    : nothing
+}
+
+/** Only a title that stands alone may take two lines. */
+function scanLine(isQuestionAwaited: boolean): TemplateResult {
+  const { title, hint, answer } = scanWords()
+  const trouble = session()?.status === 'paused' && page.trouble
+  return html`<section class=${answer ? 'scan urgent' : 'scan'} role="status">
+    <div class="grow">
+      ${
+        trouble
+          ? html`<b class="one-line">${trouble.title}</b><p class="why">${trouble.hint}</p>`
+          : html`${hint ? html`<b class="one-line">${title}</b><p class="one-line">${hint}</p>` : html`<b class="alone">${title}</b>`}
+              <small class="one-line faint">${methodLine()}${uploadLine()}</small>`
+      }
+    </div>
+    ${scanButtons(isQuestionAwaited)}
+  </section>`
+}
 
 async function showMarks(id: string): Promise<void> {
   const scope = currentScope()

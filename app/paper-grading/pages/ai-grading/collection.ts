@@ -22,7 +22,7 @@ import {
   rememberChoices,
   session,
 } from './state'
-import { wayNow, ways } from './ways'
+import { ways } from './ways'
 
 const MOST_BYTES = 9 * 2 ** 20
 const LONGEST_SIDE = 1600
@@ -68,7 +68,6 @@ export const begin = (withCamera = true) =>
     const model = isResumed || page.mode === 'teacher' ? page.model : chosenModel()
     if (!isResumed && page.mode === 'ai' && !model) refuse('请先选择图片模型')
     if (withCamera && !(await openCamera())) return
-    if (withCamera && !isResumed) await wayNow().prepare?.()
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
     const stream = page.camera?.stream
@@ -85,7 +84,7 @@ export const begin = (withCamera = true) =>
       page.startStudentId = ''
     }
     page.trouble = undefined
-    for (const way of Object.values(ways)) way.begin({ isNew, isStandCleared: withCamera })
+    for (const way of Object.values(ways)) way.begin({ isNew })
     if (!page.context?.task) await readContext()
     takeProgress(progress)
     if (methodNow() === 'qr') notice('已启动，作业码识别后自动拍照。', 'success')

@@ -9,11 +9,12 @@ import type { Owner, Source, Way } from './way'
 import { wayNow } from './ways'
 
 /** Brings a photo to the disk, under the name of its pupil. */
-export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy: (way: Way) => Promise<Owner>): Promise<void> {
+export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy: (way: Way) => Promise<Owner | undefined>): Promise<void> {
   const { id: sessionId = '' } = session() ?? {}
   const way = wayNow()
   await onePhoto(async () => {
     const owner = await ownerBy(way)
+    if (!owner) return
     const image = await encode(photo)
     const scope = currentScope()
     const paper = await call('enqueue', { image, sessionId, classId: page.context?.classId, ...owner })

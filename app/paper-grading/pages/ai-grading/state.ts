@@ -5,8 +5,14 @@ import type { GradingPanel, PaperGradingHostState, PaperGradingModelOption } fro
 import type { CollectionMethod, PaperCollectionProgress } from '../../shared/collection'
 import type { GradingMode, PaperGradingContext, PaperRecord } from '../../shared/papers'
 
+/** What those at the stand are told; sometimes they have to answer. */
+export interface Scan {
+  title: string
+  hint: string
+  answer?: { label: string; press: () => void }
+}
 /** Before anything is collected. */
-export const AT_REST = { title: '准备开始收取', hint: '选择模式后点击启动' }
+export const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
 
 export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
 
@@ -88,9 +94,9 @@ export function notice(message: string, tone: 'error' | 'success'): void {
 }
 
 /** Tells those at the stand what to do next. */
-export function say(title: string, hint = page.scan.hint): void {
+export function say(title: string, hint = page.scan.hint, answer?: Scan['answer']): void {
   if (page.scan.title === title && page.scan.hint === hint) return
-  page.scan = { title, hint }
+  page.scan = { title, hint, answer }
   draw()
 }
 

@@ -22,16 +22,14 @@ export type Source = 'stand' | 'press' | 'file'
 export interface Way {
   /** Looks at the stand, and tells people what to do there. */
   look(shown: HTMLVideoElement): Promise<DuePhoto | undefined>
-  /** For a photo that somebody else has taken. Refuses where nobody can tell. */
-  owner(photo: OffscreenCanvas, source: Exclude<Source, 'stand'>, word: TeachersWord): Promise<Owner>
+  /** For a photo that somebody has taken. Refuses where nobody can tell; none where whoever took it is asked first. */
+  owner(photo: OffscreenCanvas, source: Exclude<Source, 'stand'>, word: TeachersWord): Promise<Owner | undefined>
   /** Call once a photo is safe. */
   taken(photo: OffscreenCanvas, source: Source, student: PaperGradingStudent | null): void
   /** Call when a photo that was due has not become one. It is due again, unless it could become somebody else's. */
   missed(isCertain: boolean): void
-  /** Refuses to begin where something lies on the stand that must be bare. */
-  prepare?(): Promise<void>
   /** Papers are collected from now on. */
-  begin(collection: { isNew: boolean; isStandCleared: boolean }): void
+  begin(collection: { isNew: boolean }): void
   /** Nobody has looked for a while, because the camera was closed; or it is another one. */
   lookAnew(isSameCamera: boolean): void
 }
