@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { chinaClock } from '../app/desktop/shared/china-time'
 import { listWindows, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
+import { openArea } from './main-window'
 import { remindersKept } from './reminders'
 import type { Room } from './room'
 
@@ -119,4 +120,26 @@ test('listening goes on after a long call in the player that it began in, and �
   await stop.click()
   await until('ends 听力。', 2)
   assert.deepEqual(await heard(), ['begins 听力。', 'ends 听力。', 'goes on 听力。', 'ends 听力。'])
+})
+
+test('the class does not hear what a child has recorded for its teacher, and sent before its turn came', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { heard, until } = await listen(room)
+  const { school } = room
+  await school.connected()
+  const page = await openArea(room, '联系老师')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('开始说话')
+  await page.getByRole('time').getByText('00:02').waitFor()
+  await press('停止说话')
+  school.broadcasts.send({ displayMode: 'popup', messageType: 'audio', mediaUrl: voice(`广播${'。'.repeat(50)}`), popupDuration: 2 })
+  await until('begins 广播。')
+  await press('试听')
+  await page.getByText('其他声音结束后播放').waitFor()
+  await press('7')
+  await press('发送')
+  await page.getByText('语音消息已发送给老师').waitFor()
+  await until('ends 广播。')
+  await page.waitForTimeout(1000)
+  assert.deepEqual(await heard(), ['begins 广播。', 'ends 广播。'])
 })

@@ -1,9 +1,17 @@
 import { listen, tell } from '../../page-kit/channels'
+import type { SoundState } from '../../speech/shared/channels'
 
 /** How often a film says that it goes on. */
 const SIGN_OF_LIFE_MS = 5000
 
+/** The films that are heard or wait, by their requests. What is still said of an earlier request is out of date. */
+const line = new Map<string, { hear(state: SoundState['state']): void; leave(): void }>()
 let asked = 0
+
+listen('sound-state', ({ id, state }) => line.get(id)?.hear(state))
+window.addEventListener('pagehide', () => {
+  for (const { leave } of line.values()) leave()
+})
 
 /**
  * Has a page's film or recording pause for what goes before it, such as a message that is read aloud, and go on afterwards.
@@ -12,51 +20,56 @@ let asked = 0
 export function shareSound(film?: Element): () => boolean {
   if (!(film instanceof HTMLMediaElement)) return () => false
   const holdBack = film.pause.bind(film)
-  /** Of the last request: what is still said of earlier ones is out of date. */
+  /** Of the request under which it is heard, or waits. */
   let id = ''
   let isHeldBack = false
   let saidAt = 0
 
-  function leaveLine(): void {
-    if (id) tell('sound-stop', id)
+  function join(): void {
+    id = `film-${performance.timeOrigin}-${++asked}`
+    line.set(id, { hear, leave })
+    tell('sound-ask', { id, turn: 'aside' })
+  }
+
+  function leave(): void {
+    if (line.delete(id)) tell('sound-stop', id)
     id = ''
     isHeldBack = false
   }
 
-  // The browser tells nobody of a pause where the film stands still already.
-  film.pause = () => {
-    leaveLine()
-    holdBack()
-  }
-  listen('sound-state', ({ id: told, state }) => {
-    if (!id || told !== id) return
+  const hear = (state: SoundState['state']) => {
     if (state === 'waiting') {
       isHeldBack = true
       holdBack()
-    } else if (state === 'playing' && isHeldBack) {
+    } else if (state !== 'playing') leave()
+    else if (isHeldBack) {
       isHeldBack = false
       film.play().catch((error) => console.warn('[film] does not go on:', error))
-    } else if (state === 'ended' || state === 'failed') {
-      id = ''
-      isHeldBack = false
     }
-  })
+  }
+
+  // The browser tells nobody of a pause where the film stands still already.
+  film.pause = () => {
+    leave()
+    holdBack()
+  }
   film.addEventListener('play', () => {
     if (film.paused || (id && !isHeldBack)) return
     // Whoever presses play on one that waits wants it before other films.
-    leaveLine()
-    id = `film-${performance.timeOrigin}-${++asked}`
-    tell('sound-ask', { id, turn: 'aside' })
+    leave()
+    join()
   })
   film.addEventListener('timeupdate', () => {
-    if (!id || performance.now() - saidAt < SIGN_OF_LIFE_MS) return
+    if (film.paused || performance.now() - saidAt < SIGN_OF_LIFE_MS) return
     saidAt = performance.now()
-    tell('sound-goes-on', id)
+    // One that was stuck for long has lost its place.
+    if (id) tell('sound-goes-on', id)
+    else join()
   })
   for (const over of ['pause', 'ended', 'error', 'emptied']) {
     film.addEventListener(over, () => {
       // The word of a pause comes late: the film may have been let go on by then.
-      if (over !== 'pause' || (!isHeldBack && film.paused)) leaveLine()
+      if (over !== 'pause' || (!isHeldBack && film.paused)) leave()
     })
   }
   return () => isHeldBack

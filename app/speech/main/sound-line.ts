@@ -59,7 +59,7 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
     line.map(
       (entry): Appearance => ({
         kind: entry.kind,
-        origin: entry.rank === 'pressed' || entry.rank === 'sent' ? 'live' : 'local',
+        origin: entry.rank === 'reminder' || entry.rank === 'music' ? 'local' : 'live',
         state: entry === heard?.entry ? 'shown' : 'waiting',
       }),
     ),

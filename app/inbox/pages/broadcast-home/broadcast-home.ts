@@ -15,6 +15,7 @@ import { drawDownloads, readDownloadFolder } from './download-panel'
 import { followFiles, lookForFiles } from './files'
 import { createFilterPanel } from './filter-panel'
 import { drawMessage } from './message-card'
+import { closePreview } from './preview'
 import { drawPrinters } from './printer-panel'
 import { reportRead } from './read-reporter'
 import { endSoundOf, followSound, stopButton, stopSound } from './sound'
@@ -201,6 +202,7 @@ followOwnClass((own) => {
   classId = own.classId
   selected.clear()
   stopSound()
+  closePreview()
   void load(everything)
 })
 listen('inbox-changed', ({ isNew }) => {

@@ -7,9 +7,13 @@ import type { InboxMessageRecord } from '../../shared/inbox-message'
 import { stopSound } from './sound'
 
 // A film ends with the page: behind another tool nobody could stop it.
-hearShell('dashboard-tool-left', () => document.querySelector<HTMLDialogElement>('dialog.stage')?.close())
+hearShell('dashboard-tool-left', closePreview)
 const pauseFilm = () => document.querySelector<HTMLVideoElement>('dialog.stage video')?.pause()
 document.addEventListener('visibilitychange', () => document.hidden && pauseFilm())
+
+export function closePreview(): void {
+  document.querySelector<HTMLDialogElement>('dialog.stage')?.close()
+}
 
 /** Shows a picture, or plays a film, as large as the page has room for. */
 export function showPreview({ fileName, mediaUrl }: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>, kind: 'image' | 'video'): void {
