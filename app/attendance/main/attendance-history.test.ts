@@ -67,3 +67,11 @@ test('no record of another class or day is shown, and a failure says what to do'
   const read = await history.read(QUERY)
   assert.equal(read.success && read.total, 1)
 })
+
+test('a whole day is read to its last page, as the school has it now', async (context) => {
+  const rows = Array.from({ length: 120 }, (_, id) => ({ ...row, id }))
+  const pages = [rows.slice(0, 50), rows.slice(49, 99), rows.slice(99)]
+  const { history, requests } = openHistory(context, () => ({ body: { success: true, data: pages[requests.length - 1] } }))
+  const day = await history.readDay('7', DATE)
+  assert.deepEqual([day.success && day.records.length, requests.length], [120, 3])
+})

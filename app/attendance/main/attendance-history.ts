@@ -20,7 +20,11 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
   /** Rises with each change, and what was asked for before is out of date. */
   let revision = 0
 
-  async function ask(classId: string, date: string, status: string, page: number): Promise<Answer> {
+  /** A page as the school has it, if all of it is this class's and this day's. */
+  async function askRows(
+    classId: string,
+    { date, status = '', page }: { date: string; status?: string; page: number },
+  ): Promise<Outcome<{ found: readonly unknown[]; total: number }>> {
     const answer = await connection.request({
       path: '/attendance/records',
       query: { classId, startDate: date, endDate: date, page, pageSize: PAGE_SIZE, status: status || undefined },
@@ -37,8 +41,14 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
     if (!found.every(isWanted)) return failure('记录班级或日期不匹配，请刷新重试')
     const told = number(fields(body.pagination).total ?? fields(body.summary).totalRecords)
     const total = Number.isFinite(told) && told >= 0 ? told : found.length
-    const records = found.map((row) => readRecord(row, date))
-    return { success: true, classId, date, page, pageSize: PAGE_SIZE, total, records, fromCache: false }
+    return { success: true, found, total }
+  }
+
+  async function ask(classId: string, date: string, status: string, page: number): Promise<Answer> {
+    const answer = await askRows(classId, { date, status, page })
+    if (!answer.success) return answer
+    const records = answer.found.map((row) => readRecord(row, date))
+    return { success: true, classId, date, page, pageSize: PAGE_SIZE, total: answer.total, records, fromCache: false }
   }
 
   return {
@@ -69,6 +79,18 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
         })
       reading.set(key, answer)
       return answer
+    },
+
+    /** All records of a day as the school has them now, on however many pages. */
+    async readDay(classId: string, date: string): Promise<Outcome<{ records: readonly unknown[] }>> {
+      const records = new Map<string, unknown>()
+      for (let page = 1; ; page++) {
+        const answer = await askRows(classId, { date, page })
+        if (!answer.success) return answer
+        const before = records.size
+        for (const [index, row] of answer.found.entries()) records.set(firstText(row, 'id') || `${page} ${index}`, row)
+        if (answer.found.length < PAGE_SIZE || records.size === before) return { success: true, records: [...records.values()] }
+      }
     },
 
     /** Something was registered, or another class is logged in. */

@@ -3,7 +3,10 @@ import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { failure } from '../../desktop/shared/outcome'
+import { text } from '../../desktop/shared/read'
 import type { Registrations } from '../../registration/main'
+import { rows } from '../shared/attendance-roster'
+import { recordsNow } from '../shared/records-now'
 import { createAttendanceHistory } from './attendance-history'
 import { createScheduledAttendance } from './scheduled-attendance'
 
@@ -24,7 +27,20 @@ export function createAttendance(
 
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
   channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
-  channels.answer('get-attendance-history', senders.page('attendance', 'smart-attendance'), history.read, () => failure('无权读取考勤记录'))
+  channels.answer('get-attendance-history', isAttendancePage, history.read, () => failure('无权读取考勤记录'))
+  channels.answer('get-attendance-now', senders.page('smart-attendance'), async ({ classId, time }) => {
+    if (!classId || text(connection.classId()) !== classId) return failure('班级已切换')
+    const [day, periods] = await Promise.all([history.readDay(classId, time.date), readPeriods()])
+    const overview = classData.read('attendanceToday').data?.data
+    const known = { overview, periods, time, now: connection.schoolTime() }
+    return { success: true, records: recordsNow(day.success ? day.records : [], known), isComplete: day.success }
+  })
+
+  /** What was read once is good enough: nobody waits for a school that is away. */
+  async function readPeriods(): Promise<readonly unknown[]> {
+    if (!classData.read('periods').data) await classData.ensure(['periods'])
+    return rows(classData.read('periods').data)
+  }
 
   classData.on('changed', (modules) => {
     if (modules.includes('attendanceToday')) history.invalidate()

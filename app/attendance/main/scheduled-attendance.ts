@@ -56,8 +56,10 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   const { clock, channels, senders, announcer } = core
   let isSelecting = false
   let cancelRenewal = () => {}
-  /** The sheet that the school has just told; one that was kept may have missed something. */
+  /** The sheet that the school has just told, until it is shown; one that comes up again may have missed something. */
   let freshId = ''
+  /** A sheet that does not count on before the school has said what it has registered meanwhile. */
+  let waiting: AttendancePopup | undefined
 
   const confirmation = confirmations.add<
     AttendanceSession,
@@ -99,14 +101,16 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     send: sendCommit,
     sessionOf: ({ attendanceDate, sessionType }) => `${attendanceDate}:${sessionType}`,
     windowOptions: ({ paused }) => ({ ...bounds(paused ? 'large' : 'compact'), resizable: paused, backgroundColor: '#ffffff' }),
-    shown({ task }) {
-      if (task.id !== freshId) renewSoon()
+    shown(popup) {
+      const { task } = popup
+      if (task.id !== freshId) askFirst(popup)
+      freshId = ''
       const { defaultOnTimeout, timeoutMinutes } = task.config
       if (!task.paused && !task.left && defaultOnTimeout) task.left = timeoutMinutes * MINUTE_MS
     },
     everySecond(popup) {
       const { task, isSubmitting, isCovered } = popup
-      if (task.paused || isSubmitting || isCovered || !task.left) return
+      if (task.paused || isSubmitting || isCovered || popup === waiting || !task.left) return
       // Counted, not read from a clock: people set that one.
       task.left = Math.max(0, task.left - TICK_MS)
       if (task.left) return
@@ -118,9 +122,21 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   })
 
   async function sendCommit({ marks, ...commit }: AttendanceConfirmationCommit): Promise<SchoolAnswer> {
-    const answer = await connection.request({
+    let answer = await post(commit)
+    if (!answer.success && answer.cause === 'refused' && answer.status < 500) {
+      const others = await withoutLeavers(commit)
+      if (others) answer = await post(others)
+    }
+    if (!answer.success) return answer
+    registered()
+    if (!metAnother({ ...commit, marks }, answer.data)) return answer
+    return { success: false, message: answer.message || MET_ANOTHER, data: answer.data, status: 409, cause: 'refused' }
+  }
+
+  const post = (commit: Omit<AttendanceConfirmationCommit, 'marks'>): Promise<SchoolAnswer> =>
+    connection.request({
       method: 'POST',
-      path: `/attendance-confirmation/${commit.exceptions.some(({ leave }) => leave) ? 'commit-with-leave-details' : 'commit'}`,
+      path: `/attendance-confirmation/commit${commit.exceptions.some(({ leave }) => leave) ? '-with-leave-details' : ''}`,
       body: commit,
       classId: commit.classId,
       credentials: CREDENTIALS,
@@ -128,10 +144,17 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       timeoutMs: 12_000,
       failed: '考勤尚未得到服务器确认',
     })
-    if (!answer.success) return answer
-    registered()
-    if (!metAnother({ ...commit, marks }, answer.data)) return answer
-    return { success: false, message: answer.message || MET_ANOTHER, data: answer.data, status: 409, cause: 'refused' }
+
+  /** The commit for those who are still in the class; nothing when nobody has left it. */
+  async function withoutLeavers<Commit extends Omit<AttendanceConfirmationCommit, 'marks'>>(commit: Commit): Promise<Commit | undefined> {
+    const context = await confirmation.loadContext(commit.sessionType, { strict: true }).catch((error) => {
+      console.warn('[attendance] not known whether somebody has left the class:', error)
+    })
+    if (!context) return undefined
+    const { studentIds: present } = readSheet(context, { date: commit.attendanceDate, periods: [], seatLayout: {} })
+    const studentIds = commit.studentIds.filter((id) => present.includes(id))
+    if (studentIds.length === commit.studentIds.length) return undefined
+    return { ...commit, studentIds, exceptions: commit.exceptions.filter(({ studentId }) => studentIds.includes(studentId)) }
   }
 
   const className = () => firstText(connection.readAuthData(), 'className')
@@ -149,15 +172,28 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     return sheet.roster.length ? sheet : refuse('班级名单为空，不能登记考勤')
   }
 
+  /** A sheet that comes up again counts on once the school has answered, or cannot be asked. */
+  function askFirst(popup: AttendancePopup): void {
+    waiting = popup
+    void renewNow().finally(() => {
+      if (waiting !== popup) return
+      waiting = undefined
+      if (confirmation.current() === popup) tellPage(popup)
+    })
+  }
+
   /** What a phone registers while a sheet stands open belongs on it. What was marked here stays marked. */
   function renewSoon(delay = NEWS_MS): void {
     cancelRenewal()
-    cancelRenewal = clock.after(delay, () => {
-      renew().catch((error) => {
-        console.warn('[attendance] the open sheet stays as it was:', error)
-        renewSoon(AGAIN_MS)
-      })
-    })
+    cancelRenewal = clock.after(delay, () => void renewNow())
+  }
+  async function renewNow(): Promise<void> {
+    try {
+      await renew()
+    } catch (error) {
+      console.warn('[attendance] the open sheet stays as it was:', error)
+      renewSoon(AGAIN_MS)
+    }
   }
   async function renew(): Promise<void> {
     const popup = confirmation.current()
@@ -169,7 +205,6 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     if (!isOpen()) return
     // What is being sent stays as it is. It may be refused, and stand there again.
     if (popup.isSubmitting) return renewSoon()
-    freshId = id
     popup.task = { ...popup.task, sheet }
     confirmation.keep(popup)
     tellPage(popup)
@@ -219,9 +254,10 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     announcer.pushToWindow(popup.window, 'attendance-confirmation-changed', snapshotOf(popup))
   }
 
-  function snapshotOf({ task, isCovered }: AttendancePopup): AttendanceSnapshot {
-    const { classId: _own, ...shown } = task
-    return { ...shown, isCovered, suggestedSession: sessionForTime(clock.now()) }
+  function snapshotOf(popup: AttendancePopup): AttendanceSnapshot {
+    const { classId: _own, ...shown } = popup.task
+    const rest = popup.isCovered ? 'covered' : popup === waiting ? 'asking' : undefined
+    return { ...shown, rest, suggestedSession: sessionForTime(clock.now()) }
   }
   const answerWith = (popup: AttendancePopup) => ({ success: true as const, ...snapshotOf(popup) })
 
@@ -246,8 +282,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         ({ payload, blocked }) => !blocked && payload.attendanceDate === date && payload.sessionType === session,
       )
       if (!task.preview && (context.confirmation || isOnItsWay)) refuse('本时段已登记，请选择其他时段；更正请到考勤记录')
-      freshId = randomUUID()
-      popup.task = { ...task, id: freshId, session, date, sheet, draft: NO_DRAFT }
+      popup.task = { ...task, id: randomUUID(), session, date, sheet, draft: NO_DRAFT }
       if (!task.preview) confirmation.noteFired(record, date, session)
       confirmation.keep(popup)
       return popup

@@ -50,8 +50,8 @@ export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceS
 export type AttendanceSnapshot = Omit<AttendanceConfirmationTask, 'classId'> & {
   /** By the time of day. */
   suggestedSession: AttendanceSession
-  /** Something lies over the popup: its countdown rests. */
-  isCovered: boolean
+  /** Why the countdown rests: something lies over the popup, or the school is asked what it has registered meanwhile. */
+  rest?: 'covered' | 'asking'
 }
 
 export type AttendanceConfirmationResult = {

@@ -49,7 +49,7 @@ export function createSmartAttendance(core: Core, { start, connection, remoteCon
       schoolName: firstText(auth, 'schoolName'),
     }
   }
-  const reports = createSchoolReports({ ...core, connection, registrations, attendance })
+  const reports = createSchoolReports({ connection, registrations, attendance })
   const rollCalls = createRollCalls({ ...core, ...reports, own, keepOneWindow: createFeatureWindow })
 
   remoteControl.onCommand('smart-attendance:start', rollCalls.start)

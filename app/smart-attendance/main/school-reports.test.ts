@@ -23,7 +23,7 @@ function open(context: Parameters<typeof createFakeConnection>[0], answers: Fake
     },
   }
   const connection = school as unknown as Connection
-  const reports = createSchoolReports({ clock: school.clock, connection, registrations, attendance: { registered() {} } })
+  const reports = createSchoolReports({ connection, registrations, attendance: { registered() {} } })
   const told = () => school.requests.map(({ url, body }) => ({ route: url.split('/api/v2')[1], body: fields(body) }))
   return { reports, told }
 }

@@ -1,7 +1,6 @@
 import type { Attendance } from '../../attendance/main'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
-import type { Clock } from '../../desktop/main/clock'
 import type { Requests } from '../../desktop/shared/channels'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
@@ -31,12 +30,10 @@ export type SchoolReports = ReturnType<typeof createSchoolReports>
 
 /** Tells the school how a roll call goes and what came out of it. */
 export function createSchoolReports({
-  clock,
   connection,
   registrations,
   attendance,
 }: {
-  clock: Pick<Clock, 'now'>
   connection: Connection
   registrations: Pick<Registrations, 'registerAll'>
   attendance: Pick<Attendance, 'registered'>
@@ -54,15 +51,15 @@ export function createSchoolReports({
 
   /** Without a session of the school, whoever was found gets an attendance record of today. */
   async function recordEach(submission: SmartAttendanceResultSubmission): Promise<Submitted> {
-    const now = clock.now()
+    const at = submission.takenAt ?? connection.schoolTime()
     const results = list(submission.results).map(fields)
     const confirmed = results.filter(({ studentId, status }) => text(studentId) && text(status) && status !== 'unknown')
     const entry = {
       class_id: text(submission.classId),
       session_type: text(submission.sessionType) || 'manual',
       operator_code: text(submission.operatorCode) || 'desktop',
-      attendance_date: chinaDate(now),
-      attendance_time: chinaDateTime(now).slice(-8),
+      attendance_date: chinaDate(at),
+      attendance_time: chinaDateTime(at).slice(-8),
     }
     const pupils = confirmed.map(({ studentId, studentName }) => ({ id: text(studentId), name: text(studentName), studentId }))
     const registered = await registrations.registerAll(pupils, {

@@ -23,6 +23,8 @@ export interface SmartAttendanceResultSubmission extends SessionReference, Pick<
   /** False while a teacher has still to confirm it. */
   finalize: boolean
   reviewRequired: boolean
+  /** When the roll was taken, where its part of the day is over by now: without a session, its records are of then. */
+  takenAt?: number
   /** Only tells how far the roll call has come. */
   progressOnly?: boolean
   // How records of today are marked that do not come from the camera.

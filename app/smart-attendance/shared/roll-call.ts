@@ -1,13 +1,12 @@
-import { type AttendanceSession, sessionAt, sessionForTime } from '../../attendance/shared/attendance-plans'
-import type { AttendanceHistoryRecord } from '../../attendance/shared/channels'
+import { type DayPart, dayPart, isSamePart, momentIn, type RecordsNow } from '../../attendance/shared/records-now'
 import type { Pupil } from '../../class-data/shared/pupils'
-import { chinaDate, minutes } from '../../desktop/shared/china-time'
 import { between, first, firstText, text } from '../../desktop/shared/read'
+import { type AttendanceStatus, isNews, type Known, type Mark, markAfterLook, markBeside, statusOf } from './attendance-mark'
 import type { SmartAttendanceResult, SmartAttendanceResultSubmission, StoredSnapshot, StudentCrop } from './channels'
 import type { PersonDetectionResult, SeatedDetection, SeatMapping } from './person-detection'
 import type { SmartAttendanceSession } from './session'
 
-export type AttendanceStatus = SmartAttendanceResult['status']
+export type { AttendanceStatus }
 
 /** In the order in which they are always named. */
 export const statusText: Readonly<Record<AttendanceStatus, string>> = {
@@ -21,13 +20,12 @@ export const statusText: Readonly<Record<AttendanceStatus, string>> = {
 /** One of the class, and how the roll call has them. */
 export interface Attendee {
   pupil: Pupil
+  /** What the roll call has said of them. */
+  mark?: Mark
+  /** By that mark, or else by the school's record. */
   status: AttendanceStatus
   /** From 0 to 1, when the camera has said so. */
   confidence: number | null
-  /** Somebody at the board has said so. */
-  manuallyCorrected: boolean
-  /** A teacher has chosen this very pupil for the correction, which a later look of the camera leaves as it is. */
-  isFixed: boolean
   /** The address of their picture, cut out of the room's. */
   portrait: string
 }
@@ -41,15 +39,17 @@ export type CropTally = { generated: number; uploaded: number; failed: number; u
 export interface RollCall {
   /** Pushed again whenever its window is used again. */
   session: SmartAttendanceSession
+  /** For which it is taken. */
+  readonly time: DayPart
   /** The name of the picture or video that stands in for the camera; such a test is sent only when somebody says so twice. */
   readonly testMedia: string
   attendees: readonly Attendee[]
   /** The latest that the camera has said of each pupil, by their ids. */
   readonly found: Map<string, SeatedDetection>
-  /** Who is not simply here, by their ids, as the school has them for this part of the day. */
-  registered: Registered
-  /** What the school has on record already: without a session of its own it would keep each of them twice. */
-  readonly stored: Map<string, AttendanceStatus>
+  /** How the school has the class in this part of the day. */
+  records: RecordsNow
+  /** The school has told all that it has. */
+  isAsked: boolean
   mapping?: SeatMapping
   /** When the picture was taken that the results come from. */
   detectedAt: string
@@ -60,17 +60,20 @@ export interface RollCall {
   annotatedSnapshotUrl: string
 }
 
-/** By the pupils' ids. The school keeps nobody as present before the roll is taken. */
-export type Registered = ReadonlyMap<string, 'late' | 'absent' | 'leave'>
-
-export function beginRollCall(session: SmartAttendanceSession, pupils: readonly Pupil[], testMedia = ''): RollCall {
+export function beginRollCall({
+  session,
+  time,
+  pupils = [],
+  testMedia = '',
+}: Pick<RollCall, 'session' | 'time'> & { pupils?: readonly Pupil[]; testMedia?: string }): RollCall {
   return {
     session,
+    time,
     testMedia,
     attendees: pupils.map((pupil) => unconfirmed(pupil)),
     found: new Map(),
-    registered: new Map(),
-    stored: new Map(),
+    records: {},
+    isAsked: false,
     detectedAt: '',
     personCount: 0,
     matched: 0,
@@ -79,14 +82,7 @@ export function beginRollCall(session: SmartAttendanceSession, pupils: readonly 
   }
 }
 
-const unconfirmed = (pupil: Pupil): Attendee => ({
-  pupil,
-  status: 'unknown',
-  confidence: null,
-  manuallyCorrected: false,
-  isFixed: false,
-  portrait: '',
-})
+const unconfirmed = (pupil: Pupil): Attendee => ({ pupil, status: 'unknown', confidence: null, portrait: '' })
 
 /** What the school knows a pupil by; empty for a row that names nobody. */
 export const studentIdOf = ({ record }: Pupil) => firstText(record, 'id', 'studentId', 'student_id')
@@ -95,127 +91,97 @@ export const studentIdOf = ({ record }: Pupil) => firstText(record, 'id', 'stude
 export const isSameRollCall = (one: SmartAttendanceSession, other: SmartAttendanceSession) =>
   one.classId === other.classId && one.sessionId === other.sessionId
 
+/** Changes attendees' marks; whatever the school has newer records of counts as they say. */
+function changeMarks(call: RollCall, change: (attendee: Attendee, known: Known) => Partial<Attendee>): void {
+  call.attendees = call.attendees.map((attendee) => {
+    const record = call.records[studentIdOf(attendee.pupil)]
+    const changed = { ...attendee, ...change(attendee, { mark: attendee.mark, record }) }
+    const known = { mark: markBeside({ mark: changed.mark, record }), record }
+    return { ...changed, mark: known.mark, status: statusOf(known) }
+  })
+}
+
+/** When somebody or the camera looked at the class, and what was known of the school's records then. */
+export type Look = { at: number } & Pick<RollCall, 'records' | 'isAsked'>
+export const lookAt = ({ records, isAsked }: RollCall, at: number): Look => ({ at, records, isAsked })
+
+/** What a mark is made over that comes from this look. */
+const over = ({ records, isAsked }: Look, { pupil }: Attendee) => records[studentIdOf(pupil)] ?? (isAsked ? null : undefined)
+
 /** The class list has changed: everybody keeps what is known of them. */
 export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
   const known = new Map(call.attendees.map((attendee) => [studentIdOf(attendee.pupil), attendee]))
   known.delete('')
   call.attendees = pupils.map((pupil) => ({ ...(known.get(studentIdOf(pupil)) ?? unconfirmed(pupil)), pupil }))
-  noteRegistered(call, call.registered)
+  changeMarks(call, () => ({}))
 }
 
 /**
- * The school says who is late, absent or on leave: they begin as such, so that marking the rest absent leaves them alone.
- * What somebody or the camera has said of a pupil stays.
+ * Takes over how the school has the class. Where it could tell only who is on leave, since it cannot be asked just now, the
+ * others stay as they were.
  */
-export function noteRegistered(call: RollCall, registered: Registered): void {
-  call.attendees = call.attendees.map((attendee) => {
-    if (!isUntold(call, attendee)) return attendee
-    const id = studentIdOf(attendee.pupil)
-    // What was sent from here is out of date: a phone may have made a leave of an absence.
-    call.stored.delete(id)
-    return { ...attendee, status: registered.get(id) ?? 'unknown' }
+export function noteRecords(call: RollCall, records: RecordsNow, isComplete: boolean): void {
+  const staying = Object.entries(call.records).filter(([id, known]) => {
+    const told = records[id]
+    return !isComplete && (told ? !isNews(told, known) : known.status !== 'leave')
   })
-  call.registered = registered
+  call.records = { ...records, ...Object.fromEntries(staying) }
+  call.isAsked ||= isComplete
+  changeMarks(call, () => ({}))
 }
-
-/**
- * Who is late, absent or on leave in this part of the day. A roll call of the camera has no session of its own: it counts
- * for the part of the day in which it was taken.
- */
-export function registeredNow(
-  records: readonly Pick<AttendanceHistoryRecord, 'studentId' | 'status' | 'session' | 'time'>[],
-  onLeave: readonly string[],
-  now: number,
-): Map<string, 'late' | 'absent' | 'leave'> {
-  const isNow = ({ session, time }: (typeof records)[number]) =>
-    session === 'full_day' || (session === 'manual' ? sessionAt(minutes(time.slice(0, 5)) ?? 0) : session) === sessionForTime(now)
-  const registered = new Map<string, 'late' | 'absent' | 'leave'>()
-  // Whoever was missing and has come since is late: the latest record holds.
-  for (const record of [...records].sort((one, other) => one.time.localeCompare(other.time))) {
-    const { studentId, status } = record
-    if ((status === 'late' || status === 'absent') && isNow(record)) registered.set(studentId, status)
-  }
-  for (const id of onLeave) registered.set(id, 'leave')
-  return registered
-}
-
-/** The roll call has not come to this pupil yet. */
-export const isUntold = ({ registered }: RollCall, { pupil, status, manuallyCorrected }: Attendee) =>
-  !manuallyCorrected && (status === 'unknown' || status === registered.get(studentIdOf(pupil)))
 
 /** Somebody at the board says how these pupils are: whom they have chosen, or all at once. */
 export function correct(
   call: RollCall,
   status: AttendanceStatus,
   isMeant: (attendee: Attendee) => boolean,
-  { isForAll = false } = {},
+  { at, isForAll = false }: { at: number; isForAll?: boolean },
 ): void {
-  const said = { status, manuallyCorrected: true, isFixed: !isForAll }
-  call.attendees = call.attendees.map((attendee) => (isMeant(attendee) ? { ...attendee, ...said } : attendee))
+  const by = isForAll ? 'everybody' : 'hand'
+  const look = lookAt(call, at)
+  changeMarks(call, (attendee) => (isMeant(attendee) ? { mark: { status, by, at, over: over(look, attendee) } } : {}))
 }
 
-/** The day, and the part of it, for which a roll is taken. */
-export interface RollTime {
-  date: string
-  part: AttendanceSession
-}
-
-export const rollTime = (now: number): RollTime => ({ date: chinaDate(now), part: sessionForTime(now) })
+/** Whether somebody at the board has said how a pupil is. */
+export const isByHand = ({ mark }: Attendee) => mark !== undefined && mark.by !== 'camera'
 
 /** What has been said of the class, to go on with on a page that begins anew. Pictures are not kept. */
-export interface RollCallMarks extends RollTime {
-  attendees: readonly (Pick<Attendee, 'status' | 'confidence' | 'manuallyCorrected' | 'isFixed'> & { id: string })[]
-  stored: readonly (readonly [id: string, status: AttendanceStatus])[]
+export interface RollCallMarks extends DayPart {
+  marks: readonly (Pick<Attendee, 'mark' | 'confidence'> & { id: string })[]
 }
 
 /** Null when nothing has been said. A session of the school's own, and a test, end with their window. */
-export function marksOf(call: RollCall, time: RollTime): RollCallMarks | null {
-  const told = call.attendees.filter((attendee) => studentIdOf(attendee.pupil) && !isUntold(call, attendee))
-  if (call.session.sessionId || call.testMedia || !told.length) return null
-  const attendees = told.map(({ pupil, status, confidence, manuallyCorrected, isFixed }) => ({
-    id: studentIdOf(pupil),
-    status,
-    confidence,
-    manuallyCorrected,
-    isFixed,
-  }))
-  return { ...time, attendees, stored: [...call.stored] }
+export function marksOf({ session, testMedia, time, attendees }: RollCall): RollCallMarks | null {
+  const marks = attendees
+    .filter(({ pupil, mark }) => mark && studentIdOf(pupil))
+    .map(({ pupil, mark, confidence }) => ({ id: studentIdOf(pupil), mark, confidence }))
+  return session.sessionId || testMedia || !marks.length ? null : { ...time, marks }
 }
+
+/** Gives them back to a roll call of the same part of the day, where nobody has said anything else meanwhile. */
+export function takeMarks(call: RollCall, { marks, ...time }: RollCallMarks): void {
+  if (!isSamePart(time, call.time) || call.session.sessionId || call.testMedia) return
+  const known = new Map(marks.map(({ id, ...said }) => [id, said]))
+  changeMarks(call, (attendee) => (attendee.mark ? {} : { ...known.get(studentIdOf(attendee.pupil)) }))
+}
+
+/** Whether something was said that the school does not have yet. */
+export const hasUnsentMarks = ({ attendees }: RollCall) => attendees.some(({ mark }) => mark && !mark.isSent)
 
 /**
- * Gives them back to a roll call of the same day, where nobody has said anything else meanwhile. In another part of the day
- * the roll is taken anew: only what has not been sent is still there, and gives way to the camera.
+ * Takes over what a picture says. Whom it does not speak of stays as before, and so does whoever was registered since it was
+ * taken.
  */
-export function takeMarks(call: RollCall, marks: RollCallMarks, { date, part }: RollTime): void {
-  if (marks.date !== date || call.session.sessionId || call.testMedia) return
-  const isSamePart = marks.part === part
-  const stored = new Map(marks.stored)
-  if (isSamePart) for (const [id, status] of stored) call.stored.set(id, status)
-  const known = new Map(
-    marks.attendees
-      .filter(({ id, status }) => isSamePart || stored.get(id) !== status)
-      .map(({ id, ...said }) => [id, { ...said, isFixed: said.isFixed && isSamePart }]),
-  )
-  call.attendees = call.attendees.map((attendee) =>
-    isUntold(call, attendee) ? { ...attendee, ...known.get(studentIdOf(attendee.pupil)) } : attendee,
-  )
-}
-
-/** Takes over what a picture says. Whom it does not speak of stays as before, and so does whom a teacher has marked. */
-export function applyDetection(call: RollCall, results: readonly SeatedDetection[]): void {
+export function applyDetection(call: RollCall, results: readonly SeatedDetection[], look: Look): void {
   const fresh = new Map(results.map((result) => [result.studentId, result]))
   fresh.delete('')
   for (const [id, result] of fresh) call.found.set(id, result)
-  call.attendees = call.attendees.map((attendee) => {
+  changeMarks(call, (attendee, known) => {
     const result = fresh.get(studentIdOf(attendee.pupil))
-    if (!result) return attendee
-    const seen = { ...attendee, confidence: result.confidence ?? attendee.confidence, portrait: '' }
-    if (attendee.isFixed) return seen
-    // An empty seat says nothing new of somebody on leave, and whoever came late is there now.
-    const isKnown =
-      attendee.status === 'late' || (attendee.status === 'leave' && (result.status === 'absent' || result.status === 'unknown'))
-    if (isKnown || !result.status || result.status === attendee.status) return seen
-    return { ...seen, status: result.status, manuallyCorrected: false }
+    if (!result) return {}
+    const { status, confidence } = result
+    const seen = { confidence: confidence ?? attendee.confidence, portrait: '' }
+    return status ? { ...seen, mark: markAfterLook(known, { status, at: look.at, over: over(look, attendee) }) } : seen
   })
 }
 
@@ -253,7 +219,7 @@ export function wholeOf(result: PersonDetectionResult, pictures: number) {
 }
 
 /** What the school gets in the end. `review` leaves the last word to the teacher. */
-export function submissionOf(call: RollCall, { review }: { review: boolean }): SmartAttendanceResultSubmission {
+export function submissionOf(call: RollCall, { review, now }: { review: boolean; now: number }): SmartAttendanceResultSubmission {
   const { session, testMedia, snapshot, mapping, annotatedSnapshotUrl } = call
   const isTest = testMedia !== ''
   const snapshotUrl = snapshot?.url ?? ''
@@ -261,6 +227,7 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
     ...referenceOf(session),
     finalize: !review,
     reviewRequired: review,
+    ...(isSamePart(dayPart(now), call.time) ? {} : { takenAt: firstMarkAt(call, now) }),
     ...(isTest ? { sessionType: 'smart_attendance_import_test', operatorCode: 'desktop_import_confirmed' } : {}),
     results: call.attendees
       .filter((attendee) => !isOnRecord(call, attendee))
@@ -281,24 +248,32 @@ export function submissionOf(call: RollCall, { review }: { review: boolean }): S
       autoMode: session.autoMode,
       localSimulation: isTest,
       importedMediaName: testMedia,
-      manuallyCorrectedCount: call.attendees.filter(({ manuallyCorrected }) => manuallyCorrected).length,
+      manuallyCorrectedCount: call.attendees.filter(isByHand).length,
       reviewRequired: review,
     },
   }
 }
 
 /** A session of the school's own wants to hear of everybody. */
-function isOnRecord({ session, stored, registered }: RollCall, { pupil, status }: Attendee): boolean {
-  const id = studentIdOf(pupil)
-  return status === (stored.get(id) ?? (session.sessionId ? undefined : registered.get(id)))
+function isOnRecord({ session, records }: RollCall, { pupil, status, mark }: Attendee): boolean {
+  return mark?.isSent || (!session.sessionId && status === records[studentIdOf(pupil)]?.status)
+}
+
+/** A roll that is sent a little later still belongs to its own part of the day. */
+function firstMarkAt({ time, attendees }: RollCall, now: number): number {
+  return momentIn(time, Math.min(now, ...attendees.flatMap(({ mark }) => (mark && !mark.isSent ? mark.at : []))))
 }
 
 /** Notes what the school has taken of a submission, pupil by pupil. */
 export function noteStored(call: RollCall, { results }: Pick<SmartAttendanceResultSubmission, 'results'>, left: readonly string[]): void {
-  for (const { studentId, status } of results) if (status !== 'unknown' && !left.includes(studentId)) call.stored.set(studentId, status)
+  const stored = new Map(results.filter(({ studentId }) => !left.includes(studentId)).map(({ studentId, status }) => [studentId, status]))
+  changeMarks(call, ({ pupil, mark }) =>
+    mark && stored.get(studentIdOf(pupil)) === mark.status ? { mark: { ...mark, isSent: true } } : {},
+  )
 }
 
-function resultOf(call: RollCall, { pupil, status, confidence, manuallyCorrected }: Attendee): SmartAttendanceResult {
+function resultOf(call: RollCall, attendee: Attendee): SmartAttendanceResult {
+  const { pupil, status, confidence } = attendee
   const studentId = studentIdOf(pupil)
   const found = call.found.get(studentId)
   const isTest = call.testMedia !== ''
@@ -317,7 +292,13 @@ function resultOf(call: RollCall, { pupil, status, confidence, manuallyCorrected
     ...seen,
     seatLabel: found?.seatLabel ?? '',
     source: isTest ? 'desktop_import_test' : 'desktop_camera',
-    metadata: { ...found?.metadata, ...seen, localSimulation: isTest, importedMediaName: call.testMedia, manuallyCorrected },
+    metadata: {
+      ...found?.metadata,
+      ...seen,
+      localSimulation: isTest,
+      importedMediaName: call.testMedia,
+      manuallyCorrected: isByHand(attendee),
+    },
     remarks: isTest ? '桌面端导入媒体模拟检测，经人工确认后上传' : null,
   }
 }

@@ -38,6 +38,11 @@ export interface PopupActions {
   markLeave(): void
 }
 
+const RESTS = {
+  covered: ['已暂停', '窗口被遮挡，恢复后继续倒计时'],
+  asking: ['请稍候', '正在核对学校的最新登记'],
+} as const
+
 /** Draws the popup into its page. Returns what draws each new state. */
 export function createPopupView(page: HTMLElement, actions: PopupActions): (state: PopupState) => void {
   let state: PopupState
@@ -134,8 +139,8 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
         ? ['考勤确认状态', '正在提交', '请稍候，正在保存考勤']
         : left !== undefined
           ? ['距默认全勤还有', clockOf(left), '无人操作，到时默认登记全勤']
-          : task?.isCovered && task.left
-            ? ['考勤确认状态', '已暂停', '窗口被遮挡，恢复后继续倒计时']
+          : task?.rest && task.left
+            ? ['考勤确认状态', ...RESTS[task.rest]]
             : ['考勤确认状态', task?.config.defaultOnTimeout ? '已暂停' : '手动确认', '本次不会自动登记全勤']
     return html`<div class="countdown" role="timer" data-soon=${left !== undefined && left <= 30 ? '' : nothing}>
       <span>${words[0]}</span><time>${words[1]}</time><span>${words[2]}</span>

@@ -20,7 +20,7 @@ function snapshot(change: Partial<AttendanceSnapshot> = {}): AttendanceSnapshot 
   }
   return {
     ...{ id: 'a', date: '2025-03-10', session: 'morning', suggestedSession: 'morning', preview: false, manual: false },
-    ...{ paused: false, left: 60_000, isCovered: false, config: normalizeConfig(), sheet, draft: { changes: {}, leaveDetails: {} } },
+    ...{ paused: false, left: 60_000, config: normalizeConfig(), sheet, draft: { changes: {}, leaveDetails: {} } },
     ...change,
   }
 }
@@ -56,7 +56,7 @@ test('marks go on with what is on record, and another session begins with its ow
 test('the countdown rests while nobody can see it', () => {
   const at = (now: number, change?: Partial<AttendanceSnapshot>) => secondsLeft(take(BEGINNING, snapshot(change), 1000), now)
   assert.deepEqual([at(1000), at(31_500), at(90_000)], [60, 30, 0])
-  assert.deepEqual([at(1000, { isCovered: true }), at(1000, { left: 0 })], [undefined, undefined])
+  assert.deepEqual([at(1000, { rest: 'covered' }), at(1000, { left: 0 })], [undefined, undefined])
 })
 
 test('what came of it is told as it is', () => {

@@ -97,7 +97,7 @@ export const exceptionsOf = (state: PopupState): AttendanceException[] =>
 
 /** The whole seconds until everybody counts as present; nothing while the countdown rests, or without one. */
 export function secondsLeft({ task, toldAt, busy }: PopupState, now: number): number | undefined {
-  if (!task?.left || task.isCovered || busy) return undefined
+  if (!task?.left || task.rest || busy) return undefined
   return Math.max(0, Math.ceil((task.left - (now - toldAt)) / 1000))
 }
 

@@ -1,8 +1,9 @@
+import { schoolTime } from '../../../connection/kit/school-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import type { StudentCrop } from '../../shared/channels'
 import type { PersonDetectionRequest, PersonDetectionResult } from '../../shared/person-detection'
-import { addPortraits, applyDetection, progressOf, type RollCall, wholeOf } from '../../shared/roll-call'
+import { addPortraits, applyDetection, type Look, lookAt, progressOf, type RollCall, wholeOf } from '../../shared/roll-call'
 import { type PictureSource, pause } from './picture-source'
 import { annotate, dataUrlOf, EVIDENCE_QUALITY } from './pictures'
 import { cutPortraits, uploadPortraits } from './portraits'
@@ -28,7 +29,7 @@ export interface DetectionNeeds {
   draw: () => void
 }
 
-type Taken = { pictures: readonly Blob[]; times: readonly string[] }
+type Taken = { pictures: readonly Blob[]; times: readonly string[]; look: Look }
 
 const SERIES = 7
 const SHORTEST_SERIES = 3
@@ -41,9 +42,10 @@ const BLACK = 2
 export function createDetection({ source, readSeatLayout, choices, say, draw }: DetectionNeeds) {
   /** One picture, in the best quality. */
   async function runAiDetection(call: PicturedRollCall): Promise<boolean> {
+    const look = lookAt(call, schoolTime())
     const frame = await source.usableFrame(PATIENCE_MS, EVIDENCE_QUALITY)
     if (!frame) return fail('摄像头画面未就绪，无法AI检测。')
-    const taken = { pictures: [frame.picture], times: [now()] }
+    const taken = { pictures: [frame.picture], times: [now()], look }
     say(frame.brightness < BLACK ? '摄像头画面仍然偏黑，AI检测可能不准确。' : '正在本地运行AI检测...')
     const answer = await detect(call, taken.pictures)
     if (!answer.success) return fail(answer.message || 'AI检测不可用，保持未确认状态。')
@@ -58,6 +60,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
 
   /** Several pictures, of which the program uses as many as it needs to be sure. */
   async function runStableAiDetection(call: PicturedRollCall): Promise<boolean> {
+    const look = lookAt(call, schoolTime())
     const pictures: Blob[] = []
     const times: string[] = []
     for (let index = 1; index <= SERIES; index++) {
@@ -73,7 +76,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     say(`已采集 ${pictures.length} 帧，模型将根据稳定度使用 3、5 或 7 帧。`)
     const answer = await detect(call, pictures)
     if (!answer.success) return fail(answer.message || '自适应多帧检测失败。')
-    await takeOver(call, answer, { pictures, times })
+    await takeOver(call, answer, { pictures, times, look })
     const counts = answer.rawSampleCounts.join(' / ') || '-'
     const frames = answer.framesAnalyzed || answer.frames.length || 1
     say(
@@ -86,6 +89,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
 
   /** The same with a picture or video of this PC; nothing leaves it. */
   async function runImportedMediaDetection(call: PicturedRollCall): Promise<boolean> {
+    const look = lookAt(call, schoolTime())
     const { media } = source.state()
     if (!media) return fail('请先导入一张图片或一段视频。')
     try {
@@ -97,7 +101,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
       const answer = await detect(call, pictures)
       if (!answer.success) refuse(answer.message || 'P2PNet 未返回有效结果')
       call.lit = { ids: new Set(), last: '' }
-      await takeOver(call, answer, { pictures, times: pictures.map(now) })
+      await takeOver(call, answer, { pictures, times: pictures.map(now), look })
       await lightSeats(call)
       const found = `识别 ${call.personCount} 人，匹配 ${call.matched} 个座位。`
       source.setStatus(`模拟检测完成：${found}`)
@@ -134,7 +138,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
   }
 
   /** Writes the results into the roll call, shows them, and sends them on if the school has asked for them. */
-  async function takeOver(call: PicturedRollCall, answer: PersonDetectionResult, { pictures, times }: Taken): Promise<void> {
+  async function takeOver(call: PicturedRollCall, answer: PersonDetectionResult, { pictures, times, look }: Taken): Promise<void> {
     const { representative, matched, result } = wholeOf(answer, pictures.length)
     // In a test, pupils who are found count as present unless the program says otherwise.
     if (call.testMedia) result.results = result.results.map((found) => ({ ...found, status: found.status || 'present' }))
@@ -143,7 +147,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     call.personCount = result.personCount
     call.matched = call.testMedia ? matched || result.results.length : matched
     call.mapping = result.seatMapping
-    applyDetection(call, result.results)
+    applyDetection(call, result.results, look)
     draw()
 
     const isReported = call.session.sessionId !== '' && !call.testMedia

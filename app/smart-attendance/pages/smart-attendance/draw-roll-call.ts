@@ -7,7 +7,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { drawWindowHead } from '../../../page-kit/window-head'
-import { type AttendanceStatus, type Attendee, statusText, studentIdOf, summarize } from '../../shared/roll-call'
+import { type AttendanceStatus, type Attendee, isByHand, statusText, studentIdOf, summarize } from '../../shared/roll-call'
 import { GRIDS, type PageState, SEATWISE } from './page-state'
 import type { PictureSource } from './picture-source'
 
@@ -127,11 +127,7 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
     }
     const ids = new Set(chosen.map(studentIdOf))
     const [one] = state.call.attendees.filter(({ pupil }) => ids.has(studentIdOf(pupil)))
-    const known = one?.manuallyCorrected
-      ? '（已手动修正）'
-      : one && one.confidence !== null
-        ? `（置信度：${one.confidence.toFixed(2)}）`
-        : ''
+    const known = one && isByHand(one) ? '（已手动修正）' : one && one.confidence !== null ? `（置信度：${one.confidence.toFixed(2)}）` : ''
     const title = chosen.length > 1 ? `${chosen.length} 名学生` : `${chosen[0]?.name}${known}`
     return choices(`将 ${title} 改为`, Object.entries(statusText) as [AttendanceStatus, string][], {
       chosen: undefined,
@@ -200,11 +196,12 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
         ${annotated ? html`<figure><img src=${annotated} alt="AI检测结果图"><figcaption>AI检测图：识别 ${personCount} 人，座位推算 ${matched} 人</figcaption></figure>` : nothing}
         ${
           pictured.length
-            ? html`<ul class="portraits">${pictured.map(({ pupil, portrait, status, manuallyCorrected }) => {
+            ? html`<ul class="portraits">${pictured.map((attendee) => {
+                const { pupil, portrait, status } = attendee
                 const seat = found.get(studentIdOf(pupil))?.seatLabel || pupil.number || '未标座位'
                 return html`<li><button type="button" @click=${() => show(pupil)}>
                   <img src=${portrait} alt="${pupil.name}切片"><b>${pupil.name}</b>
-                  <small>${seat} · ${statusText[status]}${manuallyCorrected ? ' · 已修正' : ''}</small></button></li>`
+                  <small>${seat} · ${statusText[status]}${isByHand(attendee) ? ' · 已修正' : ''}</small></button></li>`
               })}</ul>`
             : html`<p class="empty">${icon('image')}<b>完成检测后，这里显示本机生成的学生切片。</b></p>`
         }`,

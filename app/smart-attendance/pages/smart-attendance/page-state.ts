@@ -1,4 +1,6 @@
-import { beginRollCall, type RollTime, rollTime } from '../../shared/roll-call'
+import { dayPart } from '../../../attendance/shared/records-now'
+import { schoolTime } from '../../../connection/kit/school-time'
+import { beginRollCall } from '../../shared/roll-call'
 import { sessionOf } from '../../shared/session'
 import type { PicturedRollCall } from './detection'
 
@@ -8,8 +10,6 @@ export const GRIDS = { auto: '自动（推荐）', 4: '4x4 快速', 5: '5x5 标�
 /** All that the page knows, apart from what its camera and the class's seats say. */
 export interface PageState {
   call: PicturedRollCall
-  /** For which the roll is taken. */
-  time: RollTime
   /** The page has been told whose roll it takes. */
   hasSession: boolean
   /** What was said last. */
@@ -23,8 +23,7 @@ export interface PageState {
 const NOBODY = { classId: '', className: '', schoolId: '', schoolName: '' }
 
 export const beginning = (): PageState => ({
-  call: beginRollCall(sessionOf({ mode: 'manual' }, NOBODY), []),
-  time: rollTime(Date.now()),
+  call: beginRollCall({ session: sessionOf({ mode: 'manual' }, NOBODY), time: dayPart(schoolTime()) }),
   hasSession: false,
   line: '准备中...',
   working: '',

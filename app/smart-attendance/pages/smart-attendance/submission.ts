@@ -1,3 +1,4 @@
+import { schoolTime } from '../../../connection/kit/school-time'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { noteStored, submissionOf } from '../../shared/roll-call'
@@ -16,7 +17,7 @@ export async function submitResults(
     call.crops = undefined
     await uploadSnapshot(call, source, say)
   }
-  const submission = submissionOf(call, { review })
+  const submission = submissionOf(call, { review, now: schoolTime() })
   const answer = await ask('smart-attendance-submit-results', submission)
   if (answer.left) noteStored(call, submission, answer.left)
   if (!answer.success) say(answer.message || '提交失败')

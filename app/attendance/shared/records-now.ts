@@ -1,0 +1,100 @@
+import { pupilIdIn } from '../../class-data/shared/pupils'
+import { chinaDate, chinaMoment, minutes, parseTime } from '../../desktop/shared/china-time'
+import { type Fields, fields, first, firstText, isFields, list } from '../../desktop/shared/read'
+import { type AttendanceSession, SESSIONS, sessionAt, sessionForTime } from './attendance-plans'
+import { type AttendanceStatus, STATUSES } from './attendance-roster'
+import { dayKey, projectAttendance, rangeOf } from './attendance-validity'
+
+/** A part of one day, for which a roll is taken. */
+export interface DayPart {
+  date: string
+  part: AttendanceSession
+}
+
+export const dayPart = (at: number): DayPart => ({ date: chinaDate(at), part: sessionForTime(at) })
+export const isSamePart = (one: DayPart, other: DayPart) => one.date === other.date && one.part === other.part
+
+/** How the school has a pupil in a part of the day: the record that counts. */
+export interface RecordNow {
+  id: string
+  status: AttendanceStatus
+  /** What else it has of the pupil, each as `recordKey` names it: one of these counts again when a leave is over. */
+  beside: readonly string[]
+}
+
+/** By the pupils' ids. */
+export type RecordsNow = Readonly<Record<string, RecordNow>>
+
+/** Tells a record apart from others, and from itself before the school changed it. */
+export const recordKey = ({ id, status }: Pick<RecordNow, 'id' | 'status'>) => `${id} ${status}`
+
+const LAST_MINUTES = { morning: '11:59', afternoon: '17:59', evening: '23:59' } as const
+
+/** A moment of a part of the day: its last minute for all that lies outside, since a roll may be on view a little longer. */
+export const momentIn = (time: DayPart, at: number): number =>
+  isSamePart(dayPart(at), time) ? at : chinaMoment(time.date, LAST_MINUTES[time.part])
+
+/**
+ * What counts of the school's records in a part of the day, by all its records of that day and by the day's overview, where
+ * leaves of several days stand. The latest does, but nobody on leave is absent.
+ */
+export function recordsNow(
+  records: readonly unknown[],
+  { overview, periods, time, now }: { overview: unknown; periods: readonly unknown[]; time: DayPart; now: number },
+): RecordsNow {
+  const { date, leaves } = fields(overview)
+  const rows = records.filter(isFields)
+  const ids = new Set(rows.map(idOf))
+  const others = list(leaves).filter((leave) => isFields(leave) && !ids.has(idOf(leave)))
+  const at = momentIn(time, now)
+  const onLeave = projectAttendance({ date, leaves: [...rows.filter(isLeave), ...others] }, { now: at, periods }).leaves
+  const counting = [
+    ...onLeave.filter((leave) => isLeaveOf(leave, time.part)).map((row) => ({ row, status: 'leave' as const })),
+    ...rows.flatMap((row) => {
+      const status = isRecordOf(row, time.part) && STATUSES.find((each) => each === row.status)
+      return status ? { row, status } : []
+    }),
+  ]
+  const known = new Map<string, RecordNow[]>()
+  for (const { row, status } of counting.sort((one, other) => inOrder(one.row, other.row, now))) {
+    const pupil = pupilIdIn(row)
+    known.set(pupil, [...(known.get(pupil) ?? []), { id: idOf(row), status, beside: [] }])
+  }
+  return Object.fromEntries([...known].map(([pupil, own]) => [pupil, latestOf(own)]))
+}
+
+function latestOf(records: readonly RecordNow[]): RecordNow {
+  const latest = records.reduce((one, other) => (one.status === 'leave' && other.status === 'absent' ? one : other))
+  return { ...latest, beside: records.filter((record) => record !== latest).map(recordKey) }
+}
+
+const idOf = (row: unknown) => firstText(row, 'id')
+const isLeave = ({ status }: Fields) => status === 'leave' || status === 'sick_leave'
+
+/** A leave holds for its days, hours or lessons; one that names just a part of the day ends with it. */
+function isLeaveOf(leave: Fields, part: AttendanceSession): boolean {
+  const session = SESSIONS.find((each) => each === leave.session_type)
+  const isForPart = ['', 'session'].includes(firstText(leave, 'attendance_unit', 'attendanceUnit')) && !rangeOf(leave)
+  return !session || !isForPart || session === part
+}
+
+/** A roll call of the camera has no session of its own: it counts for the part of the day in which it was taken. */
+function isRecordOf(row: Fields, part: AttendanceSession): boolean {
+  const { session_type: session } = row
+  if (isLeave(row)) return false
+  return session === 'full_day' || (session === 'manual' ? sessionAt(minutes(takenAt(row)) ?? 0) : session) === part
+}
+
+const takenAt = (row: Fields) => firstText(row, 'attendance_time', 'attendanceTime')
+
+const inOrder = (one: Fields, other: Fields, now: number) =>
+  registeredAt(one, now) - registeredAt(other, now) || Number(idOf(one)) - Number(idOf(other))
+
+/** When the school last heard of it. The school may change a record without saying when. */
+function registeredAt(row: Fields, now: number): number {
+  const date = dayKey(first(row, 'attendance_date', 'attendanceDate'))
+  const created = parseTime(first(row, 'created_at', 'createdAt'))
+  // The hour of a leave that was registered days ago is none of today.
+  if (created < chinaMoment(date)) return created
+  return Math.max(...[created, chinaMoment(date, takenAt(row))].filter((at) => at <= now))
+}

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { RecordNow } from '../../attendance/shared/records-now'
+import { type AttendanceStatus, type Mark, markAfterLook, markBeside, statusOf } from './attendance-mark'
+
+const record = (id: string, status: RecordNow['status'], ...beside: string[]): RecordNow => ({ id, status, beside })
+const mark = (status: AttendanceStatus, by: Mark['by'], over?: Mark['over']): Mark => ({ status, by, over, at: 0 })
+
+test("a mark counts until the school has a record that is newer than the one it was made over, by the records' ids alone", () => {
+  const leave = record('7', 'leave')
+  const cases: [what: string, mark: Mark, record: RecordNow | undefined, status: AttendanceStatus][] = [
+    ['the same record stands there', mark('present', 'hand', leave), leave, 'present'],
+    ['a leave that a phone has registered since', mark('absent', 'camera', null), leave, 'leave'],
+    ['it counts more than a hand at the board too', mark('absent', 'hand', null), leave, 'leave'],
+    ['the school has changed that very record', mark('absent', 'hand', record('7', 'late')), record('7', 'present'), 'present'],
+    ['the leave was taken back', mark('present', 'hand', leave), undefined, 'present'],
+    [
+      'the leave is over, and an older record counts again',
+      mark('late', 'hand', record('7', 'leave', '3 present')),
+      record('3', 'present'),
+      'late',
+    ],
+    ['without the school, an absence gives way to what it excuses', mark('absent', 'hand'), leave, 'leave'],
+    ['and counts more than what else it may have had', mark('absent', 'camera'), record('3', 'present'), 'absent'],
+  ]
+  for (const [what, made, known, status] of cases) {
+    assert.equal(statusOf({ mark: markBeside({ mark: made, record: known }), record: known }), status, what)
+  }
+  // From then on it is made over that record.
+  const adopted = markBeside({ mark: mark('absent', 'camera'), record: record('3', 'present') })
+  assert.equal(markBeside({ mark: adopted, record: record('9', 'present') }), undefined)
+})
+
+test('the camera changes nobody who was marked by hand, and an empty seat excuses nobody less than before', () => {
+  const [present, late, leave] = [record('1', 'present'), record('2', 'late'), record('3', 'leave')]
+  type Case = [seen: AttendanceStatus, known: { mark?: Mark; record?: RecordNow }, status: AttendanceStatus]
+  const cases: Case[] = [
+    ['absent', {}, 'absent'],
+    ['present', { mark: mark('absent', 'camera', null) }, 'present'],
+    ['present', { mark: mark('absent', 'hand', null) }, 'absent'],
+    ['absent', { mark: mark('present', 'everybody', null) }, 'absent'],
+    ['absent', { record: present }, 'absent'],
+    ['absent', { record: late }, 'late'],
+    ['present', { record: late }, 'late'],
+    ['present', { mark: mark('late', 'everybody', null) }, 'late'],
+    ['absent', { record: leave }, 'leave'],
+    ['present', { record: leave }, 'present'],
+    // Seen once, and gone again.
+    ['absent', { record: leave, mark: mark('present', 'camera', leave) }, 'leave'],
+    ['unknown', { record: present }, 'present'],
+    ['unknown', { mark: mark('absent', 'camera', null) }, 'unknown'],
+  ]
+  for (const [seen, known, status] of cases) {
+    const after = markAfterLook(known, { status: seen, at: 1, over: known.record ?? null })
+    assert.equal(statusOf({ ...known, mark: after }), status, JSON.stringify([seen, known]))
+  }
+})

@@ -1,0 +1,48 @@
+import { type RecordNow, recordKey } from '../../attendance/shared/records-now'
+import type { SmartAttendanceResult } from './channels'
+
+export type AttendanceStatus = SmartAttendanceResult['status']
+
+/** What a roll call has said of a pupil. */
+export interface Mark {
+  status: AttendanceStatus
+  /** The camera, somebody at the board of this very pupil, or one press for everybody. */
+  by: 'camera' | 'hand' | 'everybody'
+  /** The school's record that it was made over: null when there was none, undefined when the school could not be asked. */
+  over?: RecordNow | null
+  /** When it was made, by the school's clock. */
+  at: number
+  /** The school has it. */
+  isSent?: boolean
+}
+
+/** What there is of a pupil: a mark of the roll call, and the school's own record. */
+export interface Known {
+  mark?: Mark
+  record?: RecordNow
+}
+
+export const statusOf = ({ mark, record }: Known): AttendanceStatus => mark?.status ?? record?.status ?? 'unknown'
+
+/** Whether a record has come, or was changed, since the other one was read. */
+export const isNews = (record: RecordNow, known: RecordNow | null): boolean =>
+  !known || ![recordKey(known), ...known.beside].includes(recordKey(record))
+
+/** An empty seat says nothing new of somebody on leave, or who came late and may be out for a moment. */
+const excuses = (record: RecordNow) => record.status === 'leave' || record.status === 'late'
+
+/** What is left of a mark beside the school's record: one that it was not made over is newer, whatever clocks say. */
+export function markBeside({ mark, record }: Known): Mark | undefined {
+  if (!mark || !record) return mark
+  if (mark.over !== undefined) return isNews(record, mark.over) ? undefined : mark
+  return mark.status === 'absent' && excuses(record) ? undefined : { ...mark, over: record }
+}
+
+/** What becomes of a pupil's mark when the camera looks: nothing where the school's record is all that counts. */
+export function markAfterLook({ mark, record }: Known, seen: Pick<Mark, 'status' | 'over' | 'at'>): Mark | undefined {
+  const status = statusOf({ mark, record })
+  const isEmpty = seen.status === 'absent' || seen.status === 'unknown'
+  if (mark?.by === 'hand' || status === seen.status || status === 'late' || (isEmpty && status === 'leave')) return mark
+  if (seen.status === 'unknown' || seen.status === record?.status || (isEmpty && record && excuses(record))) return undefined
+  return { ...seen, by: 'camera' }
+}
