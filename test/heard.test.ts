@@ -122,7 +122,7 @@ test('listening goes on after a long call in the player that it began in, and �
   assert.deepEqual(await heard(), ['begins 听力。', 'ends 听力。', 'goes on 听力。', 'ends 听力。'])
 })
 
-test('the class does not hear what a child has recorded for its teacher, and sent before its turn came', async () => {
+test('the class hears neither a message that is out of date when its turn comes, nor a child’s recording that was sent by then', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { heard, until } = await listen(room)
   const { school } = room
@@ -134,6 +134,8 @@ test('the class does not hear what a child has recorded for its teacher, and sen
   await press('停止说话')
   school.broadcasts.send({ displayMode: 'popup', messageType: 'audio', mediaUrl: voice(`广播${'。'.repeat(50)}`), popupDuration: 2 })
   await until('begins 广播。')
+  const expiresAt = new Date(Date.now() + 4000).toISOString()
+  school.broadcasts.send({ content: '请马上到操场集合', enableTTS: true, expiresAt, popupDuration: 2 })
   await press('试听')
   await page.getByText('其他声音结束后播放').waitFor()
   await press('7')

@@ -8,7 +8,7 @@ import type { Appearance, Stage } from '../../desktop/main/stage'
  * - sent: people want the class to hear it, one after the other;
  * - aside: somebody plays what takes long, as films and old messages do; the last one goes first;
  * - music: this PC plays it by itself, and not during an exam.
- * The last two pause for all before them and go on.
+ * The last two pause for all before them and go on. Reminders and music end for good when people send something.
  */
 export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'aside' | 'music'
 
@@ -84,7 +84,7 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
     for (const entry of line) if (entry.rank === 'pressed' && entry.goesOn()) entry.rank = 'aside'
   }
 
-  /** Whether nobody needs to hear what is silent now. */
+  /** Whether nobody needs to hear what is silent now. A reminder that has begun, such as eye exercises, is as patient as music. */
   function isLate({ rank, silentSince, expiresAt = Number.POSITIVE_INFINITY, goesOn }: Entry): boolean {
     const patience = PATIENCE_MS[rank === 'reminder' && goesOn() ? 'music' : rank]
     return clock.steadyNow() - silentSince > patience || (!goesOn() && clock.now() >= expiresAt)

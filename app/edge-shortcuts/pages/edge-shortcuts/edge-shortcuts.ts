@@ -3,7 +3,7 @@ import type { PointerDrag } from '../../../desktop/shared/pointer-drag'
 import { element } from '../../../page-kit/element'
 import { reportDrag } from '../../../page-kit/report-drag'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import type { EdgeShortcutsBridge, EdgeShortcutsState, EdgeView } from '../../shared/channels'
+import type { EdgeShortcutsBridge, EdgeShortcutsState } from '../../shared/channels'
 import { createPanel } from './panel'
 
 declare const edgeShortcuts: EdgeShortcutsBridge
@@ -12,16 +12,17 @@ declare const edgeShortcuts: EdgeShortcutsBridge
 const query = new URLSearchParams(location.search)
 const isPanel = query.get('kind') === 'panel'
 const draw = isPanel ? createPanel(edgeShortcuts) : drawCapsule
-let view: EdgeView | undefined
+let before: EdgeShortcutsState | undefined
 
 edgeShortcuts.onState((state) => {
   document.documentElement.style.setProperty('--unit', `${state.scale}px`)
   document.body.className = state.side
-  if (isPanel && view !== state.view) takeNoPress()
+  // An entry that comes or goes by itself moves all others under the finger.
+  if (isPanel && (before?.view !== state.view || before.menu.length !== state.menu.length)) takeNoPress()
   draw(state)
   // Once, when there is something to catch.
-  if (view === undefined) reportDrag(element('grip'), drag)
-  view = state.view
+  if (!before) reportDrag(element('grip'), drag)
+  before = state
 })
 edgeShortcuts.ready()
 
