@@ -58,8 +58,8 @@ function playStand(): void {
   if (!location.pathname.endsWith('/ai-grading.html')) return
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
-  let sheet = 0
-  let code: number[][] | undefined
+  // A sheet still lies there when the client comes back.
+  let [sheet, code]: [number, number[][]?] = JSON.parse(localStorage.stand ?? '[0]')
   let pushed = 0
   let lamp = [0, 0]
   const draw = () => {
@@ -98,6 +98,7 @@ function playStand(): void {
     sheet = next
     code = modules
     pushed = 0
+    localStorage.stand = JSON.stringify([sheet, code])
     draw()
     return performance.now()
   }

@@ -122,7 +122,7 @@ function uploadLine(): string {
 function scanWords(): Scan {
   const status = session()?.status
   if (status === 'closing') return { title: '正在完成剩余批改', hint: '批改完后自动保存到批改记录' }
-  return status === 'paused' ? { title: page.scan.title, hint: '已暂停，继续收取后再放作业' } : page.scan
+  return status === 'paused' ? { title: '已暂停', hint: '继续收取后再放作业' } : page.scan
 }
 
 function scanButtons(isQuestionAwaited: boolean): TemplateResult | typeof nothing {

@@ -95,7 +95,8 @@ export function notice(message: string, tone: 'error' | 'success'): void {
 
 /** Tells those at the stand what to do next. */
 export function say(title: string, hint = page.scan.hint, answer?: Scan['answer']): void {
-  if (page.scan.title === title && page.scan.hint === hint) return
+  const { scan } = page
+  if (scan.title === title && scan.hint === hint && scan.answer?.press === answer?.press) return
   page.scan = { title, hint, answer }
   draw()
 }
