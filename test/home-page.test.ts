@@ -13,7 +13,7 @@ const SUBJECTS =
     ',',
   )
 
-test('every subject stands there whole, however many lessons the day has', async () => {
+test('every lesson stands there whole and by itself, however many the day has and however long its advice is', async () => {
   for (const [width, height] of [
     [1290, 858],
     [1640, 870],
@@ -43,6 +43,14 @@ test('every subject stands there whole, however many lessons the day has', async
         }),
       )
       assert.deepEqual([await page.locator('#courseList b').count(), cut], [count, []], `${count} lessons at ${width}`)
+      const lapping = await page.locator('#courseList li, #day > *').evaluateAll(
+        (places) =>
+        places.filter((place) => {
+          const room = place.parentElement as HTMLElement
+          return place.scrollHeight > place.clientHeight + 1 || place.getBoundingClientRect().bottom > room.getBoundingClientRect().bottom + 1
+        }).map((place) => place.textContent), // biome-ignore format: as a table
+      )
+      assert.deepEqual(lapping, [], `${count} lessons at ${width}`)
     }
     await page.close()
   }
@@ -122,7 +130,9 @@ function answerHomePage({ now, ...data }: { now: number; [module: string]: unkno
       if (name === 'get-own-class') return { classId: '7', className: '三年级二班', schoolName: '', grade: '' }
       if (name === 'read-class-tool-data') return { classId: '7', data: (said && data[said.module]) ?? [] }
       if (name === 'read-class-schedule') return { courses: { data: data.courses }, periods: { data: data.periods }, stale: false }
-      return name === 'get-welcome-quote-settings' ? { quoteLanguage: 'en' } : {}
+      const advice = '课间上下楼梯请靠右慢行，不追逐、不推挤；放学排队走，看清脚下台阶，遇到拥挤先停下来，听老师安排。'
+      const settings = { quoteLanguage: 'en', safetyTipSourceMode: 'custom', customSafetyTips: [advice, `${advice}！`, `${advice}！！`] }
+      return name === 'get-welcome-quote-settings' ? settings : {}
     },
     tell() {},
     listen: () => () => {},

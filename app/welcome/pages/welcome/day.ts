@@ -61,6 +61,7 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   ])
   showBroadcasts(broadcasts && recentBroadcasts(broadcasts))
   showTips(resolveSafetyTips(settings, known.safety?.data))
+  fitTips()
 
   const status = { classId: own.classId, day: chinaDate(at), coursesReady, courseRows: day.lessons.length, dutyNames: duty?.length ?? 0 }
   if (own.classId && JSON.stringify(status) !== reported) {
@@ -71,18 +72,20 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
 
 /** More lessons than these stand in three columns: lower rows could not be read from afar. */
 const MOST_IN_TWO_COLUMNS = 8
-/** In ems; a longer subject is written in two lines. */
-const LONG_SUBJECT = { two: 6.5, three: 4.5 }
+/** In ems; a longer subject is written in two lines. In low rows two lines would be smaller still than a long one. */
+const LONG_SUBJECT = { two: 6.5, three: 4.5, low: 9 }
+const MOST_HIGH_ROWS = 4
 
 const MARKS = { current: '当前', next: '下一节', past: '', later: '' }
 
 function drawLessons(lessons: readonly DayLesson[]): void {
   const list = element('courseList')
   const columns = lessons.length > MOST_IN_TWO_COLUMNS ? 'three' : 'two'
+  const rows = columns === 'three' ? Math.ceil(lessons.length / 3) : MOST_HIGH_ROWS
   list.classList.toggle('three', columns === 'three')
-  list.style.setProperty('--rows', `${columns === 'three' ? Math.ceil(lessons.length / 3) : 4}`)
+  list.style.setProperty('--rows', `${rows}`)
   render(
-    lessons.map((lesson) => drawLesson(lesson, LONG_SUBJECT[columns])),
+    lessons.map((lesson) => drawLesson(lesson, LONG_SUBJECT[rows > MOST_HIGH_ROWS ? 'low' : columns])),
     list,
   )
 }
@@ -145,21 +148,59 @@ const showBroadcasts = createTurns<FeedItem>({ ms: 8000, places: 1 }, (items, tu
       : html`<span class="nothing">${items ? '最近暂无广播消息' : '广播消息加载中...'}</span>`,
     element('broadcastFeed'),
   )
+  fitTips()
 })
 
-const showTips = createTurns<ResolvedSafetyTip>({ ms: 30_000, places: 1 }, (tips = [], turn) => {
-  const pair = inTurn(tips, turn, { count: 2, step: tips.length > 2 ? 2 : 1 })
+/** How many tips stand there, and in how many lines at most: the next where the one before leaves the lessons no room. */
+const TIP_LAYOUTS = [
+  { count: 2, lines: 3 },
+  { count: 1, lines: 3 },
+  { count: 1, lines: 2 },
+  { count: 1, lines: 1 },
+] as const
+let tips: readonly ResolvedSafetyTip[] = []
+let firstTip = 0
+let tipLayout = 0
+
+const showTips = createTurns<ResolvedSafetyTip>({ ms: 30_000, places: 1 }, (given = [], turn) => {
+  firstTip = turn ? (firstTip + tipsAtOnce()) % given.length : 0
+  tips = given
+  tipLayout = 0
+  fitTips()
+})
+
+const tipsAtOnce = () => Math.min(TIP_LAYOUTS[tipLayout]?.count ?? 1, tips.length)
+
+/** Only ever takes room from the tips: they grow again when the next ones come, so that none jumps while it is read. */
+function fitTips(): void {
+  drawTips()
+  while (isDayTooHigh() && tipLayout < TIP_LAYOUTS.length - 1) {
+    tipLayout++
+    drawTips()
+  }
+}
+
+/** By where the last card stands: `scrollHeight` would count how far a new text still has to rise. */
+function isDayTooHigh(): boolean {
+  const column = element('day')
+  const last = column.lastElementChild as HTMLElement
+  return last.offsetTop + last.offsetHeight > column.offsetTop + column.offsetHeight + 1
+}
+
+function drawTips(): void {
+  const place = element('safetyTips')
+  place.style.setProperty('--lines', `${TIP_LAYOUTS[tipLayout]?.lines}`)
   render(
     keyed(
-      turn,
-      pair.map(
+      firstTip,
+      inTurn(tips, firstTip, { count: tipsAtOnce() }).map(
         ({ text, kind }) =>
           html`<p class="safety-row turn"><small class=${kind}>${kind === 'health' ? '健康提示' : '每日安全'}</small><span>${text}</span></p>`,
       ),
     ),
-    element('safetyTips'),
+    place,
   )
-})
+}
 
 const emptyLine = (text: string) => html`<li class="nothing">${text}</li>`
 
