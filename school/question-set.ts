@@ -56,6 +56,8 @@ export interface SampleQuestion {
   html?: string
   picture?: string
   options?: string[]
+  /** As where a teacher has only typed the options. */
+  hasNoLetters?: true
   answer: string
   explanation?: string
   point: string
@@ -169,6 +171,15 @@ export const TYPED: readonly SampleQuestion[] = [
     explanation: 'be + doing',
     point: AS_TYPED,
   },
+  {
+    type: 'single',
+    text: '$10$、$12$ 和 $14$ 里，哪个数是 $3$ 的倍数？',
+    options: ['$10$', '$12$', '$14$'],
+    hasNoLetters: true,
+    answer: '<p>B</p>',
+    explanation: '$12 = 3 \\times 4$',
+    point: AS_TYPED,
+  },
 ]
 /** All that a lesson can be sent, by number. */
 export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED]
@@ -177,7 +188,8 @@ export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED]
 export const withPictures = (written: string, place: (name: string) => string): string =>
   written.replace(/\{(\w+)\}/g, (whole, name: string) => (name in PICTURES ? `<img alt="x>0" src="${place(name)}">` : whole))
 
-export const optionsOf = ({ options }: SampleQuestion) => options?.map((text, index) => ({ key: 'ABCDEF'[index] ?? '', text })) ?? []
+export const optionsOf = ({ options = [], hasNoLetters }: Pick<SampleQuestion, 'options' | 'hasNoLetters'>) =>
+  options.map((text, index) => ({ ...(!hasNoLetters && { key: 'ABCDEF'[index] }), text }))
 
 const part = (coloured: number, all: number) => `$\\frac{${coloured}}{${all}}$`
 

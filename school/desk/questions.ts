@@ -3,9 +3,14 @@ import { addTab, change, choices, clock, school } from './kit'
 import type { DeskClass } from './state'
 
 const TYPED = '原样录入的题目'
-const SETS = { fractions: '分数练习（3 题）', statistics: '统计与面积（3 题）', all: '全部（6 题）', typed: `${TYPED}（6 题）` }
 /** In all of them is what teachers' editors make of a text: markup, signs, formulas and long words. */
-const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11]
+const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11, 12]
+const SETS = {
+  fractions: '分数练习（3 题）',
+  statistics: '统计与面积（3 题）',
+  all: '全部（6 题）',
+  typed: `${TYPED}（${TYPED_NUMBERS.length} 题）`,
+}
 const NUMBERS: Record<keyof typeof SETS, number[]> = {
   fractions: [0, 1, 2],
   statistics: [3, 4, 5],

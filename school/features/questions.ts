@@ -15,7 +15,7 @@ const placeInPaper = (name: string) => `/api/v2/teacher-papers/assets/${PAPER_ID
 
 const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: string) => string) => {
   const beside = picture ? `<p>{${picture}}</p>` : ''
-  const choices = optionsOf({ options } as SampleQuestion).map(({ key, text }) => `<p>${key}．${text}</p>`)
+  const choices = optionsOf({ options }).map(({ key, text }) => `<p>${key}．${text}</p>`)
   const written = html ?? `<p>${text}</p>${beside}${choices.join('')}`
   return withPictures(written, place)
 }

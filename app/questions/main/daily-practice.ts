@@ -156,7 +156,7 @@ export function createDailyPractice(
     const found: LibraryExercise[] = []
     for (const id of ids) {
       const question = await library.patiently.readExercise(id)
-      if (mode === 'quiz' && !question.correctAnswer) refuse('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
+      if (mode === 'quiz' && sameAnswer(question.correctAnswer, '')) refuse('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
       found.push(question)
     }
     const questions: DailyPack['questions'] = []

@@ -1,6 +1,6 @@
-import { pictureSources, readWritten } from '../../desktop/shared/markup'
+import { pictureSources, readWritten, textOf } from '../../desktop/shared/markup'
 import { fields, first, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
-import { asText, letterOf } from './pushed-question'
+import { asText } from './pushed-question'
 import { type BankOption, type ClassLibrary, readOptions } from './question-library'
 
 /** Answered online and scored, or only looked at together. */
@@ -133,7 +133,7 @@ function readQuestion(question: unknown): DailyPackQuestion {
     .filter(Boolean)
   const ofOptions = list(assets).filter((asset) => fields(asset).role === 'option')
   const { text: questionText, html: questionHtml } = readWritten(withoutMarker(firstText(question, 'questionText'), beside.length > 0))
-  const given = readOptions(options).map((option, index) => ({ ...option, key: option.key || letterOf(index) }))
+  const given = readOptions(options)
   const inside = [questionHtml, ...given.map(({ html = '' }) => html)].flatMap(pictureSources)
   return {
     id: firstText(question, 'id'),
@@ -179,7 +179,7 @@ export function readAttemptResult(data: unknown): DailyAttemptResult {
 export const sameAnswer = (one: PracticeAnswer, other: PracticeAnswer): boolean => plainAnswer(one) === plainAnswer(other)
 
 const plainAnswer = (answer: PracticeAnswer): string => {
-  const keys = Array.isArray(answer) ? answer : answer.split('、')
+  const keys = Array.isArray(answer) ? answer : textOf(answer).split('、')
   return [...keys]
     .sort()
     .join('')

@@ -24,6 +24,10 @@ test("a teacher's question stands in its library with its pictures and its place
     [title, assets, subject, grade, textbookVolume, knowledgePoints],
     ['教师题目', [{ type: 'image', privatePath: place }], '数学', '三年级', '上册', ['乘法', '除法']],
   )
+  assert.deepEqual(
+    known.options.map(({ key }) => key),
+    ['A', 'B'],
+  )
   const listed = { ...known, id: '', sourceName: '' }
   assert.ok(matches(listed, { subject: '数学', knowledgePoint: '除法', keyword: 'how' }))
   for (const filters of [{ grade: '四年级' }, { keyword: 'who' }, { knowledgePoint: '加法' }]) assert.ok(!matches(listed, filters))

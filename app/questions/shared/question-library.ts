@@ -1,7 +1,7 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { readWritten } from '../../desktop/shared/markup'
 import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
-import { asText, type QuestionOption } from './pushed-question'
+import { asText, letterOf, type QuestionOption } from './pushed-question'
 
 /** The class's own libraries: of one of its teachers, and of its school. */
 export type ClassLibrary = 'mine' | 'school'
@@ -34,7 +34,7 @@ export interface QuizBankQuestion {
   uploadedAt?: string
 }
 
-/** Its key is empty where the source gives none. */
+/** Its key may be empty in copies that this PC has kept for long. */
 export type BankOption = QuestionOption
 
 /** With what a teacher knows of it. */
@@ -133,10 +133,10 @@ const readStem = (draft: Fields, question: unknown) => {
 
 /** The options of a question, as banks send them. */
 export const readOptions = (options: unknown): BankOption[] =>
-  list(options).map((option) => {
+  list(options).map((option, index) => {
     const given = firstText(option, 'text', 'label', 'content', 'value') || text(option)
     const { html, ...read } = readWritten(given, firstText(option, 'html'))
-    return { key: firstText(option, 'key'), ...read, ...(html && { html }) }
+    return { key: firstText(option, 'key') || letterOf(index), ...read, ...(html && { html }) }
   })
 
 const textsOf = (values: unknown) => list(values).map(text).filter(Boolean)

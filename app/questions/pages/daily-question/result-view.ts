@@ -69,7 +69,7 @@ function reviewOf({ scorable, correct, correctAnswer, solution }: DailyReviewDet
   const outcome = scorable ? (correct ? '回答正确' : '回答错误') : '参考解析'
   return [
     write('h2', [`第${index + 1}题 · ${outcome}`]),
-    write('div', ['答案：', written(readWritten(correctAnswer || '见解析'))]),
+    write('div', ['答案：', written(readWritten(correctAnswer || '见解析'))], 'right-answer'),
     ...(solution ? [write('div', [written(readWritten(solution), { picture: pictureAt })], 'solution')] : []),
   ]
 }
