@@ -49,6 +49,40 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
     '<a href="https://x.example/?a=1&amp;b=2">甲</a><a>乙</a><a>丙</a>',
   ])
 
+  const marked = await page.evaluate(async () => {
+    const place = document.createElement('div')
+    document.body.append(place)
+    const show = (markup: string) => {
+      place.replaceChildren(kit.safeHtml(markup))
+      return place.innerHTML.replace(/&quot;/g, "'")
+    }
+    const url = 'url(http://x.example/seen.png)'
+    const shown = [
+      show(`<span style="text-decoration: underline wavy red; background: ${url}">甲</span>`),
+      show(`<span style="text-emphasis: filled dot; text-emphasis-position: over right; list-style: ${url}">乙</span>`),
+      show('10<span style="vertical-align: super">3</span><sup style="vertical-align: super">2</sup>'),
+    ]
+    for (const style of [
+      `background-image: ${url}`,
+      'background: u\\72l(http://x.example/seen.png)',
+      `--a: ${url}; --b: underline; background: var(--a); text-decoration: var(--b)`,
+      `text-decoration: underline; border-image: ${url}`,
+      `cursor: ${url}, auto; content: ${url}; mask: ${url}`,
+    ])
+      shown.push(show(`<b style="${style}">丙</b><math style="${style}"><mi style="${style}">x</mi></math>`))
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    return shown
+  })
+  const plain = '<b>丙</b><math><mi>x</mi></math>'
+  assert.deepEqual(marked, [
+    '<span style="text-decoration-line: underline; text-decoration-style: wavy;">甲</span>',
+    '<span style="text-emphasis-style: filled dot; text-emphasis-position: under right;">乙</span>',
+    '10<span><sup>3</sup></span><sup>2</sup>',
+    ...[plain, plain, plain],
+    plain.replace('<b>', '<b style="text-decoration-line: underline;">'),
+    plain,
+  ])
+
   const formulas = await page.evaluate(() => {
     const rules = { widestCell: 12 }
     const place = document.createElement('div')

@@ -34,7 +34,7 @@ function createPurifier(...more: string[]) {
   const purifier = DOMPurify(window)
   purifier.setConfig({
     ALLOWED_TAGS: [...TEXT_ELEMENTS, '#text', 'img', ...more],
-    ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href', ...FORMULA_ATTRIBUTES],
+    ALLOWED_ATTR: ['colspan', 'start', 'src', 'alt', 'href', 'style', ...FORMULA_ATTRIBUTES],
     ALLOW_DATA_ATTR: false,
     ALLOW_ARIA_ATTR: false,
     KEEP_CONTENT: true,
@@ -46,9 +46,23 @@ function createPurifier(...more: string[]) {
 const purify = createPurifier()
 const purifyWithLinks = createPurifier('a')
 
+/** What marks words, so that a question can speak of them: each style with the values that it may have. None fetches anything. */
+const MARKS: Readonly<Record<string, RegExp>> = {
+  'text-decoration-line': /^(?:underline|overline|line-through| )+$/,
+  'text-decoration-style': /^(?:double|dotted|dashed|wavy)$/,
+  'text-emphasis-style': /^(?:filled|open|dot|circle|double-circle|triangle|sesame| )+$/,
+}
+const marksOf = ({ style }: HTMLElement) =>
+  Object.entries(MARKS)
+    .map(([name, values]) => ({ name, value: style.getPropertyValue(name), values }))
+    .filter(({ value, values }) => values.test(value))
+
+/** How far the text stands above or below its line. */
+const raisedBy = ({ style: { verticalAlign } }: HTMLElement) => ({ super: 'sup', sub: 'sub' })[verticalAlign]
+
 /**
  * A copy of HTML that others wrote, fit for a page. Of its elements those stay that only give a text its form, without any
- * attributes but the size of cells and the number that a list begins with. Others go alone, and the text in them stays, but
+ * attributes but the size of cells, the number that a list begins with, and what marks words. Others go alone, and the text in them stays, but
  * for what can act or is no text.
  */
 export function safeHtml(markup: string, { withLinks = false, picture, widestCell = 20 }: SafeHtml = {}): DocumentFragment {
@@ -59,12 +73,25 @@ export function safeHtml(markup: string, { withLinks = false, picture, widestCel
     return { place, source: image.getAttribute('src') ?? '', description: image.alt }
   })
   for (const element of copy.querySelectorAll('*')) {
-    if (!(element instanceof HTMLElement)) continue
+    // A style may fetch pictures from anywhere.
+    if (!(element instanceof HTMLElement)) {
+      element.removeAttribute('style')
+      continue
+    }
+    const marks = marksOf(element)
+    const raised = raisedBy(element)
     const [columns, rows, start, address] = ['colspan', 'rowspan', 'start', 'href'].map((name) => element.getAttribute(name) ?? '')
     for (const { name } of [...element.attributes]) element.removeAttribute(name)
+    for (const { name, value } of marks) element.style.setProperty(name, value)
+    // Below the words, as in Chinese books.
+    if (element.style.textEmphasisStyle) element.style.textEmphasisPosition = 'under right'
     if (element instanceof HTMLTableCellElement) {
       if (columns) element.colSpan = between(Math.trunc(Number(columns)) || 1, 1, widestCell)
       if (rows) element.rowSpan = between(Math.trunc(Number(rows)) || 1, 1, MOST_ROWS)
+    } else if (raised && element.localName !== raised) {
+      const place = copy.ownerDocument.createElement(raised)
+      place.append(...element.childNodes)
+      element.append(place)
     }
     if (element instanceof HTMLOListElement && Number.isInteger(Number(start || Number.NaN))) element.start = Number(start)
     if (element instanceof HTMLAnchorElement && /^https?:/i.test(address ?? '')) element.setAttribute('href', address ?? '')
@@ -75,8 +102,8 @@ export function safeHtml(markup: string, { withLinks = false, picture, widestCel
   return copy
 }
 
-/** What somebody has written, as a page shows it: with its layout, where it has any. */
+/** What somebody has written, as a page shows it: with its layout, where that shows anything. */
 export function written({ text, html }: { text: string; html?: string }, options?: SafeHtml): Node | string {
   const copy = html ? safeHtml(html, options) : undefined
-  return copy?.hasChildNodes() ? copy : text
+  return copy?.textContent?.trim() || copy?.querySelector('img') ? copy : text
 }

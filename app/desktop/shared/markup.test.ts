@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { layoutOf, pictureSources, textOf, tidyMarkup } from './markup'
+import { asMarkup, layoutOf, pictureSources, readWritten, textOf, tidyMarkup } from './markup'
 
 test('a text says the same with its markup and without', () => {
   const texts: [written: string, text: string][] = [
@@ -17,6 +17,10 @@ test('a text says the same with its markup and without', () => {
     ],
     ['<math><mfrac><mn>5</mn><mi>%</mfrac><mtext>米</mtext></mi>', '$\\frac{5}{\\%}\\text{米}$'],
     ['甲<img src="data:image/png;base64,iVBO', '甲'],
+    ['10<span style="color: red; vertical-align: super">3</span>，a<font style="vertical-align:sub">n</font>', '10³，aₙ'],
+    ['<u>甲</u>是<u>&nbsp;&nbsp;</u>，<span style="text-decoration-line: underline">   </span>', '甲是____，____'],
+    ['<table><colgroup><col width=72><col></colgroup><tbody><tr><td>甲<td>乙</table>', '甲乙'],
+    ['<span style="font-size: 14px">从别处剪下的一段', '从别处剪下的一段'],
     ['<p>甲<b>粗体没有结束<p>若 a<b>c', '甲粗体没有结束\n若 a<b>c'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)
@@ -30,11 +34,26 @@ test('signs that only look like markup stay', () => {
     'List<String> 和 #include <stdio.h>',
     '用 <script> 标签',
     '看图 <ImageHere> 选',
+    '网页中的<table>标签有什么用？<img>和<a href="x.html">呢？',
   ]) {
     assert.deepEqual([textOf(text), layoutOf(text)], [text, ''])
     assert.equal(tidyMarkup(`<p>${text}</p>`), `<p>${text.replace(/</g, '&lt;')}</p>`)
   }
   assert.equal(layoutOf('第一行\n10<sup>3</sup>'), '第一行<br>10<sup>3</sup>')
+})
+
+test('an element that stands alone is named', () => {
+  for (const name of ['<table>', '<p>', '<br>', '<img>', '</p>', '<b>']) {
+    assert.deepEqual(readWritten(name), { text: name, html: '' })
+    assert.deepEqual(readWritten(name, `<p>${name}</p>`), {
+      text: name,
+      html: name === '<table>' || name === '<img>' ? `<p>${name}</p>` : '',
+    })
+  }
+  assert.equal(asMarkup('<br>'), '&lt;br>')
+  assert.equal(textOf('网页中的<b>标签有什么用？'), '网页中的<b>标签有什么用？')
+  assert.equal(readWritten('', '<img src="/a.png">').html, '<img src="/a.png">')
+  assert.deepEqual(readWritten('10<sup>3</sup>', '<p><br></p>'), { text: '10³', html: '10<sup>3</sup>' }, 'editors leave this behind')
 })
 
 test('pictures are found where a browser finds them', () => {

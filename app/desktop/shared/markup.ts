@@ -13,12 +13,18 @@ const words = (names: string) => new Set(names.split(' '))
 /** What is no text that anybody should read. */
 export const NO_TEXT =
   'script style template title noscript noframes noembed iframe object svg audio video canvas annotation annotation-xml'.split(' ')
-const LINES =
-  'p div li tr h1 h2 h3 h4 h5 h6 pre blockquote section article header footer center figure figcaption caption dt dd address fieldset'
-const KNOWN = words(
-  `${LINES} ${NO_TEXT.join(' ')} a abbr acronym aside b base bdi bdo big body br button cite code col colgroup data del details dfn dl em embed font form head hr html i img input ins kbd label legend link main mark menu meta nav nobr ol optgroup option output param picture q rb rp rt rtc ruby s samp select small source span strike strong sub summary sup table tbody td textarea tfoot th thead time tt u ul var wbr math`,
+const ENDS_LINE = words(
+  'p div li tr h1 h2 h3 h4 h5 h6 pre blockquote section article header footer center figure figcaption caption dt dd address fieldset',
 )
-const ENDS_LINE = words(LINES)
+/** What means something without an end of its own. A formula may have been cut off. */
+const NEEDS_NO_END = words('br hr wbr p li tr td th dt dd math')
+/** What never has an end, and says nothing without attributes. */
+const EMPTY = words('img input col link meta source embed param area base')
+/** What may lack its end in the element that it is a part of. */
+const PART_OF = new Map([
+  ...'col colgroup caption thead tbody tfoot'.split(' ').map((name) => [name, 'table'] as const),
+  ...'rb rt rp'.split(' ').map((name) => [name, 'ruby'] as const),
+])
 /** What editors write on with, and forget to end. */
 const STYLES = words('b i s u')
 /** An attribute needs a value, but for these. */
@@ -31,8 +37,13 @@ const LOOKS_LIKE_TAG = new RegExp(
   'gi',
 )
 
+/** Whoever writes `<table>` alone names the element. */
+const ONLY_NAME = /^\s*<\/?[a-z][a-z\d]*\s*\/?>\s*$/i
+
 /** A text as what is written between its elements, and these. What cannot be read goes, and signs that only look like an element stay text. */
-export function readMarkup(given: string): (string | Tag)[] {
+export const readMarkup = (given: string): (string | Tag)[] => (ONLY_NAME.test(given) ? [given] : partsOf(given))
+
+function partsOf(given: string): (string | Tag)[] {
   if (!given.includes('<')) return given ? [given] : []
   let ends: Set<string> | undefined
   /** Most texts hold nothing of which one has to know this. */
@@ -51,11 +62,11 @@ export function readMarkup(given: string): (string | Tag)[] {
     const { end: slash, name: written, attributes = '' } = match.groups ?? {}
     const name = written?.toLowerCase() ?? ''
     const isEnd = slash === '/'
-    const wasLeftOpen = STYLES.has(name) && !isEnd && !isClosed(name) && isLeftOpen(given, match)
-    if (name && !isEnd && !isElement(name, attributes, isClosed) && !wasLeftOpen) continue
+    const hasNoMeaning = name !== '' && !isEnd && !isElement(name, attributes, isClosed)
+    if (hasNoMeaning && !isLeftover(given, match)) continue
     add(given.slice(end, match.index))
     end = match.index + match[0].length
-    if (wasLeftOpen) continue
+    if (hasNoMeaning) continue
     if (left) {
       if (isEnd && name === left) left = ''
     } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) left = name
@@ -70,7 +81,10 @@ const CUT_OFF = /<[a-z][\w:-]*\s[^<>]*=\s*["'][^<>]*$/i
 
 export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
 
-/** `List<String>` and `a<b>c` hold none, and neither does `a<b and b>c`. */
+/**
+ * `List<String>` and `a<b>c` hold none, and neither does `a<b and b>c`. An element that never ends is named, as in
+ * `网页中的<table>标签有什么用？`
+ */
 function isElement(name: string, attributes: string, isClosed: (name: string) => boolean): boolean {
   const given = attributes
     .replace(/[\s/]+$/, '')
@@ -78,23 +92,26 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
     .toLowerCase()
   const areAttributes =
     given.includes('=') || given.split(/\s+/).every((word) => !word || word.startsWith('data-') || WITHOUT_VALUE.has(word))
-  const isVariable = name.length === 1 && name !== 'p' && !given
-  if (attributes.endsWith('/')) return areAttributes
-  if (isVariable || NO_TEXT.includes(name) || !KNOWN.has(name)) return areAttributes && (/[:-]/.test(name) || isClosed(name))
-  return areAttributes
+  if (!areAttributes) return false
+  if (NEEDS_NO_END.has(name) || /[:-]/.test(name) || isClosed(name) || isClosed(PART_OF.get(name) ?? '')) return true
+  return EMPTY.has(name) ? given !== '' : attributes.endsWith('/')
 }
 
-/** Nobody knows where `<b>粗体` was to end, so it is left out. `a<b>c` compares. */
-const isLeftOpen = (given: string, { 0: source, index = 0 }: RegExpMatchArray) =>
-  source.length === '<b>'.length && !/[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
+/** Nobody knows where `<b>粗体` was to end, so it is left out in a text that has a layout. `a<b>c` compares. */
+function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatchArray): boolean {
+  if (/\s(?:style|class)\s*=/i.test(source)) return true
+  const isBare = STYLES.has(groups?.name?.toLowerCase() ?? '') && source.length === '<b>'.length
+  return isBare && /<(?:p|br|div|\/[a-z]+)\b/i.test(given) && !/[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
+}
 
-/** What a text says, without its layout. */
-export function textOf(markup: string): string {
+/** What a text says, without its layout. `picture` stands for each picture in it. */
+export function textOf(markup: string, picture = ''): string {
   let text = ''
   let formula: (string | Tag)[] | undefined
   /** Its lines are one. */
   let cell = false
-  const raised: number[] = []
+  /** Where the elements began that are not ended yet, by their names. */
+  const open = new Map<string, { from: number; mark: Mark }[]>()
   for (const part of readMarkup(markup)) {
     const isFormulasEnd = typeof part !== 'string' && part.name === 'math' && part.isEnd
     if (formula && !isFormulasEnd) {
@@ -106,23 +123,43 @@ export function textOf(markup: string): string {
       continue
     }
     const { name, isEnd } = part
+    const ended = isEnd && open.get(name)?.pop()
+    if (ended) text = text.slice(0, ended.from) + withMark(text.slice(ended.from), ended.mark)
     if (name === 'math') {
       if (formula) text += texOf(formula)
       formula = isEnd ? undefined : []
     } else if (name === 'br') text += '\n'
-    else if (name === 'sup' || name === 'sub') {
-      if (!isEnd) raised.push(text.length)
-      else {
-        const from = raised.pop() ?? text.length
-        text = text.slice(0, from) + moved(text.slice(from), name)
-      }
-    } else if (name === 'td' || name === 'th') {
+    else if (name === 'img') text += picture
+    else if (name === 'td' || name === 'th') {
       cell = !isEnd
       if (isEnd) text += '\t'
     } else if (name === 'tr') text = isEnd ? `${text.replace(/\t$/, '')}\n` : onNewLine(text)
     else if (ENDS_LINE.has(name) && !cell) text = isEnd ? `${text}\n` : onNewLine(text)
+    if (!isEnd) {
+      const same = open.get(name) ?? []
+      same.push({ from: text.length, mark: markOf(part) })
+      open.set(name, same)
+    }
   }
   return formula ? text + texOf(formula) : text
+}
+
+/** What changes the meaning of a text: raised, lowered or underlined. */
+type Mark = 'sup' | 'sub' | 'u' | undefined
+
+function markOf(part: Tag): Mark {
+  const { name } = part
+  if (name === 'sup' || name === 'sub' || name === 'u') return name
+  const style = part.source.includes('style') ? attributeOf(part, 'style').toLowerCase() : ''
+  if (/vertical-align\s*:\s*su(?:per|b)\b/.test(style) && !/^t[dh]$/.test(name)) return /:\s*super\b/.test(style) ? 'sup' : 'sub'
+  return /text-decoration[\w-]*\s*:[^;]*underline/.test(style) ? 'u' : undefined
+}
+
+/** Room to write in. */
+const BLANK = '____'
+function withMark(text: string, mark: Mark): string {
+  if (mark === 'u') return /^[^\S\n]+$/.test(text) ? BLANK : text
+  return mark ? moved(text, mark) : text
 }
 
 const row = (parts: readonly string[]) => parts.join('')
@@ -191,11 +228,15 @@ export function layoutOf(text: string): string {
   return parts.map((part) => (typeof part === 'string' ? escapeText(part, !hasLines) : part.source)).join('')
 }
 
+/** Whether markup shows nothing: editors leave `<p><br></p>` where nobody has written. */
+export const isBlank = (markup: string): boolean => ONLY_NAME.test(markup) || !textOf(markup, PICTURE).trim()
+const PICTURE = '□'
+
 /** What somebody has written: as plain text, and with its layout, which is empty where it has none. */
-export const readWritten = (text: string, html = ''): { text: string; html: string } => ({
-  text: textOf(text || html).trim(),
-  html: hasMarkup(html) ? html : layoutOf(text),
-})
+export function readWritten(text: string, html = ''): { text: string; html: string } {
+  const isWritten = hasMarkup(html) && !(text && isBlank(html))
+  return { text: textOf(text || html).trim(), html: isWritten ? html : layoutOf(text) }
+}
 
 /** The same for a page, whether it holds markup or not. */
 export const asMarkup = (text: string): string => layoutOf(text) || escapeText(readMarkup(text).join(''), true)
@@ -211,7 +252,7 @@ const escapeText = (text: string, withLines: boolean) => {
 /** Markup that a browser reads as it is read here. */
 export function tidyMarkup(markup: string): string {
   if (!markup.includes('<')) return markup
-  return readMarkup(markup)
+  return partsOf(markup)
     .map((part) => {
       if (typeof part === 'string') return escapeText(part, false)
       if (part.name !== 'img' || part.isEnd) return part.source

@@ -1,4 +1,4 @@
-import { asMarkup, hasMarkup, layoutOf, pictureSources, textOf } from '../../desktop/shared/markup'
+import { asMarkup, hasMarkup, isBlank, layoutOf, pictureSources, textOf } from '../../desktop/shared/markup'
 import { type Fields, fields, firstFilled, firstPresent, isFields, list } from '../../desktop/shared/read'
 
 /** One question that a teacher has sent, as everything in the client knows it. */
@@ -53,7 +53,7 @@ const LONGEST_MARKUP = 100_000
 export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion {
   const given = written(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content'))
   const sent = written(firstFilled(raw, 'question_html', 'questionHtml'))
-  const html = hasMarkup(sent) ? sent : sent ? asMarkup(sent) : layoutOf(given)
+  const html = given && isBlank(sent) ? layoutOf(given) : hasMarkup(sent) ? sent : asMarkup(sent)
   const options = optionsOf(fields(raw).options)
   const answerHtml = answerMarkup(raw)
   const inside = [html, ...options.map((option) => option.html ?? '')].flatMap(pictureSources)
@@ -78,7 +78,7 @@ const givenExplanation = (raw: unknown) => firstFilled(raw, 'explanation', 'solu
 /** What the class reads once a teacher shows the answer, where that has a layout; empty for plain texts. */
 function answerMarkup(raw: unknown): string {
   const whole = written(firstFilled(raw, 'answer_html', 'answerHtml'))
-  if (whole) return whole
+  if (!isBlank(whole)) return whole
   const parts = [givenAnswer(raw), givenExplanation(raw)].map(written).filter(Boolean)
   return parts.some(layoutOf) ? parts.map((part) => `<div>${asMarkup(part)}</div>`).join('') : ''
 }
@@ -105,7 +105,7 @@ function optionsOf(given: unknown): QuestionOption[] {
   return entries.slice(0, MOST_OPTIONS).map((option, index) => {
     const label = written(isFields(option) ? firstPresent(option, 'label', 'text', 'content') : option)
     const markup = written(fields(option).html)
-    const html = hasMarkup(markup) ? markup : layoutOf(label)
+    const html = hasMarkup(markup) && !(label && isBlank(markup)) ? markup : layoutOf(label)
     return {
       key: (asText(firstFilled(option, 'key')) || letterOf(index)).slice(0, 8),
       text: plain(label || markup).slice(0, 4000),
@@ -114,10 +114,12 @@ function optionsOf(given: unknown): QuestionOption[] {
   })
 }
 
-/** Many papers print the choices in the question itself. */
+/** Many papers print the choices in the question itself. Its letters alone are none. */
 export function arePrinted(options: readonly QuestionOption[], { text, html }: Pick<DesktopQuestion, 'text' | 'html'>): boolean {
-  const stem = html ? textOf(html) : text
-  return options.every(({ key }) => /^[A-Z]$/.test(key) && new RegExp(`(?:^|\\s)${key}[.．、]`).test(stem))
+  const stem = html ? textOf(html, '□') : text
+  const choices = stem.matchAll(/(?:^|\s)([A-Z])[.．、]([\s\S]*?)(?=\s[A-Z][.．、]|$)/g)
+  const printed = new Set([...choices].flatMap(([, key = '', choice = '']) => (choice.trim() ? key : [])))
+  return options.every(({ key }) => printed.has(key))
 }
 
 export const letterOf = (index: number) => String.fromCharCode(65 + index)
