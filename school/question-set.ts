@@ -180,6 +180,50 @@ export const TYPED: readonly SampleQuestion[] = [
     explanation: '$12 = 3 \\times 4$',
     point: AS_TYPED,
   },
+  {
+    type: 'single',
+    text: '由$\\left\\{ \\begin{align} x+y&=5 \\\\ x-y&=1 \\end{align} \\right.$得$x$是多少？',
+    options: ['$1$', '$2$', '$\\left\\{ \\begin{gather} x=3 \\\\ y=2 \\end{gather} \\right.$', '$4$'],
+    answer: 'C',
+    explanation: '两式相加：$\\left\\{ \\begin{eqnarray} 2x &=& 6 \\\\ x &=& 3 \\end{eqnarray} \\right.$',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text:
+      '“小溪唱着<span style="text-emphasis: dot">欢快</span>的歌，绕过<span style="text-decoration: underline wavy">沉睡</span>的村庄。”' +
+      '村庄占地 2 km<span style="vertical-align: super">2</span>。加点的词可以换成<u>&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;</u>，' +
+      '<span style="background: url(https://school.example/seen.png)">画波浪线的词</span>不变。',
+    options: ['<span style="text-decoration: underline">愉快</span>', '安静', '缓慢', '响亮'],
+    answer: 'A',
+    explanation: '“欢快”和“愉快”意思相近。',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: '网页中的<table>标签用来画表格。哪个标签用来换行？',
+    options: ['<table>', '<p>', '<br>', '<img>'],
+    answer: 'C',
+    explanation: '<br>',
+    point: AS_TYPED,
+  },
+  {
+    type: 'single',
+    text: '一个星期有几天？ A. B. C. D.',
+    html: '<p>一个星期有几天？</p><p>A.&emsp;B.&emsp;C.&emsp;D.</p>',
+    options: ['5 天', '6 天', '7 天', '8 天'],
+    answer: 'C',
+    explanation: '星期一到星期日，一共 7 天。',
+    point: AS_TYPED,
+  },
+  {
+    type: 'fill',
+    text: '1 小时 = ____ 分钟',
+    html: '<p><br></p>',
+    answer: '60',
+    explanation: '<p><br></p>',
+    point: AS_TYPED,
+  },
 ]
 /** All that a lesson can be sent, by number. */
 export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED]

@@ -7,7 +7,12 @@ import type { ParseMethod } from '@mathjax/src/js/input/tex/Types.js'
 
 // What the formulas of Chinese textbooks and question banks use, and TeX has only with packages of its own.
 
-const { Macro, Array: array, xArrow } = { ...BaseMethods, ...AmsMethods } as Record<'Macro' | 'Array' | 'xArrow', ParseMethod>
+const {
+  Macro,
+  Array: array,
+  EqnArray,
+  xArrow,
+} = { ...BaseMethods, ...AmsMethods } as Record<'Macro' | 'Array' | 'EqnArray' | 'xArrow', ParseMethod>
 const macro = (text: string, parameters = 0): [ParseMethod, string, number] => [Macro, text, parameters]
 
 /** Signs from one on, as ① and Ⓐ. */
@@ -39,6 +44,16 @@ new CommandMap('textbook', {
   ...Object.fromEntries(['tg', 'ctg', 'arctg', 'arcctg', 'arccot'].map((name) => [name, macro(`\\operatorname{${name}}`)])),
   xrightleftharpoons: [xArrow, 0x21cc, 10, 10],
 })
+/** Lines of equations: TeX takes them only where they stand alone, but formula editors write them into braces too. */
+const lines = (columns: string, baselines: string, gaps = ''): unknown[] => [
+  ((parser, begin) => {
+    const outer = parser.stack.Top()
+    const isAlone = outer.isKind('start') && !outer.First
+    return EqnArray(parser, begin, isAlone, isAlone, columns, baselines, gaps, '.5em', 'D')
+  }) as ParseMethod,
+  null,
+]
+const [equations, centred, apart] = [lines('rl', 'bt', '0em 2em'), lines('c', 'm'), lines('rcl', 'bmt', '0em 0.278em')]
 const cases = (left: string, right: string) => [array, null, left, right, 'll', null, '.2em', 'D']
 new EnvironmentMap(
   'textbook-environments',
@@ -46,7 +61,17 @@ new EnvironmentMap(
   {
     dcases: cases('\\{', ''),
     rcases: cases('', '\\}'),
+    align: equations,
+    'align*': equations,
+    gather: centred,
+    'gather*': centred,
+    eqnarray: apart,
+    'eqnarray*': apart,
   } as never,
 )
 
-Configuration.create('textbook', { handler: { macro: ['textbook'], environment: ['textbook-environments'] } })
+Configuration.create('textbook', {
+  handler: { macro: ['textbook'], environment: ['textbook-environments'] },
+  // Before the usual meaning of the same names.
+  priority: 5,
+})

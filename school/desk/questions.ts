@@ -4,7 +4,7 @@ import type { DeskClass } from './state'
 
 const TYPED = '原样录入的题目'
 /** In all of them is what teachers' editors make of a text: markup, signs, formulas and long words. */
-const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11, 12]
+const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17]
 const SETS = {
   fractions: '分数练习（3 题）',
   statistics: '统计与面积（3 题）',

@@ -1,4 +1,5 @@
 import { chinaDate } from '../../app/desktop/shared/china-time'
+import { isBlank } from '../../app/desktop/shared/markup'
 import { fields, firstText, list, number, text } from '../../app/desktop/shared/read'
 import { sameAnswer } from '../../app/questions/shared/daily-practice'
 import type { Ground } from '../ground'
@@ -18,6 +19,9 @@ interface Pack {
   /** What each pupil's first attempt has come to. */
   attempts: Map<string, object>
 }
+
+/** Of questions as they were typed the class gets the layout, too, where there is any. */
+const stemOf = ({ point, html = '', text }: SampleQuestion) => (point === AS_TYPED && !isBlank(html) ? html : text)
 
 /** What a class practises with every day. */
 export function dailyPractice({ snapshots, routes, next, now, pupils, points }: Ground) {
@@ -66,7 +70,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
           id,
           questionType: question.type,
           difficulty: 'medium',
-          questionText: withPictures((question.point === AS_TYPED && question.html) || question.text, placeOf),
+          questionText: withPictures(stemOf(question), placeOf),
           options: optionsOf(question).map(({ key, text }) => ({ key, label: withPictures(text, placeOf) })),
           assets: question.picture ? [`/api/v2/questions/pictures/${question.picture}.png`] : [],
         })),

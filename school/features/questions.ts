@@ -13,9 +13,11 @@ const PAPER_ID = 9017
 export const placeOf = (name: string) => `/api/v2/questions/pictures/${name}.png?size=large&amp;copy=2`
 const placeInPaper = (name: string) => `/api/v2/teacher-papers/assets/${PAPER_ID}/${digestOf(name)}.png`
 
+/** An element that is the answer itself, so that one can read it. */
+const named = (option: string) => option.replace(/^<(\w+)>$/, '&lt;$1&gt;')
 const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: string) => string) => {
   const beside = picture ? `<p>{${picture}}</p>` : ''
-  const choices = optionsOf({ options }).map(({ key, text }) => `<p>${key}．${text}</p>`)
+  const choices = optionsOf({ options }).map(({ key, text }) => `<p>${key}．${named(text)}</p>`)
   const written = html ?? `<p>${text}</p>${beside}${choices.join('')}`
   return withPictures(written, place)
 }

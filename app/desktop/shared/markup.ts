@@ -228,15 +228,22 @@ export function layoutOf(text: string): string {
   return parts.map((part) => (typeof part === 'string' ? escapeText(part, !hasLines) : part.source)).join('')
 }
 
-/** Whether markup shows nothing: editors leave `<p><br></p>` where nobody has written. */
-export const isBlank = (markup: string): boolean => ONLY_NAME.test(markup) || !textOf(markup, PICTURE).trim()
-const PICTURE = '□'
+/** What stands for a picture where it only matters that there is one. */
+export const PICTURE = '□'
+/** Editors leave `<p><br></p>` where nobody has written. */
+export const isBlank = (written: string): boolean => !textOf(written, PICTURE).trim()
+/** Markup that says nothing beside a text. */
+export const addsNothing = (html: string) => ONLY_NAME.test(html) || isBlank(html)
 
 /** What somebody has written: as plain text, and with its layout, which is empty where it has none. */
-export function readWritten(text: string, html = ''): { text: string; html: string } {
-  const isWritten = hasMarkup(html) && !(text && isBlank(html))
-  return { text: textOf(text || html).trim(), html: isWritten ? html : layoutOf(text) }
-}
+export const readWritten = (text: string, html = ''): { text: string; html: string } => ({
+  text: textOf(text || html).trim(),
+  html: markupOf(text, hasMarkup(html) ? html : ''),
+})
+
+/** The layout of a text that came with markup of its own, or without. */
+export const markupOf = (text: string, html: string): string =>
+  text && addsNothing(html) ? layoutOf(text) : hasMarkup(html) ? html : asMarkup(html)
 
 /** The same for a page, whether it holds markup or not. */
 export const asMarkup = (text: string): string => layoutOf(text) || escapeText(readMarkup(text).join(''), true)

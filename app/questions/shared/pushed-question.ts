@@ -1,4 +1,4 @@
-import { asMarkup, hasMarkup, isBlank, layoutOf, pictureSources, textOf } from '../../desktop/shared/markup'
+import { addsNothing, asMarkup, hasMarkup, isBlank, layoutOf, markupOf, PICTURE, pictureSources, textOf } from '../../desktop/shared/markup'
 import { type Fields, fields, firstFilled, firstPresent, isFields, list } from '../../desktop/shared/read'
 
 /** One question that a teacher has sent, as everything in the client knows it. */
@@ -52,8 +52,7 @@ const LONGEST_MARKUP = 100_000
 /** Reads a question as schools send it, under whatever names. It never fails. */
 export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion {
   const given = written(firstFilled(raw, 'question_text', 'questionText', 'question_content', 'content'))
-  const sent = written(firstFilled(raw, 'question_html', 'questionHtml'))
-  const html = given && isBlank(sent) ? layoutOf(given) : hasMarkup(sent) ? sent : asMarkup(sent)
+  const html = markupOf(given, written(firstFilled(raw, 'question_html', 'questionHtml')))
   const options = optionsOf(fields(raw).options)
   const answerHtml = answerMarkup(raw)
   const inside = [html, ...options.map((option) => option.html ?? '')].flatMap(pictureSources)
@@ -64,10 +63,10 @@ export function normalizeQuestion(raw: unknown, index: number): DesktopQuestion 
     type: asText(firstFilled(raw, 'question_type', 'questionType')) || 'single',
     subject: asText(firstPresent(raw, 'subject', 'subject_name')).slice(0, 40),
     options,
-    answer: plain(givenAnswer(raw)).slice(0, 10_000),
+    answer: plain(givenAnswer(raw)).trim().slice(0, 10_000),
     answerHtml,
     answerAssets: distinct(pictureSources(answerHtml)),
-    explanation: plain(givenExplanation(raw)),
+    explanation: plain(givenExplanation(raw)).trim(),
     assets: distinct([...list(fields(raw).assets).map(placeOf), ...inside]),
   }
 }
@@ -78,8 +77,8 @@ const givenExplanation = (raw: unknown) => firstFilled(raw, 'explanation', 'solu
 /** What the class reads once a teacher shows the answer, where that has a layout; empty for plain texts. */
 function answerMarkup(raw: unknown): string {
   const whole = written(firstFilled(raw, 'answer_html', 'answerHtml'))
-  if (!isBlank(whole)) return whole
-  const parts = [givenAnswer(raw), givenExplanation(raw)].map(written).filter(Boolean)
+  if (!addsNothing(whole)) return whole
+  const parts = [givenAnswer(raw), givenExplanation(raw)].map(written).filter((part) => !isBlank(part))
   return parts.some(layoutOf) ? parts.map((part) => `<div>${asMarkup(part)}</div>`).join('') : ''
 }
 
@@ -105,7 +104,7 @@ function optionsOf(given: unknown): QuestionOption[] {
   return entries.slice(0, MOST_OPTIONS).map((option, index) => {
     const label = written(isFields(option) ? firstPresent(option, 'label', 'text', 'content') : option)
     const markup = written(fields(option).html)
-    const html = hasMarkup(markup) && !(label && isBlank(markup)) ? markup : layoutOf(label)
+    const html = markupOf(label, hasMarkup(markup) ? markup : '')
     return {
       key: (asText(firstFilled(option, 'key')) || letterOf(index)).slice(0, 8),
       text: plain(label || markup).slice(0, 4000),
@@ -116,7 +115,7 @@ function optionsOf(given: unknown): QuestionOption[] {
 
 /** Many papers print the choices in the question itself. Its letters alone are none. */
 export function arePrinted(options: readonly QuestionOption[], { text, html }: Pick<DesktopQuestion, 'text' | 'html'>): boolean {
-  const stem = html ? textOf(html, '□') : text
+  const stem = html ? textOf(html, PICTURE) : text
   const choices = stem.matchAll(/(?:^|\s)([A-Z])[.．、]([\s\S]*?)(?=\s[A-Z][.．、]|$)/g)
   const printed = new Set([...choices].flatMap(([, key = '', choice = '']) => (choice.trim() ? key : [])))
   return options.every(({ key }) => printed.has(key))

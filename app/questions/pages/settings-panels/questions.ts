@@ -59,7 +59,7 @@ export default {
   drawButtons(form) {
     const { available, index, total, answerAvailable, answerShown, canGrade } = form.values
     const button = (id: string, label: string, isOn: boolean, press: () => void) => html`
-      <button id="desktopQuestion${id}Btn" class="button soft" ?disabled=${form.busy || !available || !isOn} @click=${press}>${label}</button>`
+      <button id="desktopQuestion${id}Btn" class="button soft" data-moves-on ?disabled=${form.busy || !available || !isOn} @click=${press}>${label}</button>`
     return html`
       ${button('Clear', '清除题目', true, () => act(form, 'clear'))}
       ${button('Solve', 'AI解题', true, () => launch(form, 'solve'))}
