@@ -1,6 +1,7 @@
 import { pathToFileURL } from 'node:url'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
+import { textOf } from '../../desktop/shared/markup'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, number, text } from '../../desktop/shared/read'
 import type { Questions, QuizCentre } from '../../questions/main'
@@ -112,6 +113,6 @@ function readResult(given: unknown): ScreenResult {
     isCorrect: isCorrect === true,
     isFirstCorrect: isFirstCorrect === true,
     score: number(score) || 0,
-    correctAnswer: firstText(given, 'correctAnswer'),
+    correctAnswer: textOf(firstText(given, 'correctAnswer')).trim(),
   }
 }

@@ -6,6 +6,7 @@ import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { questionPreview } from '../../../questions/kit/question-preview'
 import { QUESTION_TYPES } from '../../../questions/shared/pushed-question'
 import { timeLeft } from '../../shared/distribution'
 import type { ScreenQuestion, ScreenResult } from '../../shared/screen-quiz'
@@ -173,7 +174,7 @@ function resultCard({ isCorrect, isFirstCorrect, score, correctAnswer }: ScreenR
       <span class="sign">${icon(isFirstCorrect ? 'trophy' : isCorrect ? 'check' : 'close')}</span>
       <b>${words}</b>
       <strong>${isCorrect ? `+${score}` : Math.min(0, score)} 分</strong>
-      ${correctAnswer ? html`<span>正确答案: ${correctAnswer}</span>` : nothing}
+      ${correctAnswer ? html`<span>正确答案: <span ${questionPreview(correctAnswer)}></span></span>` : nothing}
     </button>`
 }
 
@@ -191,7 +192,10 @@ everySecond(() => {
   play.look()
   drawTime()
 })
-document.addEventListener('desktop-question-math-ready', () => fit(area))
+document.addEventListener('desktop-question-math-ready', () => {
+  draw()
+  fit(area)
+})
 window.addEventListener('resize', () => fit(area))
 takeNoPress()
 draw()
