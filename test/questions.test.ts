@@ -125,10 +125,22 @@ test("a whole paper shows only its own pictures, and the class's answer until th
   await solve('words', 'AI标记为待确认')
   await solve('fence', '解题完成，请老师核对。')
   await ai.getByLabel('参考答案').fill('选 B')
+  // It lies behind the paper by then.
+  await press(page, 'AI解题')
   await press(ai, '确认采用为本次课堂答案')
   await ai.getByText('已采用为本次课堂参考答案').waitFor()
   await press(page, '显示答案')
   await page.getByText('【课堂参考答案】选 B').waitFor()
+
+  await press(page, '下一题')
+  await press(page, '下一题')
+  await page.locator(READY).getByRole('button', { name: '上一题' }).dblclick()
+  await page.getByText('第 2 / 6 题').waitFor()
+  await press(page, 'AI解题')
+  await ai.getByText('第2题').waitFor()
+  assert.equal(await ai.getByLabel('参考答案').inputValue(), '')
+  await press(page, '上一题')
+  await press(page, '显示答案')
 
   questions.sendPaper()
   await page.getByText('第 2 版').waitFor()

@@ -9,7 +9,7 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { pictureSources, textOf } from '../../desktop/shared/markup'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, number, text } from '../../desktop/shared/read'
-import { LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
+import { type BareTask, LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
 import { asText, type DesktopQuestion } from '../shared/pushed-question'
 import type { DesktopQuestionControls, ShownQuestion } from '../shared/question-display'
 import {
@@ -350,30 +350,27 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return isCurrent && place && question ? { place, question, index } : undefined
   }
 
-  /** A question as a model needs it, with all its pictures. */
+  /** A question as a model needs it, but for its pictures. Undefined once it is out of date. */
+  function bareTask(asked: unknown): BareTask | undefined {
+    const found = find(asked)
+    if (!found) return undefined
+    const { question, place, index } = found
+    const classId = text(connection.classId())
+    return { source: 'push', kind: 'display', place: nameOf(place), classId, index, title: place.delivery.title, ...taskOf(question) }
+  }
+
+  /** The same with all its pictures. */
   async function aiQuestion(asked: unknown): Promise<Outcome<{ task: PushedQuestionTask }>> {
     const found = find(asked)
-    if (!found) return failure(HAS_CHANGED)
-    const { question, place, index } = found
+    const task = bareTask(asked)
+    if (!found || !task) return failure(HAS_CHANGED)
+    const { question, index } = found
     if (question.assets.length > MOST_FOR_MODEL) return failure('本题配图超过4张，请先在批改页面核对完整题目')
     const seen = revision
-    const classId = text(connection.classId())
     const images = await Promise.all(question.assets.map(needs.fetchPicture))
-    if (!find({ classId, revision: seen, index })) return failure(HAS_CHANGED)
+    if (!find({ classId: task.classId, revision: seen, index })) return failure(HAS_CHANGED)
     if (images.includes(undefined)) return failure('配图尚未读取完成，请稍后重试')
-    return {
-      success: true,
-      task: {
-        source: 'push',
-        kind: 'display',
-        place: nameOf(place),
-        classId,
-        index,
-        title: place.delivery.title,
-        ...taskOf(question),
-        questionImages: images.flatMap((image) => image?.url ?? []),
-      },
-    }
+    return { success: true, task: { ...task, questionImages: images.flatMap((image) => image?.url ?? []) } }
   }
 
   /** Makes an answer the lesson's own, on this PC alone. Its question may have given way to another one meanwhile. */
@@ -406,6 +403,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     },
     forWallpaper,
     picture,
+    bareTask,
     aiQuestion,
     adoptReference,
     wasOpen: () => now()?.isOpen === true,

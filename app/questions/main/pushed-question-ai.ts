@@ -11,6 +11,8 @@ import {
   type AiModel,
   type AiSolution,
   type AiSolveTask,
+  type BareTask,
+  isSameQuestion,
   LONGEST_ANSWER,
   LONGEST_SOLUTION,
   type PushedQuestionTask,
@@ -71,23 +73,26 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     result = null
   }
 
+  const isPaper = senders.page('teacher-paper')
+
   /** The question that a page means, with its pictures. */
   async function resolve(asked: unknown, speaker: Speaker): Promise<PushedQuestionTask> {
-    if (senders.page('teacher-paper')(speaker)) return fromPaper(asked)
-    return orThrow(await questions.aiQuestion(asked)).task
+    if (!isPaper(speaker)) return orThrow(await questions.aiQuestion(asked)).task
+    const { task, places } = fromPaper(asked)
+    if (places.length > MOST_PICTURES) refuse('本题配图超过4张，请先核对完整题目')
+    if (!places.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(paper.read()?.paperId))) refuse('试卷配图路径无效')
+    const images = await Promise.all(places.map(paperWindow.picture))
+    if (images.includes(undefined)) refuse('试卷配图读取失败')
+    return { ...task, questionImages: images.flatMap((image) => image?.url ?? []) }
   }
 
-  async function fromPaper(asked: unknown): Promise<PushedQuestionTask> {
+  function fromPaper(asked: unknown): { task: BareTask; places: string[] } {
     const held = paper.read()
     const { index, sessionId } = fields(asked)
     const given = held?.questions[Number(index)]
     if (!held || !given || text(sessionId) !== text(held.sessionId)) refuse('试卷已更新，请重新选择')
     const question = normalizeQuestion(given, Number(index))
-    if (question.assets.length > MOST_PICTURES) refuse('本题配图超过4张，请先核对完整题目')
-    if (!question.assets.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(held.paperId))) refuse('试卷配图路径无效')
-    const images = await Promise.all(question.assets.map(paperWindow.picture))
-    if (images.includes(undefined)) refuse('试卷配图读取失败')
-    return {
+    const task: BareTask = {
       source: 'push',
       kind: 'paper',
       sessionId: text(held.sessionId),
@@ -96,8 +101,14 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       title: text(held.title),
       ...taskOf(question),
       subject: firstText(held.metadata, 'subject'),
-      questionImages: images.flatMap((image) => image?.url ?? []),
     }
+    return { task, places: question.assets }
+  }
+
+  /** The window has the question already, with what the model and the teacher have written. */
+  function isInWindow(asked: unknown, speaker: Speaker): boolean {
+    const wanted = isPaper(speaker) ? fromPaper(asked).task : questions.bareTask(asked)
+    return !!task && !!wanted && !!window.current() && authSession.isCurrent(scope) && isSameQuestion(task, wanted)
   }
 
   async function launch(asked: unknown, speaker: Speaker): Promise<void> {
@@ -110,6 +121,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       refuse('正在解题，请稍候')
     }
     if (action !== 'solve' && action !== 'grade') refuse('题目操作无效')
+    if (action === 'solve' && isInWindow(asked, speaker)) return void window.open()
     const before = authSession.capture()
     const found = await resolve(asked, speaker)
     if (!authSession.isCurrent(before)) refuse('班级已切换')

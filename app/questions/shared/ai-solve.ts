@@ -26,6 +26,14 @@ export interface PushedQuestionTask {
   questionImages: string[]
 }
 
+/** What is known of a question before its pictures have come. */
+export type BareTask = Omit<PushedQuestionTask, 'questionImages'>
+
+/** Whether it is still the same question. An answer that a teacher has adopted meanwhile does not change it. */
+export const isSameQuestion = (one: BareTask, other: BareTask): boolean => identityOf(one) === identityOf(other)
+const identityOf = ({ kind, classId, sessionId, place, id, questionText, questionHtml, options }: BareTask) =>
+  JSON.stringify([kind, classId, sessionId, place, id, questionText, questionHtml, options])
+
 /** The task of the window, which names it by its key at each step. */
 export type AiSolveTask = PushedQuestionTask & { taskKey: string }
 
