@@ -182,7 +182,7 @@ export const TYPED: readonly SampleQuestion[] = [
   },
   {
     type: 'single',
-    text: '由$\\left\\{ \\begin{align} x+y&=5 \\\\ x-y&=1 \\end{align} \\right.$得$x$是多少？',
+    text: '由$\\left\\{ \\begin{align}\n  & x+y=5 \\\\ \n & x-y=1 \\\\ \n\\end{align} \\right.$得$x$是多少？',
     options: ['$1$', '$2$', '$\\left\\{ \\begin{gather} x=3 \\\\ y=2 \\end{gather} \\right.$', '$4$'],
     answer: 'C',
     explanation: '两式相加：$\\left\\{ \\begin{eqnarray} 2x &=& 6 \\\\ x &=& 3 \\end{eqnarray} \\right.$',

@@ -1,3 +1,4 @@
+import { joinFormulaLines } from '../desktop/shared/markup'
 import { ask } from './channels'
 import type { Typeset, TypesetMarkup } from './typesetter'
 
@@ -101,7 +102,8 @@ const FORMULA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$([^$\r\n]+)\$/gs
 const IN_AREA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)\$|(\\begin\{([^{}]+)\}.*?\\end\{\6\})|\\\$/gs
 
 /** A text as what stands between its formulas, and these. */
-function splitFormulas(text: string, formulas = FORMULA): (string | Formula)[] {
+function splitFormulas(given: string, formulas = FORMULA): (string | Formula)[] {
+  const text = joinFormulaLines(given)
   const parts: (string | Formula)[] = []
   let end = 0
   for (const { 0: source, 1: round, 2: square, 3: double, 4: single, 5: environment, index = 0 } of text.matchAll(formulas)) {

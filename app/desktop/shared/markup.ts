@@ -253,8 +253,12 @@ export const textAsMarkup = (text: string): string => escapeText(text.replace(/&
 
 const escapeText = (text: string, withLines: boolean) => {
   const escaped = text.replace(/</g, '&lt;')
-  return withLines ? escaped.replace(/\r?\n/g, '<br>') : escaped
+  return withLines ? joinFormulaLines(escaped).replace(/\r?\n/g, '<br>') : escaped
 }
+
+/** Formula editors write equations in several lines, which are no lines of the text around them. */
+export const joinFormulaLines = (text: string): string =>
+  text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, (equations) => equations.replace(/\s*\n\s*/g, ' '))
 
 /** Markup that a browser reads as it is read here. */
 export function tidyMarkup(markup: string): string {
