@@ -49,7 +49,7 @@ export function createFakeConnection(
   const request = createSchoolRequest({ http, server, authSession, readAuthData })
   const register = createRegister({ request, readAuthData })
   const storageKey = createStorageKey(server)
-  const school = { http, requests, request, register, server, storageKey, schoolTime: clock.now }
+  const school = { http, requests, request, register, server, storageKey, schoolTime: clock.now, isSchoolTimeKnown: () => true }
   return { userData, clock, protectedText, savedLogin, readAuthData, authSession, settings, ...school }
 }
 

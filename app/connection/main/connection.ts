@@ -42,6 +42,8 @@ export interface Connection {
    * what people at the school have dated, such as a teacher's command; what the class sees goes by the PC's clock.
    */
   schoolTime(): number
+  /** Whether the school has told it: for what cannot be undone when this PC's clock is wrong. */
+  isSchoolTimeKnown(): boolean
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   /** Names the file or setting in which a feature keeps something of a class. */

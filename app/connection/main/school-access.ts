@@ -65,6 +65,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
     storageKey: createStorageKey(server),
     currentAddress: (url: string) => (server.failoverEnabled ? routes.rewrite(url) : url),
     schoolTime: schoolClock.schoolTime,
+    isSchoolTimeKnown: schoolClock.isSchoolTimeKnown,
     secureAgent,
     /** For what is to be asked of one server alone, and for what is not the school's. */
     anyHttp,

@@ -35,13 +35,13 @@ export type HomeworkMissingHistory = ReturnType<typeof createHomeworkMissingHist
 export function createHomeworkMissingHistoryStore({
   userData,
   settings,
-  clock,
   connection,
   classData,
-}: Pick<Core, 'userData' | 'settings' | 'clock'> & {
-  connection: Pick<Connection, 'classId' | 'storageKey'>
+}: Pick<Core, 'userData' | 'settings'> & {
+  connection: Pick<Connection, 'classId' | 'storageKey' | 'schoolTime' | 'isSchoolTimeKnown'>
   classData: Pick<ClassData, 'read'>
 }) {
+  const now = connection.schoolTime
   const { own, close } = createClassFiles({ folder: join(userData, 'missing-homework'), connection, open })
 
   function open(path: string, classId: string, key: string): History {
@@ -71,22 +71,23 @@ export function createHomeworkMissingHistoryStore({
     }
   }
 
-  const read = ({ classId }: History, found: readonly unknown[]) =>
-    found.flatMap((row) => readMissingHomework(row, classId, clock.now()) ?? [])
+  const read = ({ classId }: History, found: readonly unknown[]) => found.flatMap((row) => readMissingHomework(row, classId, now()) ?? [])
 
   function save(history: History): void {
     forgetOld(history)
     void history.file.save()
   }
 
+  /** Nothing by this PC's own clock: one that is a year ahead for a moment would empty the history. */
   function forgetOld({ records }: History): void {
-    const oldest = chinaDate(clock.now() - KEPT_DAYS * DAY_MS)
+    if (!connection.isSchoolTimeKnown()) return
+    const oldest = chinaDate(now() - KEPT_DAYS * DAY_MS)
     for (const [key, { due_date }] of records) if (due_date < oldest) records.delete(key)
   }
 
   function setStatus(record: MissingHomework, status: MissingHomeworkStatus, resolved_remotely?: true): MissingHomework {
     const { resolved_remotely: _before, ...rest } = record
-    return { ...rest, status, updated_at: clock.now(), ...(resolved_remotely && { resolved_remotely }) }
+    return { ...rest, status, updated_at: now(), ...(resolved_remotely && { resolved_remotely }) }
   }
 
   return {
@@ -101,7 +102,7 @@ export function createHomeworkMissingHistoryStore({
         const isOver = record.status === 'overdue' && record.id && !ids.has(record.id)
         if (isOver) history.records.set(key, setStatus(record, 'submitted', true))
       }
-      history.lastSyncedAt = clock.now()
+      history.lastSyncedAt = now()
       save(history)
     },
 
@@ -134,7 +135,7 @@ export function createHomeworkMissingHistoryStore({
         const isGone = isOf(record, context) && record.id && record.status !== 'deleted' && !ids.has(record.id)
         if (isGone) history.records.set(key, setStatus(record, 'deleted'))
       }
-      history.lastSyncedAt = clock.now()
+      history.lastSyncedAt = now()
       save(history)
     },
 

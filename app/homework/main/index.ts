@@ -62,7 +62,7 @@ export function createHomework(
     const own = text(connection.classId())
     if (!own) return failure('请先登录并选择班级')
     if (firstText(filters, 'classId') !== own) return failure('班级已切换，请重新打开统计')
-    const found = queryHistory(history.records(), filters, chinaDate(clock.now()))
+    const found = queryHistory(history.records(), filters, chinaDate(connection.schoolTime()))
     return typeof found === 'string' ? failure(found) : { success: true, ...found }
   })
   receiptChannels(core, connection)

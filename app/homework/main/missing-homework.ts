@@ -24,7 +24,7 @@ export function createMissingHomework({
   changed,
 }: {
   clock: Clock
-  connection: Pick<Connection, 'request' | 'readAuthData'>
+  connection: Pick<Connection, 'request' | 'readAuthData' | 'schoolTime'>
   history: HomeworkMissingHistory
   /** The school has another record, or one has changed. */
   changed: () => void
@@ -60,7 +60,9 @@ export function createMissingHomework({
       found.push(...fresh)
       if (!fresh.length && found.length < total) return refusedAnswer('名单未读取完整，请刷新重试')
     }
-    return found.flatMap((row) => readMissingHomework(row, classId, clock.now()) ?? []).filter((record) => isOf(record, context))
+    return found
+      .flatMap((row) => readMissingHomework(row, classId, connection.schoolTime()) ?? [])
+      .filter((record) => isOf(record, context))
   }
 
   return {
@@ -122,7 +124,7 @@ export function createMissingHomework({
       const answer = await inTime(async (signal) => {
         const now = await request({ path, classId, signal, failed })
         if (!now.success) return notWritten(now)
-        const record = readMissingHomework(Array.isArray(now.data) ? now.data[0] : now.data, classId, clock.now())
+        const record = readMissingHomework(Array.isArray(now.data) ? now.data[0] : now.data, classId, connection.schoolTime())
         if (!record || !isOf(record, context) || record.status !== 'overdue') return refusedAnswer('该欠交记录已变更，请刷新后重试')
         const body = { status, operator_code: firstText(change, 'operatorCode') }
         return request({ method: 'PUT', path, body, classId, signal, failed })
