@@ -61,7 +61,7 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   await page.getByText('共 2 条记录').waitFor()
 })
 
-test('what is marked and not sent is there again after a look at another tool, but never a code', async () => {
+test('what is chosen and not sent stays together, also over a look at another tool, but never a code', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
   const chosen = (page: Frame) => page.locator('.pupil[aria-pressed=true]')
@@ -74,14 +74,22 @@ test('what is marked and not sent is there again after a look at another tool, b
 
   const { page, rollCall } = await look()
   for (const name of ['丁诺', '苏睿']) await page.locator('.pupil', { hasText: name }).click()
-  await page.getByRole('button', { name: '7', exact: true }).click()
+  for (const name of ['迟到', '按节次', '7']) await page.getByRole('button', { name, exact: true }).click()
+  const lesson = { label: '第二节 09:20–10:00' }
+  await page.getByLabel('选择节次').selectOption(lesson)
   await page.getByRole('tab', { name: '智能考勤' }).click()
   await rollCall.getByRole('button', { name: '全部出勤' }).click()
   await rollCall.locator('.pupil', { hasText: '丁诺' }).click()
   await rollCall.getByRole('button', { name: '缺勤', exact: true }).click()
 
+  // Their time begins when the page is left.
+  await room.letPass(660_000)
   const again = await look()
   await chosen(again.page).nth(1).waitFor()
+  for (const name of ['迟到', '按节次']) {
+    assert.equal(await again.page.getByRole('button', { name, exact: true }).getAttribute('aria-pressed'), 'true', name)
+  }
+  assert.equal(await again.page.getByLabel('选择节次').locator('option:checked').textContent(), lesson.label)
   assert.deepEqual(await chosen(again.page).locator('b').allInnerTexts(), ['苏睿', '丁诺'])
   assert.equal(await again.page.getByRole('textbox', { name: '操作码' }).inputValue(), '')
 

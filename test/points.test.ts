@@ -53,7 +53,8 @@ test('three pupils get points, once each; the desk, the statistics and the ranki
 })
 
 test('whom the school refuses stays chosen; after a cut line nothing is sent again, and the doubt is marked', async () => {
-  const { room, school, page } = await openPoints()
+  const { room, school, ...opened } = await openPoints()
+  let { page } = opened
   const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
   const sent = () => school.received.requests.filter(({ path }) => path === '/api/v2/student-points').length
 
@@ -70,7 +71,11 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await school.stop()
   await readUnregistered(room, '原因 没有收到学校的确认，请先核对记录 未确认 丁诺、王一诺')
   assert.deepEqual((await chosen()).sort(), ['丁诺', '王一诺'])
-  assert.match(await page.locator('.pupil', { hasText: '丁诺' }).innerText(), /未确认/)
+  // Who comes back from another tool reads it too, before everything is sent once more.
+  await openClassTool(room, '座位表')
+  page = await openClassTool(room, '学生积分')
+  for (const name of ['丁诺', '王一诺']) await page.locator('.pupil[aria-pressed=true]', { hasText: name }).getByText('未确认').waitFor()
+  await page.getByRole('button', { name: '迟到早退', pressed: true }).waitFor()
 
   school.recover()
   await school.start()

@@ -5,7 +5,7 @@ import { listen } from '../../page-kit/channels'
 import { showMessage } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
 import type { PupilList, Registered } from '../../registration/shared/channels'
-import { keepChosen } from './unsent-marks'
+import { type FormChoices, keepForm } from './unsent-marks'
 
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
@@ -16,15 +16,17 @@ export const codeEntry = (code: string, type: (next: string) => void, moreKeys: 
     ${DIGITS.map((digit) => html`<button type="button" @click=${() => type(code + digit)}>${digit}</button>`)}${moreKeys}
   </div>`
 
-export interface OperatorFormOptions {
+export interface OperatorFormOptions<Choices> {
   /** The page's `<form class="form">`. Its own fields stand in a `.fields` there and scroll when they have to. */
   form: HTMLElement
   /** What the button says: `提交考勤`. */
   label: string
   /** Whether all is chosen, apart from the code. */
   isComplete: () => boolean
-  /** The pupils to register. They stay chosen for ten minutes when somebody looks at another tool. */
+  /** The pupils to register. They stay chosen for ten minutes when somebody looks at another tool, and `choices` with them. */
   picker?: StudentPicker
+  /** What else is chosen in the fields. */
+  choices?: FormChoices<Choices>
   /**
    * Runs once for each press, however often it comes. What is to be sent is taken at its beginning: the page stays usable
    * meanwhile. `progress` is what the button says until it has ended; the code is emptied then.
@@ -36,11 +38,13 @@ export interface OperatorFormOptions {
  * The foot of a page on which a teacher registers something: the operator's code with its keypad, and the one button that
  * submits, always in view. Returns `check`, to be called whenever something on the page has changed.
  */
-export function createOperatorForm({ form, label, isComplete, picker, submit }: OperatorFormOptions): { check: () => void } {
+export function createOperatorForm<Choices>({ form, label, isComplete, picker, choices, submit }: OperatorFormOptions<Choices>): {
+  check: () => void
+} {
   const foot = document.createElement('div')
   foot.className = 'operator'
   form.append(foot)
-  const keep = picker && keepChosen(picker)
+  const keep = picker && keepForm(picker, choices)
   let code = ''
   /** What the button says while a submission runs; its own label when that is empty. */
   let running: string | undefined

@@ -1,8 +1,16 @@
 import type { StudentPicker } from '../../class-data/kit/student-picker'
-import { list, text } from '../../desktop/shared/read'
+import { fields, list, text } from '../../desktop/shared/read'
 import { ask, tell } from '../../page-kit/channels'
+import { everyMinute } from '../../page-kit/every-minute'
 
 const TEN_MINUTES_MS = 600_000
+
+/** What a form lets people choose beside the pupils: only what may lie open, never a code. */
+export interface FormChoices<Choices> {
+  read: () => Choices
+  /** Gets back what `read` said when the page was left. The form is drawn afterwards. */
+  take: (kept: Choices) => void
+}
 
 /**
  * Keeps what is marked on this page and has not been sent, for when somebody comes back from another tool: only what may
@@ -13,17 +21,19 @@ export function createUnsentMarks({
   lasts,
   take,
 }: {
-  /** In milliseconds. */
+  /** How long after the page was left, in milliseconds. */
   lasts: number
   take: (marks: unknown) => void
 }): (classId: string, marks: unknown) => void {
+  // When a page says something as it goes, its frame may show another one already.
+  const page = location.pathname
   let own = ''
   let isBack = false
   let latest: unknown = null
   let told = 'null'
 
   async function recall(classId: string): Promise<void> {
-    const kept = await ask('read-unsent-marks', { classId }).catch((error) => console.warn('[unsent-marks]', error))
+    const kept = await ask('read-unsent-marks', { page, classId }).catch((error) => console.warn('[unsent-marks]', error))
     if (classId !== own) return
     isBack = true
     told = JSON.stringify(kept?.marks ?? null)
@@ -35,8 +45,14 @@ export function createUnsentMarks({
     const said = JSON.stringify(latest)
     if (!isBack || said === told) return
     told = said
-    tell('keep-unsent-marks', { classId: own, marks: latest, lasts })
+    say()
   }
+
+  const say = () => tell('keep-unsent-marks', { page, classId: own, marks: latest, lasts })
+  /** Their time begins anew as long as the page is there. */
+  const sayAgain = () => isBack && latest !== null && say()
+  everyMinute(sayAgain)
+  window.addEventListener('pagehide', sayAgain)
 
   return (classId, marks) => {
     latest = marks
@@ -47,19 +63,28 @@ export function createUnsentMarks({
   }
 }
 
-/** Chooses the pupils again who were chosen before the page was left. Returns a function to call at each change; pupils who are being sent are not kept. */
-export function keepChosen(picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'choose'>): (isSending: boolean) => void {
+/**
+ * Keeps a form together for ten minutes after its page was left: the pupils, of whom the school may know already, and what
+ * else was chosen. Returns a function to call at each change; pupils who are being sent are not kept.
+ */
+export function keepForm<Choices>(
+  picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'unconfirmed' | 'choose'>,
+  choices?: FormChoices<Choices>,
+): (isSending: boolean) => void {
   const keep = createUnsentMarks({
     lasts: TEN_MINUTES_MS,
     take(kept) {
-      const ids = [...list(kept).map(text), ...picker.chosen.map(({ id }) => id)]
-      picker.choose(picker.pupils.filter(({ id }) => ids.includes(id)))
+      const { chosen, unconfirmed, choices: others } = fields(kept)
+      const known = (ids: unknown) => picker.pupils.filter(({ id }) => list(ids).map(text).includes(id))
+      choices?.take(others as Choices)
+      picker.choose([...known(chosen), ...picker.chosen], known(unconfirmed))
     },
   })
   return (isSending) => {
     // Before the class list is there, nobody can be chosen.
     if (!picker.pupils.length) return
-    const ids = isSending ? [] : picker.chosen.map(({ id }) => id)
-    keep(picker.classId, ids.length ? ids : null)
+    const idsOf = (pupils: StudentPicker['chosen']) => pupils.map(({ id }) => id)
+    const form = { chosen: idsOf(picker.chosen), unconfirmed: idsOf(picker.unconfirmed), choices: choices?.read() }
+    keep(picker.classId, isSending ? null : form)
   }
 }

@@ -1,7 +1,4 @@
-import { basename } from 'node:path'
-import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
-import { localPath } from '../../desktop/main/senders'
 import { fields, number, text } from '../../desktop/shared/read'
 
 /**
@@ -10,16 +7,16 @@ import { fields, number, text } from '../../desktop/shared/read'
  */
 export function rememberUnsentMarks({ channels, senders, clock }: Pick<Core, 'channels' | 'senders' | 'clock'>): void {
   const kept = new Map<string, { marks: unknown; end: number }>()
-  const keyOf = ({ url }: Speaker, said: unknown) => `${basename(localPath(url))} ${text(fields(said).classId)}`
+  const keyOf = (said: unknown) => [fields(said).page, fields(said).classId].map(text).join(' ')
 
-  channels.hear('keep-unsent-marks', senders.anyPage, (said, speaker) => {
+  channels.hear('keep-unsent-marks', senders.anyPage, (said) => {
     const { marks = null, lasts } = fields(said)
-    if (marks === null) kept.delete(keyOf(speaker, said))
-    else kept.set(keyOf(speaker, said), { marks, end: clock.steadyNow() + (number(lasts) || 0) })
+    if (marks === null) kept.delete(keyOf(said))
+    else kept.set(keyOf(said), { marks, end: clock.steadyNow() + (number(lasts) || 0) })
   })
 
-  channels.answer('read-unsent-marks', senders.anyPage, (said, speaker) => {
-    const found = kept.get(keyOf(speaker, said))
+  channels.answer('read-unsent-marks', senders.anyPage, (said) => {
+    const found = kept.get(keyOf(said))
     return { marks: found && clock.steadyNow() < found.end ? found.marks : null }
   })
 }

@@ -37,12 +37,12 @@ export interface Unregistered {
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** What was marked on this page for this class, and not sent yet; null when that is nothing, or too old. */
-    'read-unsent-marks': (of: { classId: string }) => { marks: unknown }
+    'read-unsent-marks': (of: { page: string; classId: string }) => { marks: unknown }
   }
   interface Messages {
     'close-unregistered': () => void
     /** For `lasts` milliseconds; null when everything has been sent. */
-    'keep-unsent-marks': (kept: { classId: string; marks: unknown; lasts: number }) => void
+    'keep-unsent-marks': (kept: { page: string; classId: string; marks: unknown; lasts: number }) => void
   }
   interface Pushes {
     /** To the page that has handed a list over. */

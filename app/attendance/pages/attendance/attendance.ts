@@ -57,7 +57,17 @@ const picker = createStudentPicker({
   card: noteOf,
   changed: followChoice,
 })
-const form = createOperatorForm({ form: element('form'), label: '提交考勤', isComplete, picker, submit })
+const form = createOperatorForm({
+  form: element('form'),
+  label: '提交考勤',
+  isComplete,
+  picker,
+  choices: {
+    read: () => ({ status, chosenScope, period }),
+    take: (kept) => void ({ status, chosenScope, period } = kept),
+  },
+  submit,
+})
 const showCamera = createCameraTab(element('smart-frame') as HTMLIFrameElement)
 const panes = createPanes(element('panes'), (pane) => {
   records.show(pane === 'records')
@@ -75,13 +85,13 @@ followOwnClass((own) => {
 listen('class-day-changed', picker.draw)
 onSchoolTime(draw)
 everyMinute(() => {
-  if (performance.now() - touchedAt > LEFT_MS) forgetScope()
+  if (!picker.chosen.length && performance.now() - touchedAt > LEFT_MS) forgetChoices()
   draw()
 })
 
-/** The lesson goes with it: the first one of the day would still stand there for a latecomer of the fifth. */
-function forgetScope(): void {
-  chosenScope = undefined
+/** All together: the first lesson of the day would still stand there for a latecomer of the fifth. */
+function forgetChoices(): void {
+  status = chosenScope = undefined
   period = ''
 }
 
@@ -127,10 +137,7 @@ async function submit(code: string, progress: (text: string) => void) {
     progress,
     done: (count) => `考勤提交成功！已为${count}名学生登记考勤`,
   })
-  if (allRegistered) {
-    status = undefined
-    forgetScope()
-  }
+  if (allRegistered) forgetChoices()
   draw()
   void picker.refresh()
 }

@@ -199,6 +199,11 @@ export function createBoard(
     choose({ date, subject }: HomeworkContext) {
       context = { date, subject: subject || COMMON_SUBJECTS[0] }
     },
+    beginNewDay(before: string, today: string): boolean {
+      const isFollowing = context.date === before
+      if (isFollowing) context = { ...context, date: today }
+      return isFollowing
+    },
     /** The class list is another one. */
     draw,
     of(next: string) {

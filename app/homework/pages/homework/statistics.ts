@@ -54,6 +54,10 @@ export function createStatistics(
       board.choose(context)
       choose('board')
     },
+    /** The board goes along from the day `before`; another one was chosen, and stays. */
+    beginNewDay(before: string, today: string) {
+      if (board.beginNewDay(before, today)) load()
+    },
     /** Somebody else has registered homework. */
     renew() {
       if (isShown && view === 'board') void board.renew()

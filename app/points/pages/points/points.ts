@@ -26,11 +26,19 @@ let category = ''
 let reason = ''
 let source: keyof typeof SOURCES = 'system'
 
-const template = createTemplate(() => {
-  if (source === 'custom') choose({ category: '' })
-})
+const template = createTemplate(draw)
 const picker = createStudentPicker({ list: element('pupils'), bar: element('picker'), empty: '暂无学生', changed: draw })
-const form = createOperatorForm({ form: element('form'), label: '提交积分登记', isComplete, picker, submit })
+const form = createOperatorForm({
+  form: element('form'),
+  label: '提交积分登记',
+  isComplete,
+  picker,
+  choices: {
+    read: () => ({ operation, value, category, reason, source }),
+    take: (kept) => void ({ operation, value, category, reason, source } = kept),
+  },
+  submit,
+})
 const statistics = createStatistics(element('statistics'))
 const pets = createPets(element('pets'), { pupils: () => picker.pupils })
 createPanes(element('panes'), (pane) => {
@@ -65,8 +73,17 @@ function followPoints() {
   void pets.refresh()
 }
 
+function categories() {
+  return source === 'system' ? DEFAULT_POINTS_CATEGORIES : template.categories
+}
+
+/** Nothing where the teacher's own categories have changed since. */
+function chosenCategory() {
+  return categories().find(({ name }) => name === category)
+}
+
 function isComplete(): boolean {
-  return picker.chosen.length > 0 && operation !== undefined && reason !== ''
+  return picker.chosen.length > 0 && operation !== undefined && Boolean(chosenCategory()?.reasons[operation].includes(reason))
 }
 
 async function submit(code: string, progress: (text: string) => void) {
@@ -109,7 +126,6 @@ function chooseSource(next: keyof typeof SOURCES) {
 }
 
 function draw() {
-  const categories = source === 'system' ? DEFAULT_POINTS_CATEGORIES : template.categories
   const columns = 3
   render(
     html`
@@ -142,14 +158,14 @@ function draw() {
       </div>
       ${choices(
         '积分分类',
-        categories.map(({ name }) => [name, name] as const),
+        categories().map(({ name }) => [name, name] as const),
         {
           chosen: category,
           choose: (next) => choose({ category: next }),
           columns,
         },
       )}
-      ${drawReasons(categories.find(({ name }) => name === category)?.reasons, columns)}`,
+      ${drawReasons(chosenCategory()?.reasons, columns)}`,
     element('fields'),
   )
   form.check()
@@ -159,7 +175,7 @@ function drawChosen() {
   const count = picker.chosen.length
   if (!count) return '请在左边点选学生'
   const points = operation && `${OPERATIONS[operation]} ${operation === 'add' ? '+' : '-'}${pointsValue(value)} 分`
-  return html`已选择 <b>${count}</b> 名学生${points ? html`<span>${points}${category && ` · ${category}`}</span>` : nothing}`
+  return html`已选择 <b>${count}</b> 名学生${points ? html`<span>${points}${chosenCategory() ? ` · ${category}` : nothing}</span>` : nothing}`
 }
 
 function drawReasons(reasons: Readonly<Record<PointsOperation, readonly string[]>> | undefined, columns: number) {
