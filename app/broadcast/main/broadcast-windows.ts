@@ -141,7 +141,8 @@ export function createBroadcastWindows({
       page,
       uninvited: true,
       layer: 'message',
-      options: { ...windowOptions(page, { ...primaryDisplay(), workArea: freeArea() }, row), show: !isBack },
+      // What fills the screen comes with its words: a slow PC would take the lesson's screen away for an empty one.
+      options: { ...windowOptions(page, { ...primaryDisplay(), workArea: freeArea() }, row), show: !isBack && !fillsScreen(page) },
     })
     if (page === 'banner') core.placement.keepOnScreen(window)
     // The class has seen it: nobody who types is interrupted once more.
@@ -150,6 +151,7 @@ export function createBroadcastWindows({
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => {
       if (window.isDestroyed()) return
+      if (!isUp && fillsScreen(page)) fillScreen(window)
       isUp = true
       sendMessage(window, page, message)
       queue().noteSeen(window)
@@ -178,8 +180,7 @@ export function createBroadcastWindows({
       )
     }
     window.on('minimize', () => queue().release(window))
-    if (fillsScreen(page)) window.setFullScreen(true)
-    reinforceWindowTopmost(window, { focus: !isBack })
+    if (!fillsScreen(page)) reinforceWindowTopmost(window, { focus: !isBack })
     let hasBegun = false
     const begin = () => {
       if (hasBegun || window.isDestroyed()) return
@@ -205,6 +206,12 @@ export function createBroadcastWindows({
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
     return window
+  }
+
+  function fillScreen(window: BrowserWindow) {
+    window.show()
+    window.setFullScreen(true)
+    reinforceWindowTopmost(window, { focus: true })
   }
 
   /** What somebody here wants to see comes at once. The message that fills the screen keeps its time for when that has gone. */
