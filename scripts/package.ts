@@ -23,6 +23,9 @@ export async function run(args: string[]) {
   try {
     const files = await makePackage({ out: OUT, onlyFolder, electron: process.env.ELECTRON_DIST })
     for (const file of files) if (file.endsWith('.exe')) signFile?.(file)
+    // Last, below all that the packing has said.
+    const { updateSigningKey, disableUpdates } = readIdentity()
+    if (!updateSigningKey && !disableUpdates) console.warn(NO_KEY)
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     if (!NOT_REACHED.test(`${code} ${message}`)) throw error
@@ -32,6 +35,10 @@ export async function run(args: string[]) {
     process.exitCode = 1
   }
 }
+
+const NO_KEY = `
+desktopRuntime.updateSigningKey in package.json is empty: PCs with this client will refuse every update, and somebody would
+have to visit each of them. docs/first-classroom-pc.md says how to make a key.`
 
 /** How a failed download ends. */
 const NOT_REACHED = /ENOTFOUND|EAI_AGAIN|ECONN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|Response code \d/

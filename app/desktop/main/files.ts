@@ -122,13 +122,16 @@ export function isHeldByOthers(path: string, { waits = false } = {}): boolean {
   }
 }
 
-async function renameWhenFree(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
+/** Waits no longer than it is given for whoever holds the file, or a file in the folder. */
+export async function renameWhenFree(from: string, to: string, longestMs = 150): Promise<void> {
+  let waited = 0
+  for (let pauseMs = 10; ; pauseMs += 10) {
     try {
       return await rename(from, to)
     } catch (error) {
-      if (!isHeld(error) || attempt === MOST_ATTEMPTS) throw error
-      await setTimeout(attempt * 10)
+      if (!isHeld(error) || waited + pauseMs > longestMs) throw error
+      await setTimeout(pauseMs)
+      waited += pauseMs
     }
   }
 }

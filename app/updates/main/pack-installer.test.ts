@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import files from 'node:fs/promises'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
@@ -82,6 +83,19 @@ test('a page that a power cut has damaged comes from the installation, and so do
   writeFileSync(join(folder, 'popup.html'), Buffer.alloc(Buffer.from(page, 'base64').length))
   const places = ['banner', 'popup', 'inbox'].map((name) => packs.resolveFile(`${name}.html`).startsWith(folder))
   assert.deepEqual(places, [false, false, true])
+})
+
+test('new pages come though an antivirus program looks at one of their files', async (context) => {
+  const { install, publish, folders } = open(context)
+  publish('2.2.0')
+  const { rename } = files
+  const freeAt = Date.now() + 500
+  context.mock.method(files, 'rename', async (from: string, to: string) => {
+    if (Date.now() < freeAt) throw Object.assign(new Error('held'), { code: 'EPERM' })
+    await rename(from, to)
+  })
+  assert.deepEqual(await install(), { installed: true, version: '2.2.0' })
+  assert.deepEqual(folders(), ['2.2.0', 'active.json'])
 })
 
 test('the newest pack is used, one at a time, with a way back and all that may be on the screen', async (context) => {

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
-import { syncFile, syncFolder } from '../../desktop/main/files'
+import { renameWhenFree, syncFile, syncFolder } from '../../desktop/main/files'
 import { compareVersions, INSTALLED_MARK, isSafeVersion, type PackedFiles, type RendererPacks } from '../../desktop/main/renderer-pack'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
@@ -18,6 +18,8 @@ const MAX_UNPACKED_BYTES = 250 * 2 ** 20
 const MAX_TEXT_BYTES = 64 * 2 ** 10
 const DOWNLOAD_TIMEOUT_MS = 120_000
 const TEXT_TIMEOUT_MS = 30_000
+/** An antivirus program looks at each new page, and nobody waits for them. */
+const LONGEST_HOLD_MS = 10_000
 /** Pages and what they show; nothing else of the program comes by a pack. */
 const SAFE_ENTRY_RE = /^(renderer|assets)\/[^\0]+$/
 
@@ -94,8 +96,8 @@ export function createPackInstaller({
       const files = await extractPack(content, temporary)
       const mark = { version, fileCount: Object.keys(files).length, minAppVersion, installedAt: new Date().toISOString(), files }
       await writeSynced(join(temporary, INSTALLED_MARK), JSON.stringify(mark))
-      await rm(folder, { recursive: true, force: true })
-      await rename(temporary, folder)
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+      await renameWhenFree(temporary, folder, LONGEST_HOLD_MS)
       syncFolder(packs.packsRoot)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })
