@@ -28,7 +28,8 @@ export async function putInPlace(
   { folder, name, replaces }: FilePlace,
   { release, platform }: { release: ReleasePlace; platform: NodeJS.Platform },
 ): Promise<string> {
-  for (const path of placesFor(folder, name)) {
+  for (let copy = 1; ; copy++) {
+    const path = placeOf({ folder, name }, copy)
     const canTake = () => replaces || isFree(path)
     if (canTake()) await release(path)
     if (canTake()) {
@@ -40,14 +41,12 @@ export async function putInPlace(
     }
     if (await haveSameBytes(file, path)) return path
   }
-  throw new Error('Names never end.')
 }
 
-/** The path of a file in its folder, and those beside it for when the name is taken. */
-export function* placesFor(folder: string, name: string): Generator<string> {
+/** The path of a file in its folder, and from the second copy on of those beside it. */
+export function placeOf({ folder, name }: FilePlace, copy: number): string {
   const { stem, extension } = splitFileName(name)
-  yield join(folder, name)
-  for (let copy = 2; ; copy++) yield join(folder, `${stem} (${copy})${extension}`)
+  return join(folder, copy === 1 ? name : `${stem} (${copy})${extension}`)
 }
 
 export const isFree = (path: string) => !lstatSync(path, { throwIfNoEntry: false })

@@ -7,7 +7,7 @@ import { readJson } from '../../desktop/main/files'
 import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import { safeFileName } from '../shared/file-name'
-import { isFree, placesFor } from './file-place'
+import { isFree, placeOf } from './file-place'
 
 /** As many as the inbox has messages. */
 const MOST_FILES = 5000
@@ -44,14 +44,7 @@ export function createKeptFiles({
     const fileName = safeFileName(message?.fileName ?? '', platform)
     if (!message || !fileName || parseTime(message.created_at) > since) return null
     const taken = new Set([...places.values()].flat())
-    const found = [...new Set(folders())].flatMap((folder) => {
-      const paths: string[] = []
-      for (const path of placesFor(folder, fileName)) {
-        if (isFree(path)) return paths
-        if (!taken.has(path)) paths.push(path)
-      }
-      return paths
-    })
+    const found = [...new Set(folders())].flatMap((folder) => allCalled(fileName, folder)).filter((path) => !taken.has(path))
     const { fileSize } = message
     if (fileSize) return found.find((path) => statSync(path, { throwIfNoEntry: false })?.size === fileSize) ?? null
     // Phones call many pictures alike, and nothing tells which of them it was.
@@ -94,6 +87,16 @@ export function createKeptFiles({
     },
 
     close: file.close,
+  }
+}
+
+/** The file of that name, and those that lie beside it because the name was taken. */
+function allCalled(name: string, folder: string): string[] {
+  const paths: string[] = []
+  for (let copy = 1; ; copy++) {
+    const path = placeOf({ folder, name }, copy)
+    if (isFree(path)) return paths
+    paths.push(path)
   }
 }
 
