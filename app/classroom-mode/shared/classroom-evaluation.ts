@@ -107,9 +107,9 @@ const LAPSE_MS = 2000
 
 /** A quiet room is at most so loud, where its sound hardly changes. */
 const STEADY = { dbfs: -45, spread: 1.5 }
-/** Fans, streets and buildings sound deep: each look finds them some decibels louder or softer. So does a class that reads softly, only louder. */
+/** Fans, streets and buildings swell and fall by some decibels. A soft reader does so too, but is louder than this. */
 const RUMBLE = { dbfs: -50, spread: 6 }
-/** A rumble is never softer by so much for nine seconds: the one before was a class. */
+/** A rumble does not become softer by so much: what sounded like one before was the class. */
 const SOFTER_DB = 3
 
 export const NO_TOTALS: EvaluationTotals = { observedMs: 0, validMs: 0, qualifiedMs: 0, intensity: 0, continuity: 0, stability: 0 }
