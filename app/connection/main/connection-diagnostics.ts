@@ -1,10 +1,10 @@
 import type { Clock } from '../../desktop/main/clock'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
-import { text } from '../../desktop/shared/read'
 import type { ConnectionDiagnosticReport, DiagnosticCheck, EndpointDiagnostic } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
 import type { OpenGatewaySocket } from './gateway-socket'
 import type { Http, HttpReply } from './http'
+import { codeOf, networkFailureText } from './network-failure'
 import type { ServiceEndpoint } from './service-endpoints'
 import { createRouteManager } from './service-routes'
 
@@ -135,19 +135,4 @@ const coded = (code: string) => Object.assign(new Error(code), { code })
 
 function failed(error: unknown, unnamed?: string): DiagnosticCheck {
   return { ok: false, code: codeOf(error) || unnamed, message: networkFailureText(error) }
-}
-
-const codeOf = (error: unknown) => text((error as NodeJS.ErrnoException | undefined)?.code)
-
-/** A certificate that is not taken: the PC's date is wrong more often than the certificate. */
-export const isCertificateFailure = (error: unknown): boolean => /CERT|TLS|SSL|UNABLE_TO_VERIFY/.test(codeOf(error))
-
-/** What a teacher can do about it. */
-export function networkFailureText(error: unknown): string {
-  const code = codeOf(error) || 'NETWORK_ERROR'
-  if (isCertificateFailure(error)) return '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'
-  if (/ENOTFOUND|EAI_AGAIN/.test(code)) return '域名解析失败，请检查网络或 DNS。'
-  if (/TIMEOUT|TIMEDOUT/.test(code)) return '连接超时，请检查网络或稍后重试。'
-  if (code === 'ECONNREFUSED') return '服务器拒绝连接。'
-  return '网络连接未成功，请联系管理员查看诊断结果。'
 }

@@ -76,6 +76,7 @@ export function createGateway(needs: GatewayNeeds) {
   /** The login that waits for the choice of a server. */
   let preparing: AuthScope | null = null
   let cancelPing = () => {}
+  let lastFailure: Error | undefined
   // By the steady clock; 0 until they have come.
   let lastOpenAt = 0
   let lastInboundAt = 0
@@ -126,6 +127,7 @@ export function createGateway(needs: GatewayNeeds) {
         said: (text) => whenSaid(own, text),
         failed(error) {
           if (!isCurrent(own)) return
+          lastFailure = error
           console.warn('[gateway] error:', error.message)
           publishRealtimeGatewayStatus('error')
         },
@@ -144,6 +146,7 @@ export function createGateway(needs: GatewayNeeds) {
 
   async function whenOpened(own: Link): Promise<void> {
     if (!isCurrent(own)) return
+    lastFailure = undefined
     lastOpenAt = lastInboundAt = clock.steadyNow()
     lastPongAt = identityAcceptedAt = 0
     publishRealtimeGatewayStatus('open')
@@ -282,6 +285,9 @@ export function createGateway(needs: GatewayNeeds) {
     reconnectRealtimeGatewayNow,
     getRealtimeGatewayStatus,
     publishRealtimeGatewayStatus,
+
+    /** Until a connection opens again. */
+    lastFailure: () => lastFailure,
 
     /** The school is at another server now: a connection to the one before is given up. */
     followRoute(): void {

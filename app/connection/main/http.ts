@@ -36,6 +36,8 @@ export class HttpError extends Error {
     readonly code: string,
     /** What came instead of an answer: a gateway's word that the server behind it is away. */
     readonly reply?: HttpReply,
+    /** Why no server could be asked: what became of the one before. */
+    readonly lastFailure?: unknown,
   ) {
     super(message)
   }

@@ -78,6 +78,7 @@ export function createLiveConnection(
       registration.endOwnWait()
       return gateway.restart()
     },
+    lastFailure: gateway.lastFailure,
     publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),
   })
   gateway.on('status', manualReconnect.observe)

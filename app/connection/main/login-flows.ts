@@ -6,12 +6,12 @@ import type { AuthData } from '../shared/auth'
 import { failureText, succeeded } from '../shared/envelope'
 import type { LoginClass, QrCode, QrMode } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
-import { isCertificateFailure, networkFailureText } from './connection-diagnostics'
 import { getQrEnrollmentCredential } from './device-registration-policy'
 import type { Http } from './http'
+import { isCertificateFailure, networkFailureText, SCHOOL_UNREACHABLE } from './network-failure'
 import { appLoginQr } from './pc-login-qr'
-import { SCHOOL_UNREACHABLE } from './school-request'
 import type { SchoolServer } from './server-config'
+import type { RouteManager } from './service-routes'
 import { classesIn, requestTeacherClasses } from './teacher-classes'
 
 export interface LoginFlowNeeds {
@@ -19,6 +19,7 @@ export interface LoginFlowNeeds {
   http: Http
   server: SchoolServer
   authSession: AuthSession
+  routes: Pick<RouteManager, 'endRests'>
   /** Whether the page that spoke is still that of the login window. */
   isActiveLoginSender: (speaker: Speaker) => boolean
   /** False when a later attempt has overtaken this one. Throws when the login cannot be saved. */
@@ -49,6 +50,9 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
 
   const address = (path: string) => `${server.getServerOrigin()}/api/v2/${path}`
   const isLive = (scope: AuthScope, speaker: Speaker) => authSession.isCurrent(scope) && isActiveLoginSender(speaker)
+
+  /** Whoever has just put the date right is not told of what failed before. */
+  const askAnew = () => needs.routes.endRests()
 
   /** Without an answer of the school's own, the error speaks of sockets or gateways; the class needs to know what to do. */
   const http: Http = async (request) => {
@@ -158,6 +162,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
       if (checked?.passPhrase === token && isLive(checked.scope, speaker)) return
       const scope = authSession.beginLogin()
       activeQrLogin = null
+      askAnew()
       checked = { passPhrase: token, scope }
       const auth = await step(
         () => isLive(scope, speaker),
@@ -171,6 +176,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     async generateQrCode(said: { mode: QrMode }, speaker: Speaker): Promise<void> {
       const attempt: QrLogin = { scope: authSession.beginLogin(), state: '', confirmed: false }
       activeQrLogin = attempt
+      askAnew()
       const code = await step(
         () => isLive(attempt.scope, speaker),
         () => requestQrCode(fields(said).mode === 'app' ? 'app' : 'wechat'),

@@ -22,6 +22,7 @@ function openLogin(context: TestContext, http: Http, serverUrl?: string) {
   const flows = createLoginFlows({
     ...connection,
     http,
+    routes: { endRests() {} },
     isActiveLoginSender: () => page.isOpen,
     completeDesktopLogin(scope, auth, answer) {
       const isCommitted = connection.authSession.commit(scope, auth)
@@ -106,6 +107,11 @@ test('every failure tells the class what happened', async (context) => {
       '服务器维护中',
     ],
     [new HttpError('expired', 'CERT_HAS_EXPIRED'), '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'],
+    // The next attempts: the server rests, and nobody is asked.
+    [
+      new HttpError('各条线路暂不可用', 'ROUTE_UNAVAILABLE', undefined, new HttpError('expired', 'CERT_HAS_EXPIRED')),
+      '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。',
+    ],
     [{ status: 502, body: '<html><h1>502 Bad Gateway</h1>' }, offline],
     [{ status: 503, body: { error: 'upstream connect error' } }, offline],
     [{ status: 500, body: { message: '服务器开小差了' } }, '服务器开小差了'],

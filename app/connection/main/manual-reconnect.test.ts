@@ -3,9 +3,9 @@ import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import { createManualReconnect } from './manual-reconnect'
 
-const open = (start = () => true) => {
+const open = (start = () => true, lastFailure?: Error) => {
   const clock = createFakeClock(1000)
-  const reconnect = createManualReconnect({ clock, start, publish: () => {} })
+  const reconnect = createManualReconnect({ clock, start, publish: () => {}, lastFailure: () => lastFailure })
   const connected = (authenticated: boolean, requiresLogin = false) =>
     reconnect.observe({ authenticated, registration: { message: '请重新登录', requiresLogin } })
   return { clock, reconnect, connected, phase: () => reconnect.state().phase }
@@ -27,9 +27,21 @@ test('a person reconnects once at a time and hears how it went', async () => {
   assert.equal(clock.waiting(), 0)
 })
 
+test('where the certificate is not taken, a person hears that the date may be wrong', async () => {
+  const { clock, reconnect } = open(undefined, Object.assign(new Error('expired'), { code: 'CERT_HAS_EXPIRED' }))
+  reconnect.request()
+  await clock.advance(25_000)
+  assert.match(reconnect.state().message, /核对电脑日期/)
+})
+
 test('a clock that was set back does not keep anybody from reconnecting', () => {
   let now = 3_600_000
-  const reconnect = createManualReconnect({ clock: { ...createFakeClock(), now: () => now }, start: () => false, publish: () => {} })
+  const reconnect = createManualReconnect({
+    clock: { ...createFakeClock(), now: () => now },
+    start: () => false,
+    publish: () => {},
+    lastFailure() {},
+  })
   assert.equal(reconnect.request().accepted, true)
   now = 0
   assert.equal(reconnect.request().accepted, true)

@@ -6,6 +6,7 @@ import {
   manualReconnectWaitMs,
   type RealtimeGatewayStatus,
 } from '../shared/gateway'
+import { isCertificateFailure, networkFailureText } from './network-failure'
 
 const TIMEOUT_MS = 25_000
 
@@ -14,10 +15,12 @@ export interface ManualReconnectNeeds {
   /** False when nobody is logged in. */
   start: () => boolean
   publish: (state: ManualReconnectState) => void
+  /** How the last connection failed, or nothing. */
+  lastFailure: () => unknown
 }
 
 /** Connects anew at a person's request, and says how it went. The client keeps trying by itself either way. */
-export function createManualReconnect({ clock, start, publish }: ManualReconnectNeeds) {
+export function createManualReconnect({ clock, start, publish, lastFailure }: ManualReconnectNeeds) {
   let state: ManualReconnectState = { busy: false, phase: 'idle', message: '', retryAt: 0 }
   let stopWaiting = () => {}
 
@@ -29,6 +32,11 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
   function end(phase: 'connected' | 'failed', message: string) {
     stopWaiting()
     enter({ busy: false, phase, message })
+  }
+
+  function giveUpWaiting() {
+    const failure = lastFailure()
+    end('failed', isCertificateFailure(failure) ? networkFailureText(failure) : '连接尚未恢复，请检查网络。客户端会继续自动重连。')
   }
 
   function tryStart() {
@@ -44,7 +52,7 @@ export function createManualReconnect({ clock, start, publish }: ManualReconnect
     request(): ManualReconnectState & { accepted: boolean } {
       if (state.busy || manualReconnectWaitMs(state.retryAt, clock.now())) return { ...state, accepted: false }
       enter({ busy: true, phase: 'connecting', message: '正在重新连接服务器…', retryAt: clock.now() + MANUAL_RECONNECT_COOLDOWN_MS })
-      stopWaiting = clock.after(TIMEOUT_MS, () => end('failed', '连接尚未恢复，请检查网络。客户端会继续自动重连。'))
+      stopWaiting = clock.after(TIMEOUT_MS, giveUpWaiting)
       tryStart()
       return { ...state, accepted: true }
     },

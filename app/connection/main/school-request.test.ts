@@ -42,6 +42,7 @@ test('a failure says whether the school may have kept what it was told', async (
     [new HttpError('no reply within 15000 ms', 'ETIMEDOUT'), post, 'unconfirmed'],
     [new HttpError('socket hang up', 'ECONNRESET'), post, 'unconfirmed'],
     [new HttpError('connect ECONNREFUSED', 'ECONNREFUSED'), post, 'unreachable', /检查网络/],
+    [new HttpError('certificate has expired', 'CERT_HAS_EXPIRED'), post, 'unreachable', /核对电脑日期/],
   ]
   for (const [answer, asked, cause, message = /./] of cases) {
     const { request } = createFakeConnection(context, { auth: AUTH, answer: () => answer })

@@ -6,6 +6,7 @@ import type { SchoolAnswer, SchoolFailure } from '../shared/school-answer'
 import type { AuthSession } from './auth-session'
 import type { Http, HttpError, HttpReply, HttpRequest } from './http'
 import type { OpenStream, StreamRequest } from './http-stream'
+import { unreachableText } from './network-failure'
 import type { SchoolServer } from './server-config'
 import { isRouteRefusal, wasNeverSent } from './service-transport'
 
@@ -34,8 +35,6 @@ export interface SchoolRequest {
   failed?: string
   signal?: AbortSignal
 }
-
-export const SCHOOL_UNREACHABLE = '连接不上学校服务器，请检查网络后重试'
 
 export type AskSchool = ReturnType<typeof createSchoolRequest>
 
@@ -91,8 +90,8 @@ export function createSchoolRequest({ http, ...school }: School & { http: Http }
     if (reply instanceof Error) {
       console.warn(`[school] ${method} ${path}:`, reply.message)
       const { reply: given } = reply as HttpError
-      if (isRouteRefusal(reply)) return fail('unreachable', reply.message, given)
-      return wasNeverSent(reply) ? fail('unreachable', SCHOOL_UNREACHABLE, given) : fail('unconfirmed', unconfirmed, given)
+      const isUnreachable = isRouteRefusal(reply) || wasNeverSent(reply)
+      return isUnreachable ? fail('unreachable', unreachableText(reply), given) : fail('unconfirmed', unconfirmed, given)
     }
     const body = method !== 'GET' && reply.body === '' ? {} : enveloped(reply.body)
     // The log-in page of a school's network answers everything, and a gateway speaks for a server that is still at work.
@@ -125,7 +124,7 @@ export function createSchoolStream({ openStream, ...school }: School & { openStr
       return isCurrent() ? { success: false, message: '', status, body } : { success: false, message: CLASS_CHANGED, status: 0 }
     } catch (error) {
       console.warn(`[school] ${method} ${path}:`, (error as Error).message)
-      return { success: false, message: isRouteRefusal(error as Error) ? (error as Error).message : SCHOOL_UNREACHABLE, status: 0 }
+      return { success: false, message: unreachableText(error as Error), status: 0 }
     }
   }
 }

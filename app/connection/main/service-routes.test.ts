@@ -187,6 +187,19 @@ test('with no server left a request fails at once, and strangers are asked as ev
   assert.equal(splitUrl('http://school:80/a/b/?c')?.path, '/a/b')
 })
 
+test('what keeps the main server from being reached is known while all of them rest, and until it answers', async () => {
+  const { ask, play, health, routes, clock } = openRoutes()
+  const expired = new HttpError('certificate has expired', 'CERT_HAS_EXPIRED')
+  play(PRIMARY, expired)
+  health[PRIMARY.id] = expired
+  await assert.rejects(ask('/api/v2/classes'), expired)
+  await assert.rejects(ask('/api/v2/classes'), { code: 'ROUTE_UNAVAILABLE', lastFailure: expired })
+  health[PRIMARY.id] = { status: 503 }
+  await clock.advance(30_000)
+  await assert.rejects(ask('/api/v2/classes'), { code: 'ROUTE_UNAVAILABLE', lastFailure: undefined })
+  assert.equal(routes.current(), PRIMARY)
+})
+
 test('a standby server is asked only for logins and plain broadcasts', () => {
   for (const [method, path, allowed] of [
     ['GET', '/health/ready', true],

@@ -49,7 +49,7 @@ export type RouteManager = ReturnType<typeof createRouteManager>
 export function createRouteManager({ endpoints, probe, onChange, steadyNow }: RouteManagerNeeds) {
   const rows = endpoints
     .filter(({ enabled }) => enabled)
-    .map((endpoint) => ({ endpoint, host: splitUrl(endpoint.apiOrigin)?.host, failures: 0, until: 0 }))
+    .map((endpoint) => ({ endpoint, host: splitUrl(endpoint.apiOrigin)?.host, failures: 0, until: 0, lastFailure: undefined as unknown }))
   const [primary] = rows
   if (!primary) throw new Error('No service endpoints configured')
   type Row = typeof primary
@@ -70,10 +70,12 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
     row.until = steadyNow() + Math.min(LONGEST_REST_MS, 1000 * 2 ** Math.min(row.failures, 5))
   }
 
-  async function prove({ endpoint }: Row): Promise<ServiceHealthProof | null> {
+  async function prove(row: Row): Promise<ServiceHealthProof | null> {
+    const { endpoint } = row
     const isPrimary = endpoint === primary?.endpoint
     try {
       const { status, body } = await probe(endpoint, '/health/continuity')
+      row.lastFailure = undefined
       const proof = fields(fields(body).data ?? body)
       const hasContract = ['enabled', 'active', 'node', 'epoch', 'profile'].some((name) => name in proof)
       if (isPrimary && (status === 404 || (status === 200 && !hasContract))) {
@@ -84,7 +86,8 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
       const taken = Number.isSafeInteger(proof.epoch) ? Number(proof.epoch) : 0
       if (text(proof.node) !== endpoint.node || (!isPrimary && !(proof.enabled === true && taken >= 1))) return null
       return { enabled: proof.enabled === true, epoch: taken }
-    } catch {
+    } catch (error) {
+      row.lastFailure = error
       return null
     }
   }
@@ -134,10 +137,13 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
       return `${splitUrl(server)?.origin}${address.tail}`
     },
     /** What fails while a server rests had been sent before: ten requests that fail together are one failure. */
-    failure(url: string) {
+    failure(url: string, error?: unknown) {
       const row = rowOf(url)
+      if (row && error) row.lastFailure = error
       if (row && !isResting(row)) countFailure(row)
     },
+    /** How the server in use was last out of reach. */
+    lastFailure: () => active.lastFailure,
     success(url: string) {
       if (rowOf(url) === active) Object.assign(active, { failures: 0, until: 0 })
     },

@@ -64,7 +64,7 @@ export function createServiceTransport({ routes, wait }: { routes: RouteManager;
     const visited: string[] = []
 
     for (let endpoint = await routes.choose(false); ; ) {
-      if (!endpoint) throw new HttpError('各条线路暂不可用，正在等待恢复', 'ROUTE_UNAVAILABLE')
+      if (!endpoint) throw new HttpError('各条线路暂不可用，正在等待恢复', 'ROUTE_UNAVAILABLE', undefined, routes.lastFailure())
       if (endpoint.profile === 'basic' && !basicAllowed(method, path)) throw basicOnly()
       visited.push(endpoint.id)
       const address = routes.rewrite(url, endpoint)
@@ -78,7 +78,7 @@ export function createServiceTransport({ routes, wait }: { routes: RouteManager;
 
       const mayRepeat = retryableRead(method) || REPEATABLE.includes(path) || failure.code === 'BROADCAST_STANDBY'
       if (await hasFailed()) {
-        routes.failure(address)
+        routes.failure(address, failure)
         const next = routes.choose(true).catch(() => null)
         endpoint = mayRepeat ? await next : null
         if (endpoint && !visited.includes(endpoint.id)) continue
