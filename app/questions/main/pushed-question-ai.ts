@@ -121,7 +121,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       refuse('正在解题，请稍候')
     }
     if (action !== 'solve' && action !== 'grade') refuse('题目操作无效')
-    if (action === 'solve' && isInWindow(asked, speaker)) return void window.open()
+    if (action === 'solve' && isInWindow(asked, speaker)) return show()
     const before = authSession.capture()
     const found = await resolve(asked, speaker)
     if (!authSession.isCurrent(before)) refuse('班级已切换')
@@ -129,6 +129,11 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     task = { ...found, taskKey: randomUUID() }
     scope = before
     result = null
+    show()
+  }
+
+  /** Its page reads what it is for, and once more the models, which the school may not have told before. */
+  function show(): void {
     if (!window.open().created) announcer.pushToWindow(window.current(), 'pushed-question-ai-updated')
   }
 

@@ -94,7 +94,7 @@ declare module '../../desktop/shared/channels' {
     /** What is on view, or how, has changed: read it again. The same number as before: only pictures are tried once more. */
     'dynamic-desktop-question-updated': (revision: number) => void
     'teacher-paper-updated': () => void
-    /** Another question has taken the place of the one in the window. */
+    /** The window was asked for again, perhaps for another question: read what it is for. */
     'pushed-question-ai-updated': () => void
   }
 }

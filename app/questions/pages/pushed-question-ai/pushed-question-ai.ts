@@ -25,6 +25,7 @@ const model = element('model') as HTMLSelectElement
 let task: AiSolveTask | undefined
 let isBusy = false
 let newestLoad = 0
+let areModelsKnown = false
 
 function say(message: string, tone: 'plain' | 'warn' = 'plain'): void {
   element('status').textContent = message
@@ -33,22 +34,28 @@ function say(message: string, tone: 'plain' | 'warn' = 'plain'): void {
 
 const complain = (error: unknown) => say(textForPeople(error) || '操作没有完成，请重试', 'warn')
 
+/** Shows the question that the window is for. One that is there already stays as it is, with all that was written. */
 async function load(): Promise<void> {
   const ticket = ++newestLoad
   try {
     const read = orThrow(await pushedQuestionAI.read())
     if (ticket !== newestLoad) return
-    task = read.task
-    element('title').textContent = `第${task.index + 1}题 · ${task.title}`
-    element('pictures').replaceChildren(...task.questionImages.map(picture))
-    fill(read.result)
-    say(READY)
-    drawTexts()
+    if (read.task.taskKey !== task?.taskKey) begin(read.task, read.result)
+    else if (!areModelsKnown) say(READY)
     const { models } = orThrow(await pushedQuestionAI.models())
     if (ticket === newestLoad) offer(models)
   } catch (error) {
     if (ticket === newestLoad) complain(error)
   }
+}
+
+function begin(next: AiSolveTask, result: AiSolution | null): void {
+  task = next
+  element('title').textContent = `第${next.index + 1}题 · ${next.title}`
+  element('pictures').replaceChildren(...next.questionImages.map(picture))
+  fill(result)
+  say(READY)
+  drawTexts()
 }
 
 function picture(src: string): HTMLImageElement {
@@ -72,6 +79,7 @@ function fill(result: AiSolution | null): void {
 
 /** What was chosen before stays chosen; the only one there is needs no choice. */
 function offer(models: AiModel[]): void {
+  areModelsKnown = true
   const before = model.value
   const entries = models.map(({ id, provider }) => new Option(provider ? `${provider} · ${id}` : id, id))
   model.replaceChildren(new Option('选择已配置模型', ''), ...entries)
