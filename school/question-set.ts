@@ -225,9 +225,6 @@ export const TYPED: readonly SampleQuestion[] = [
     point: AS_TYPED,
   },
 ]
-/** All that a lesson can be sent, by number. */
-export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED]
-
 /** Puts pictures where `{squares}` stands for one. */
 export const withPictures = (written: string, place: (name: string) => string): string =>
   written.replace(/\{(\w+)\}/g, (whole, name: string) => (name in PICTURES ? `<img alt="x>0" src="${place(name)}">` : whole))
@@ -253,6 +250,9 @@ export const PRACTICE: readonly SampleQuestion[] = SHEETS.map(({ name, all, colo
     point: '分数的初步认识',
   }
 })
+
+/** All that a lesson can be sent, by number: at the end some that a class turns over quickly, with a picture each. */
+export const LESSON: readonly SampleQuestion[] = [...QUESTIONS, ...TYPED, ...PRACTICE.slice(0, 5)]
 
 /** What the class's teachers have put into their library. */
 export const UPLOADED = [...PRACTICE, ...TYPED]

@@ -10,12 +10,14 @@ const SETS = {
   statistics: '统计与面积（3 题）',
   all: '全部（6 题）',
   typed: `${TYPED}（${TYPED_NUMBERS.length} 题）`,
+  pictures: '看图（5 题）',
 }
 const NUMBERS: Record<keyof typeof SETS, number[]> = {
   fractions: [0, 1, 2],
   statistics: [3, 4, 5],
   all: [0, 1, 2, 3, 4, 5],
   typed: TYPED_NUMBERS,
+  pictures: [18, 19, 20, 21, 22],
 }
 const PLACES = { question_window: '全屏', question_wallpaper: '动态壁纸' }
 const DURATIONS = { 0: '不限时', 60: '1 分钟', 600: '10 分钟' }

@@ -17,10 +17,12 @@ test('a text says the same with its markup and without', () => {
     ],
     ['<math><mfrac><mn>5</mn><mi>%</mfrac><mtext>米</mtext></mi>', '$\\frac{5}{\\%}\\text{米}$'],
     ['甲<img src="data:image/png;base64,iVBO', '甲'],
+    ['$\\begin{align}\n  & x=1 \\\\ \n\\end{align}$\n乙', '$\\begin{align} & x=1 \\\\ \\end{align}$\n乙'],
     ['10<span style="color: red; vertical-align: super">3</span>，a<font style="vertical-align:sub">n</font>', '10³，aₙ'],
     ['<u>甲</u>是<u>&nbsp;&nbsp;</u>，<span style="text-decoration-line: underline">   </span>', '甲是____，____'],
     ['<table><colgroup><col width=72><col></colgroup><tbody><tr><td>甲<td>乙</table>', '甲乙'],
     ['<span style="font-size: 14px">从别处剪下的一段', '从别处剪下的一段'],
+    ['<p><strong>注意</p><p><font color="red">红</p>', '注意\n红\n'],
     ['<p>甲<b>粗体没有结束<p>若 a<b>c', '甲粗体没有结束\n若 a<b>c'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)
@@ -65,7 +67,7 @@ test('pictures are found where a browser finds them', () => {
 
 test('markup that is never closed holds nobody up', () => {
   const from = performance.now()
-  for (const junk of ['<img ', '<script>', '<!--', '<b x="\'', '<a ']) textOf(junk.repeat(20_000))
+  for (const junk of ['<img ', '<b>', '<i>x</i>', '\\begin{a}', '<script>', '<!--', '<b x="\'', '<a ']) textOf(junk.repeat(20_000))
   // Careless patterns take minutes for such texts.
   assert.ok(performance.now() - from < 5000)
 })

@@ -26,7 +26,7 @@ const PART_OF = new Map([
   ...'rb rt rp'.split(' ').map((name) => [name, 'ruby'] as const),
 ])
 /** What editors write on with, and forget to end. */
-const STYLES = words('b i s u')
+const STYLES = words('b i s u strong em span font')
 /** An attribute needs a value, but for these. */
 const WITHOUT_VALUE = words('nowrap noshade compact hidden disabled checked selected readonly reversed controls contenteditable')
 
@@ -51,6 +51,11 @@ function partsOf(given: string): (string | Tag)[] {
     ends ??= new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, end = '']) => end.toLowerCase()))
     return ends.has(name)
   }
+  let layout: boolean | undefined
+  const hasLayout = () => {
+    layout ??= /<(?:p|br|div|\/[a-z]+)\b/i.test(given)
+    return layout
+  }
   const parts: (string | Tag)[] = []
   /** The element that is left out just now. */
   let left = ''
@@ -62,11 +67,11 @@ function partsOf(given: string): (string | Tag)[] {
     const { end: slash, name: written, attributes = '' } = match.groups ?? {}
     const name = written?.toLowerCase() ?? ''
     const isEnd = slash === '/'
-    const hasNoMeaning = name !== '' && !isEnd && !isElement(name, attributes, isClosed)
-    if (hasNoMeaning && !isLeftover(given, match)) continue
+    const isNoElement = name !== '' && !isEnd && !isElement(name, attributes, isClosed)
+    if (isNoElement && !isLeftover(given, match, hasLayout)) continue
     add(given.slice(end, match.index))
     end = match.index + match[0].length
-    if (hasNoMeaning) continue
+    if (isNoElement) continue
     if (left) {
       if (isEnd && name === left) left = ''
     } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) left = name
@@ -98,10 +103,13 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
 }
 
 /** Nobody knows where `<b>粗体` was to end, so it is left out in a text that has a layout. `a<b>c` compares. */
-function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatchArray): boolean {
+function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatchArray, hasLayout: () => boolean): boolean {
+  const name = groups?.name?.toLowerCase() ?? ''
+  const isSign = name.length === 1
   if (/\s(?:style|class)\s*=/i.test(source)) return true
-  const isBare = STYLES.has(groups?.name?.toLowerCase() ?? '') && source.length === '<b>'.length
-  return isBare && /<(?:p|br|div|\/[a-z]+)\b/i.test(given) && !/[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
+  if (!STYLES.has(name) || (isSign && source.length > '<b>'.length)) return false
+  const compares = isSign && /[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
+  return !compares && hasLayout()
 }
 
 /** What a text says, without its layout. `picture` stands for each picture in it. */
@@ -111,7 +119,7 @@ export function textOf(markup: string, picture = ''): string {
   /** Its lines are one. */
   let cell = false
   /** Where the elements began that are not ended yet, by their names. */
-  const open = new Map<string, { from: number; mark: Mark }[]>()
+  const open = new Map<string, { from: number; mark: Mark | undefined }[]>()
   for (const part of readMarkup(markup)) {
     const isFormulasEnd = typeof part !== 'string' && part.name === 'math' && part.isEnd
     if (formula && !isFormulasEnd) {
@@ -123,8 +131,8 @@ export function textOf(markup: string, picture = ''): string {
       continue
     }
     const { name, isEnd } = part
-    const ended = isEnd && open.get(name)?.pop()
-    if (ended) text = text.slice(0, ended.from) + withMark(text.slice(ended.from), ended.mark)
+    const ended = isEnd ? open.get(name)?.pop() : undefined
+    if (ended?.mark) text = text.slice(0, ended.from) + withMark(text.slice(ended.from), ended.mark)
     if (name === 'math') {
       if (formula) text += texOf(formula)
       formula = isEnd ? undefined : []
@@ -141,25 +149,27 @@ export function textOf(markup: string, picture = ''): string {
       open.set(name, same)
     }
   }
-  return formula ? text + texOf(formula) : text
+  return joinFormulaLines(formula ? text + texOf(formula) : text)
 }
 
 /** What changes the meaning of a text: raised, lowered or underlined. */
-type Mark = 'sup' | 'sub' | 'u' | undefined
+type Mark = 'sup' | 'sub' | 'u'
 
-function markOf(part: Tag): Mark {
-  const { name } = part
+function markOf(part: Tag): Mark | undefined {
+  const { name, source } = part
   if (name === 'sup' || name === 'sub' || name === 'u') return name
-  const style = part.source.includes('style') ? attributeOf(part, 'style').toLowerCase() : ''
-  if (/vertical-align\s*:\s*su(?:per|b)\b/.test(style) && !/^t[dh]$/.test(name)) return /:\s*super\b/.test(style) ? 'sup' : 'sub'
+  if (name === 'td' || name === 'th' || !/style/i.test(source)) return undefined
+  const style = attributeOf(part, 'style').toLowerCase()
+  const [, raised] = /vertical-align\s*:\s*(super|sub)\b/.exec(style) ?? []
+  if (raised) return raised === 'super' ? 'sup' : 'sub'
   return /text-decoration[\w-]*\s*:[^;]*underline/.test(style) ? 'u' : undefined
 }
 
 /** Room to write in. */
 const BLANK = '____'
 function withMark(text: string, mark: Mark): string {
-  if (mark === 'u') return /^[^\S\n]+$/.test(text) ? BLANK : text
-  return mark ? moved(text, mark) : text
+  if (mark !== 'u') return moved(text, mark)
+  return /^[^\S\n]+$/.test(text) ? BLANK : text
 }
 
 const row = (parts: readonly string[]) => parts.join('')
@@ -258,7 +268,7 @@ const escapeText = (text: string, withLines: boolean) => {
 
 /** Formula editors write equations in several lines, which are no lines of the text around them. */
 export const joinFormulaLines = (text: string): string =>
-  text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, (equations) => equations.replace(/\s*\n\s*/g, ' '))
+  text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, (equations) => equations.replace(/\s*\n\s*/g, ' ')) : text
 
 /** Markup that a browser reads as it is read here. */
 export function tidyMarkup(markup: string): string {
