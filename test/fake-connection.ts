@@ -4,11 +4,11 @@ import { createAuthSession } from '../app/connection/main/auth-session'
 import type { GatewayNeeds } from '../app/connection/main/gateway'
 import type { Http, HttpReply, HttpRequest } from '../app/connection/main/http'
 import { createSavedLogin } from '../app/connection/main/saved-login'
+import { createSchoolAddresses } from '../app/connection/main/school-addresses'
 import { createRegister, createSchoolRequest } from '../app/connection/main/school-request'
 import { createSchoolServer } from '../app/connection/main/server-config'
 import { SERVICE_ENDPOINTS } from '../app/connection/main/service-endpoints'
 import { createRouteManager } from '../app/connection/main/service-routes'
-import { createStorageKey } from '../app/connection/main/storage-key'
 import type { AuthData } from '../app/connection/shared/auth'
 import { createCompactSettings, settingsFile } from '../app/desktop/main/settings'
 import { createFakeClock } from './fake-clock'
@@ -23,10 +23,10 @@ export function createFakeConnection(
   {
     auth,
     serverUrl = 'http://school.test',
+    userData = createTestFolder(context),
     answer = () => ({}),
-  }: { auth?: AuthData; serverUrl?: string; answer?: Parameters<typeof createFakeHttp>[0] } = {},
+  }: { auth?: AuthData; serverUrl?: string; userData?: string; answer?: Parameters<typeof createFakeHttp>[0] } = {},
 ) {
-  const userData = createTestFolder(context)
   const clock = createFakeClock(Date.parse('2026-09-01T00:00:00Z'))
   const protectedText = {
     protect: (plain: string) => `locked:${Buffer.from(plain).toString('base64')}`,
@@ -48,8 +48,8 @@ export function createFakeConnection(
   const { http, requests } = createFakeHttp(answer)
   const request = createSchoolRequest({ http, server, authSession, readAuthData })
   const register = createRegister({ request, readAuthData })
-  const storageKey = createStorageKey(server)
-  const school = { http, requests, request, register, server, storageKey, schoolTime: clock.now, isSchoolTimeKnown: () => true }
+  const addresses = createSchoolAddresses({ ...savedLogin, server, settings })
+  const school = { http, requests, request, register, server, ...addresses, schoolTime: clock.now, isSchoolTimeKnown: () => true }
   return { userData, clock, protectedText, savedLogin, readAuthData, authSession, settings, ...school }
 }
 

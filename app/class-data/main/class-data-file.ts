@@ -42,13 +42,14 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
 
   return {
     /**
-     * `earlier` is the identity by which earlier versions knew the login. What is long is only promised, and read while
-     * everything else goes on.
+     * By any of the identities that the login has had, the school's address being part of them. What is long is only
+     * promised, and read while everything else goes on.
      */
-    load(identity: string, earlier: string): unknown {
-      if (isLong(path)) return readLong(path).then((stored) => fields(stored)[keyOf(identity)])
+    load(identities: readonly string[]): unknown {
+      const find = (stored: unknown) => identities.map((identity) => fields(stored)[keyOf(identity)]).find(Boolean)
+      if (isLong(path)) return readLong(path).then(find)
       const stored = readJson(path)
-      return stored === undefined ? fields(settings.getSync(OLD_PLACE))[keyOf(earlier)] : fields(stored)[keyOf(identity)]
+      return find(stored === undefined ? settings.getSync(OLD_PLACE) : stored)
     },
     save(identity: string, data: StoredClassData): void {
       kept = { [keyOf(identity)]: data }

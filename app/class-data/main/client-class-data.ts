@@ -76,9 +76,9 @@ export type StoredClassData = {
 
 export interface ClientClassDataNeeds {
   clock: Clock
-  connection: Pick<Connection, 'request' | 'server' | 'readAuthData'>
+  connection: Pick<Connection, 'request' | 'server' | 'readAuthData' | 'schoolAddresses'>
   /** What the disk holds of this login, or the promise of it where that is much. It may be damaged. */
-  load: (identity: string, earlier: string) => unknown
+  load: (identities: readonly string[]) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
   /** Nobody's own request waits for it. */
@@ -111,7 +111,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
     const identity = `${connection.server.getDesktopAuthOrigin()}|${classId}|${token}`
     if (bound?.identity === identity) bound.auth = auth
     else {
-      const earlier = `${connection.server.getDesktopServerBaseUrl()}|${classId}|${token}`
+      const earlier = connection.schoolAddresses().map((address) => `${address}|${classId}|${token}`)
       const [entries, reads, interests] = [new Map(), new Map(), new Set<ClassDataModule>()]
       const own: Bound = {
         identity,
@@ -126,7 +126,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
         failed: new Set(),
       }
       bound = own
-      const stored = load(identity, earlier)
+      const stored = load([identity, ...earlier])
       if (stored instanceof Promise) own.restored = stored.then((late) => restoreLate(own, late))
       else restore(own, stored)
     }

@@ -154,8 +154,9 @@ test('a saved login goes to no server but its own school’s, and an update of t
     assert.equal(startWith({ SERVER_URL }), null, SERVER_URL)
   }
   assert.equal(startWith({ GATEWAY_URL: 'wss://elsewhere.example/ws' }), null)
-  assert.deepEqual(startWith({ SERVER_URL: standby?.apiOrigin }), AUTH)
-  assert.deepEqual(startWith({}, 'https://new.example'), AUTH)
+  const moved = { ...AUTH, keptAt: `${primary.apiOrigin}:443` }
+  assert.deepEqual(startWith({ SERVER_URL: standby?.apiOrigin }), moved)
+  assert.deepEqual(startWith({}, 'https://new.example'), moved)
   // Once the main server fails, the client would move to the other one.
   const foreign = { ...standby, apiOrigin: 'http://elsewhere.example', webSocketUrl: 'ws://elsewhere.example/ws' }
   const withTable = { DESKTOP_BROADCAST_SERVICE_ENDPOINTS: JSON.stringify({ endpoints: [primary, foreign] }) }

@@ -9,9 +9,9 @@ import type { Gateway } from './gateway'
 import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
 import type { OpenStream } from './http-stream'
+import type { SchoolAddresses } from './school-addresses'
 import type { AskSchool, createRegister, createSchoolStream } from './school-request'
 import type { SchoolServer } from './server-config'
-import type { createStorageKey } from './storage-key'
 import type { DesktopClientSystemInfo } from './system-info'
 
 /** What the features use of the school's connection. */
@@ -47,7 +47,11 @@ export interface Connection {
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   /** Names the file or setting in which a feature keeps something of a class. */
-  storageKey: ReturnType<typeof createStorageKey>
+  storageKey: SchoolAddresses['storageKey']
+  /** For what has to be named by the school's address itself, as answer devices know it. */
+  addressOf: SchoolAddresses['addressOf']
+  /** For files of earlier versions, which are named by one of them. */
+  schoolAddresses: SchoolAddresses['schoolAddresses']
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
   /** Where the PC's way to the internet begins. */
   getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>>

@@ -54,6 +54,10 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     .then(() => checkMachine({ isCopy: start.switches.isCopy }))
     .catch((error) => console.error('[device] not known whether this PC was copied:', error))
 
+  live.onGateway('status', ({ reason }) => {
+    if (reason === 'identity-accepted') school.noteAccepted()
+  })
+
   const { authSession } = school
   const connection: Connection = {
     ...school,

@@ -2,9 +2,9 @@ import { readFileSync, rmSync } from 'node:fs'
 import { type Clock, pause } from '../../desktop/main/clock'
 import { fileState, isHeldByOthers, whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
-import { isFields, text } from '../../desktop/shared/read'
+import { fields, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
-import type { SchoolServer } from './server-config'
+import { baseUrlOf, type SchoolServer } from './server-config'
 
 /** Protected on disk. All other fields stay legible. */
 const CREDENTIALS = ['token', 'sessionToken', 'accessToken', 'jwt', 'classToken', 'classCode', 'deviceToken'] as const
@@ -34,6 +34,8 @@ export interface SavedLogin {
   whenReadable(): Promise<void>
   /** With its credentials in plain; null when nobody is logged in. */
   readAuthData(): AuthData | null
+  /** The same as far as it was read already, without a look at the disk. */
+  knownLogin(): AuthData | null
   /** In force at once, whatever the disk says: a class with a full one must still be reached. */
   writeAuthData(auth: AuthData): void
   deleteAuthData(): void
@@ -71,11 +73,14 @@ export function createSavedLogin({
   function ownLogin(stored: AuthData | null): AuthData | null {
     if (!stored) return null
     const { madeAt, ...auth } = stored
+    const madeWith = text(fields(madeAt).server)
     if (madeAt !== undefined && !server.mayUseLoginOf(madeAt)) {
       console.warn('[auth] the saved login was made with another server, and is not used with', server.loginPlace.server)
       return null
     }
     if (madeAt === undefined) noteOrigin()
+    // Noted here, since the next change of the login says that it was made at the new address.
+    else if (madeWith && madeWith !== server.loginPlace.server) auth.keptAt ??= baseUrlOf(new URL(madeWith))
     return auth
   }
 
@@ -127,6 +132,7 @@ export function createSavedLogin({
     async whenReadable() {
       for (let waited = 0; waited < LONGEST_HOLD_MS && isHeldByOthers(file); waited += LOOK_EVERY_MS) await pause(clock, LOOK_EVERY_MS)
     },
+    knownLogin: () => login ?? null,
     readAuthData() {
       if (login === undefined) read()
       else if (login) mend(login)

@@ -7,13 +7,13 @@ import { createSocketOpener } from './gateway-socket'
 import { createHttp, type Http } from './http'
 import { createStreams, type OpenStream } from './http-stream'
 import { createSavedLogin } from './saved-login'
+import { createSchoolAddresses } from './school-addresses'
 import { createSchoolClock } from './school-clock'
 import { createRegister, createSchoolRequest, createSchoolStream } from './school-request'
 import { createSchoolServer } from './server-config'
 import { readServiceEndpoints, type ServiceEndpoint } from './service-endpoints'
 import { createRouteManager } from './service-routes'
 import { createServiceTransport, type ReachSchool } from './service-transport'
-import { createStorageKey } from './storage-key'
 import { createTrustingAgent, systemRoots } from './trusted-roots'
 
 const PROBE_TIMEOUT_MS = 3000
@@ -62,7 +62,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
     request,
     requestStream: createSchoolStream(access),
     register: createRegister({ request, readAuthData }),
-    storageKey: createStorageKey(server),
+    ...createSchoolAddresses(access),
     currentAddress: (url: string) => (server.failoverEnabled ? routes.rewrite(url) : url),
     schoolTime: schoolClock.schoolTime,
     isSchoolTimeKnown: schoolClock.isSchoolTimeKnown,

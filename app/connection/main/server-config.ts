@@ -162,6 +162,9 @@ function gatewayBeside(server: URL): string {
   return `${socketScheme(server)}//${server.hostname}:${local ? 4200 : portOf(server)}/ws`
 }
 
+/** An address as `getDesktopServerBaseUrl` gives it, always with its port. */
+export const baseUrlOf = (server: URL) => `${server.protocol}//${server.hostname}:${portOf(server)}`
+
 const socketScheme = ({ protocol }: URL) => (protocol === 'https:' ? 'wss:' : 'ws:')
 
 const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https:' ? 443 : 80)

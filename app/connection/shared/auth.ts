@@ -30,5 +30,7 @@ export type AuthData = {
   deviceUid?: string
   deviceId?: string | number
   deviceToken?: string
+  /** The server's address under which this PC keeps what belongs to the class, where an update has changed it since. */
+  keptAt?: string
   [field: string]: unknown
 }

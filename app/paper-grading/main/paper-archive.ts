@@ -38,7 +38,7 @@ export const UNKNOWN_PAPER = '记录不存在'
 
 export interface PaperArchiveNeeds {
   clock: Clock
-  connection: Pick<Connection, 'readAuthData' | 'authSession' | 'storageKey' | 'server'>
+  connection: Pick<Connection, 'readAuthData' | 'authSession' | 'storageKey' | 'schoolAddresses'>
   classData: Pick<ClassData, 'ensure' | 'read'>
   /** Holds a folder for each class. */
   folder: string
@@ -99,7 +99,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     if (known) return known
     const opening = (async () => {
       const own = join(folder, key)
-      await takeOverEarlierPapers({ root: folder, folder: own, servers: addresses(), schoolId, classId })
+      await takeOverEarlierPapers({ root: folder, folder: own, servers: connection.schoolAddresses(), schoolId, classId })
       const store = await openPaperStore({ folder: own, clock, changed })
       opened.add(store)
       return store
@@ -108,16 +108,6 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     // The next one who asks tries again.
     opening.catch(() => stores.delete(key))
     return opening
-  }
-
-  /** Where the school is or may have been, in both ways in which earlier versions wrote it. */
-  function addresses(): string[] {
-    const { server } = connection
-    const origins = [server.getDesktopServerBaseUrl(), ...server.endpoints.map(({ apiOrigin }) => apiOrigin)]
-    return origins.flatMap((origin) => {
-      const { protocol, hostname, port } = new URL(origin)
-      return [`${protocol}//${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`, new URL(origin).origin]
-    })
   }
 
   async function roster({ classId }: PaperGradingScope): Promise<PaperGradingStudent[]> {

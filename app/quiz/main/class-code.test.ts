@@ -7,7 +7,7 @@ import { createClassCodes } from './class-code'
 test('a class keeps the code that its boards know, whatever number its school gets later', (context) => {
   const auth = { classId: 7, className: '三年级二班', schoolId: 12, token: 't' }
   const { savedLogin, server, ...connection } = createFakeConnection(context, { auth })
-  const scope = () => createClassCodes({ ...connection, connection: { ...connection, server } })()
+  const scope = () => createClassCodes({ ...connection, connection })()
   const first = scope()
   const text = `${server.getDesktopServerBaseUrl()}|12|7`
   assert.equal(first?.key, createHash('sha256').update(text).digest('hex').slice(0, 24))

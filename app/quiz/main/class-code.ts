@@ -10,14 +10,12 @@ import { quizClassCodes } from '../shared/settings'
  * another address, and the school's number may be put right later.
  */
 export function createClassCodes({
-  connection: { server, storageKey, readAuthData },
+  connection: { addressOf, storageKey, readAuthData },
   settings,
 }: {
-  connection: Pick<Connection, 'server' | 'storageKey' | 'readAuthData'>
+  connection: Pick<Connection, 'addressOf' | 'storageKey' | 'readAuthData'>
   settings: Pick<Settings, 'get' | 'set'>
 }) {
-  // The code belongs to the main server, whichever serves later.
-  const address = server.getDesktopServerBaseUrl()
   /** A disk that takes nothing must not keep the class from its quizzes: the code is the same when it is made again. */
   function keep(codes: ReturnType<typeof quizClassCodes.read>): void {
     try {
@@ -36,7 +34,7 @@ export function createClassCodes({
     const place = storageKey(classId)
     const made = () =>
       createHash('sha256')
-        .update(`${address.slice(0, 200)}|${schoolId}|${classId}`)
+        .update(`${addressOf(classId).slice(0, 200)}|${schoolId}|${classId}`)
         .digest('hex')
         .slice(0, 24)
     const key = codes[place] ?? made()
