@@ -82,6 +82,20 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await page.getByRole('tab', { name: '积分统计' }).click()
   await page.getByRole('row', { name: '丁诺' }).waitFor()
   assert.equal(sent(), 4)
+
+  // So it is when somebody does not wait for the school's answer.
+  await page.getByRole('tab', { name: '加减积分' }).click()
+  school.delay('student-points', 600_000)
+  await fillIn(page, ['苏睿', '丁诺'])
+  await press(page, '提交积分登记')
+  await school.waitFor(() => sent() === 6, 'the records')
+  await openClassTool(room, '座位表')
+  await school.stop()
+  await readUnregistered(room, '未确认')
+  page = await openClassTool(room, '学生积分')
+  for (const name of ['苏睿', '王一诺']) await page.locator('.pupil[aria-pressed=true]', { hasText: name }).getByText('未确认').waitFor()
+  await page.getByRole('button', { name: '迟到早退', pressed: true }).waitFor()
+  assert.deepEqual((await chosen()).sort(), ['王一诺', '苏睿'])
 })
 
 test('pets are fed, renamed and exchanged for others, and points for goods, each by one press', async () => {

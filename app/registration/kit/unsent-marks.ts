@@ -2,6 +2,7 @@ import type { StudentPicker } from '../../class-data/kit/student-picker'
 import { fields, list, text } from '../../desktop/shared/read'
 import { ask, tell } from '../../page-kit/channels'
 import { everyMinute } from '../../page-kit/every-minute'
+import type { KeptForm } from '../shared/channels'
 
 const TEN_MINUTES_MS = 600_000
 
@@ -26,7 +27,7 @@ export function createUnsentMarks({
   take: (marks: unknown) => void
 }): (classId: string, marks: unknown) => void {
   // When a page says something as it goes, its frame may show another one already.
-  const page = location.pathname
+  const page = location.pathname.split('/').pop() ?? ''
   let own = ''
   let isBack = false
   let latest: unknown = null
@@ -65,7 +66,8 @@ export function createUnsentMarks({
 
 /**
  * Keeps a form together for ten minutes after its page was left: the pupils, of whom the school may know already, and what
- * else was chosen. Returns a function to call at each change; pupils who are being sent are not kept.
+ * else was chosen. Returns a function to call at each change. Where the page was left while the form was being sent, only
+ * those come back whom the school does not have.
  */
 export function keepForm<Choices>(
   picker: Pick<StudentPicker, 'classId' | 'pupils' | 'chosen' | 'unconfirmed' | 'choose'>,
@@ -74,7 +76,8 @@ export function keepForm<Choices>(
   const keep = createUnsentMarks({
     lasts: TEN_MINUTES_MS,
     take(kept) {
-      const { chosen, unconfirmed, choices: others } = fields(kept)
+      const { chosen, unconfirmed, choices: others, isSending } = fields(kept)
+      if (isSending) return
       const known = (ids: unknown) => picker.pupils.filter(({ id }) => list(ids).map(text).includes(id))
       choices?.take(others as Choices)
       picker.choose([...known(chosen), ...picker.chosen], known(unconfirmed))
@@ -84,7 +87,7 @@ export function keepForm<Choices>(
     // Before the class list is there, nobody can be chosen.
     if (!picker.pupils.length) return
     const idsOf = (pupils: StudentPicker['chosen']) => pupils.map(({ id }) => id)
-    const form = { chosen: idsOf(picker.chosen), unconfirmed: idsOf(picker.unconfirmed), choices: choices?.read() }
-    keep(picker.classId, isSending ? null : form)
+    const [chosen, unconfirmed] = [idsOf(picker.chosen), idsOf(picker.unconfirmed)]
+    keep(picker.classId, { chosen, unconfirmed, choices: choices?.read(), isSending } satisfies KeptForm)
   }
 }

@@ -18,7 +18,7 @@ export function createRegistrations(
 ) {
   const notice = createUnregisteredWindow(core)
   const unfinished = createUnfinishedLists(core, { connection })
-  rememberUnsentMarks(core)
+  const unsentMarks = rememberUnsentMarks(core, { connection })
   const running = new Set<Promise<unknown>>()
   core.stage.report(() => (running.size || notice.isOpen() ? [{ kind: 'registration', origin: 'live', state: 'shown' }] : []))
   // Quitting waits for lists under way, so that somebody reads who was not registered.
@@ -67,8 +67,10 @@ export function createRegistrations(
   async function registerList(said: PupilList, speaker: Speaker, how: { what: string; register: Register }): Promise<Registered> {
     const press = text(fields(said).press)
     const progress = (done: number) => speaker.reply('registration-progress', { press, done })
-    const registered = await registerAll(list(fields(said).pupils).map(readPupil), { ...how, progress })
-    return registered && { stored: registered.stored, left: registered.left.map(idOf), unconfirmed: registered.unconfirmed.map(idOf) }
+    const result = await registerAll(list(fields(said).pupils).map(readPupil), { ...how, progress })
+    const registered = result && { stored: result.stored, left: result.left.map(idOf), unconfirmed: result.unconfirmed.map(idOf) }
+    if (registered) unsentMarks.sent(speaker, registered)
+    return registered
   }
 
   return {

@@ -34,6 +34,17 @@ export interface Unregistered {
   unconfirmed: string[]
 }
 
+/** What was chosen on a form that a page had when it was left. */
+export interface KeptForm {
+  /** Ids of pupils. */
+  chosen: string[]
+  /** Of whom the school may know already. */
+  unconfirmed: string[]
+  /** Beside the pupils. */
+  choices: unknown
+  isSending: boolean
+}
+
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** What was marked on this page for this class, and not sent yet; null when that is nothing, or too old. */
