@@ -88,7 +88,7 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
     const place = document.createElement('div')
     place.append(
       kit.safeHtml(
-        '<font color="red">甲<b>乙</b></font><style>丙</style><svg><text>丁</text></svg><table><tr><td colspan="20">戊</td></tr></table>' +
+        '<font color="red" size="7">甲<b>乙</b></font><style>丙</style><svg><text>丁</text></svg><table><tr><td colspan="20">戊</td></tr></table>' +
           '<math display="block" onclick="alert(1)"><semantics><mfrac class="x"><mn>1</mn><mn>2</mn></mfrac><annotation>\\frac12</annotation></semantics></math>',
         rules,
       ),
@@ -97,7 +97,7 @@ test('of HTML that others wrote, a page takes only what it names', async (contex
   })
   assert.equal(
     formulas,
-    '甲<b>乙</b><table><tbody><tr><td colspan="12">戊</td></tr></tbody></table>' +
+    '<font>甲<b>乙</b></font><table><tbody><tr><td colspan="12">戊</td></tr></tbody></table>' +
       '<math display="block"><semantics><mfrac><mn>1</mn><mn>2</mn></mfrac></semantics></math>',
   )
   assert.deepEqual(asked, [])

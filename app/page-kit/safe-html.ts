@@ -8,7 +8,7 @@ const FORMULA_ELEMENTS =
 /** What questions, papers and their answers are written with: all that only gives a text its form. */
 export const TEXT_ELEMENTS: readonly string[] = (
   'p div span br hr h1 h2 h3 h4 h5 h6 pre blockquote section article center figure figcaption dl dt dd ul ol li ' +
-  'table caption thead tbody tfoot tr td th b strong em i u s del ins mark sup sub small big code kbd ruby rb rt rp wbr ' +
+  'table caption thead tbody tfoot tr td th b strong em i u s strike del ins mark font sup sub small big code kbd ruby rb rt rp wbr ' +
   FORMULA_ELEMENTS
 ).split(' ')
 const FORMULA_ATTRIBUTES =

@@ -1,3 +1,4 @@
+import { letterOf } from '../../questions/shared/pushed-question'
 import type { BankOption, QuizBankQuestion } from '../../questions/shared/question-library'
 import type { AnswerMode } from './quiz'
 
@@ -11,8 +12,8 @@ const TRUE_OR_FALSE = /judge|judgment|boolean|true[_-]?false|判断/
 const NUMBER = /number|numeric|数值/
 const MULTIPLE = /multiple|multi_choice|多选/
 
-export const letterAt = (index: number) => String.fromCharCode(65 + index)
-export const keyOf = ({ key }: Pick<BankOption, 'key'>, index: number) => key || letterAt(index)
+/** Copies of a library that this PC has kept for long have options without letters. */
+export const keyOf = ({ key }: Pick<BankOption, 'key'>, index: number) => key || letterOf(index)
 /** The options' keys in one word, as `answer-keys` holds them: `ABCD`. */
 export const keysOf = ({ options }: Pick<QuizBankQuestion, 'options'>) => options.map(keyOf).join('')
 
