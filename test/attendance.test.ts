@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import { chooseInTray } from '../browser-shell/control'
+import { chooseInTray, setClock } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool, readUnregistered } from './main-window'
 
@@ -20,6 +20,8 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
+  // All the same it is today's attendance.
+  await setClock(room.client.process, -30 * 86_400_000)
   const page = await openClassTool(room, '考勤记录')
 
   await register(page, ['丁诺'], '迟到')

@@ -12,12 +12,15 @@ import { SLIDES } from './programs/foreground'
 import { READY } from './room'
 
 const MINUTE = 60_000
+const MONTH = 30 * 1440 * MINUTE
 
 const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 
 test('the class is asked at its minute who is there, and all count as present when nobody answers', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
+  // The school would know nothing of the day that this PC believes in.
+  await setClock(room.client.process, -MONTH)
   const { comes } = await planConfirmation(room, AFTERNOON)
   await comes()
   const popup = await room.page('scheduled-attendance')
@@ -29,7 +32,7 @@ test('the class is asked at its minute who is there, and all count as present wh
   await shell.getByRole('dialog').getByRole('button', { name: '取消' }).click()
   const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId)
   // A clock that is set forward must not end the time to answer.
-  await setClock(room.client.process, 10 * MINUTE)
+  await setClock(room.client.process, 10 * MINUTE - MONTH)
   await room.letPass(MINUTE)
   assert.deepEqual(confirmed(), [])
   await room.letPass(4 * MINUTE, () => confirmed().length > 0)
@@ -138,12 +141,15 @@ test('what is marked without the school outlasts a restart and reaches it later,
   await popup.locator(READY).getByRole('button', { name: '早', exact: true }).click()
   await popup.getByText('本时段已登记').waitFor()
 
+  // Somebody who was on the sheet leaves the class before the school gets it.
+  const pupils = school.pupils.of(school.classId)
+  pupils.splice(pupils.indexOf(school.pupils.find('卢可馨')), 1)
   await school.start()
   const confirmed = () => school.attendanceConfirmation.onDesk(school.classId)
   await room.letPass(3 * MINUTE)
   assert.deepEqual(
     confirmed().map(({ source, summary }) => [source, summary]),
-    [['manual_exceptions', { present: 43, late: 0, leave: 2, absent: 1 }]],
+    [['manual_exceptions', { present: 42, late: 0, leave: 2, absent: 1 }]],
   )
 })
 

@@ -38,7 +38,9 @@ export function createAttendance(
 
   /** What was read once is good enough: nobody waits for a school that is away. */
   async function readPeriods(): Promise<readonly unknown[]> {
-    if (!classData.read('periods').data) await classData.ensure(['periods'])
+    if (!classData.read('periods').data) {
+      await classData.ensure(['periods']).catch((error) => console.warn('[attendance] the bells are not known:', error))
+    }
     return rows(classData.read('periods').data)
   }
 

@@ -53,7 +53,8 @@ export interface ScheduledAttendanceNeeds {
 
 /** Asks the class at its times whether all are there. When nobody answers, all count as present. */
 export function createScheduledAttendance(core: Core, { confirmations, connection, classData, registered }: ScheduledAttendanceNeeds) {
-  const { clock, channels, senders, announcer } = core
+  const { channels, senders, announcer } = core
+  const { clock } = confirmations
   let isSelecting = false
   let cancelRenewal = () => {}
   /** The sheet that the school has just told, until it is shown; one that comes up again may have missed something. */

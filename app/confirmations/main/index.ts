@@ -7,6 +7,7 @@ import type { Core } from '../../desktop/main/core'
 import type { ConfirmationTask } from '../shared/confirmation'
 import { createConfirmation, type Rest, TICK_MS } from './confirmation'
 import type { ConfirmationRules } from './rules'
+import { onSchoolDay } from './school-day'
 
 export { TICK_MS } from './confirmation'
 export type { Popup } from './rules'
@@ -26,8 +27,10 @@ export interface ConfirmationsNeeds {
 }
 
 /** What the class is asked at set times: whether all are there, whether the room is clean. */
-export function createConfirmations(core: Core, { connection, classData }: ConfirmationsNeeds) {
-  const { clock, quit, supervision, stage, teachingMode } = core
+export function createConfirmations(given: Core, { connection, classData }: ConfirmationsNeeds) {
+  const clock = onSchoolDay(given.clock, connection.schoolTime)
+  const core = { ...given, clock }
+  const { quit, supervision, stage, teachingMode } = core
   const place = { layout: createConfirmationWindowLayout(screen) }
   const members: Member[] = []
   /** Why nobody is at the PC now, so that no countdown may run out. */
@@ -70,6 +73,9 @@ export function createConfirmations(core: Core, { connection, classData }: Confi
   })
 
   return {
+    /** What all questions go by. */
+    clock,
+
     /** Adds a kind of confirmation, which lives by these rules from now on. */
     add<
       Session extends string,

@@ -58,7 +58,8 @@ export interface HygieneConfirmationNeeds {
 
 /** Shows whose turn it is to clean, until somebody says that it is done. */
 export function createHygieneConfirmation(core: Core, { confirmations, connection, classData }: HygieneConfirmationNeeds) {
-  const { clock, channels, senders, stage } = core
+  const { channels, senders, stage } = core
+  const { clock } = confirmations
   const hold = createTopmost(clock)
   /** When the class began to clean, by the steady clock. */
   const begun = new WeakMap<HygieneConfirmationTask, number>()
