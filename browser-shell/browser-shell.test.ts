@@ -21,6 +21,7 @@ import {
   sendWindowMessage,
   setClock,
   setDisplays,
+  takeKeyboard,
 } from './control'
 
 const main = 'browser-shell/fixtures/program.js'
@@ -336,6 +337,28 @@ test('windows stand by level, then by who came last; a page is used through a wi
   await room.screen.mouse.move(420, 370)
   await outer.waitForFunction(() => document.title !== '')
   assert.equal(await outer.title(), '420 370')
+})
+
+test("a question at Electron's own level lies below what fills the screen, and one that is only moved up stays there", async () => {
+  const place = { x: 200, y: 200, width: 400, height: 300, frame: false }
+  const topmost = () => room.screen.evaluate(() => (document.elementFromPoint(400, 350) as HTMLElement).dataset.page)
+  const isOnTop = () => run(() => opened.isAlwaysOnTop())
+  await open('outer', { fullscreen: true, frame: false })
+  await open('inner', { ...place, alwaysOnTop: true })
+  assert.deepEqual([await topmost(), await isOnTop()], ['outer', false])
+  await run(() => opened.setAlwaysOnTop(true, 'normal'))
+  assert.deepEqual([await topmost(), await isOnTop()], ['inner', true])
+
+  // Another program has the keyboard.
+  await run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.setAlwaysOnTop(true, 'screen-saver'))
+  await takeKeyboard(room.client.process)
+  await run(() => {
+    opened.moveTop()
+    opened.focus()
+  })
+  assert.deepEqual([await topmost(), await run(() => opened.isFocused())], ['outer', false])
+  await run(() => opened.setAlwaysOnTop(true, 'normal'))
+  assert.equal(await topmost(), 'inner')
 })
 
 test('a drag area moves its window, and a control in it does not', async () => {

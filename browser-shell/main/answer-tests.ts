@@ -2,7 +2,7 @@ import type { ControlAnswer, ControlCall, Controls } from '../control'
 import type { MenuEntry } from '../wire'
 import { app } from './app'
 import { allContents, crashContents, own, pageName } from './contents'
-import { focusOn } from './desk'
+import { leaveKeyboard } from './desk'
 import { answerFileDialog } from './dialogs'
 import { planDisplays } from './displays'
 import { opened, powerMonitor } from './machine'
@@ -21,7 +21,7 @@ const controls: Controls = {
     if (!contents) throw new Error(`Nothing shows ${page}`)
     crashContents(contents)
   },
-  takeKeyboard: () => focusOn(null),
+  takeKeyboard: leaveKeyboard,
   windowMessage(page, message, wParam = 0, lParam = 0) {
     const hook = windowWith(page)[own].hooks.get(message)
     if (!hook) throw new Error(`The window of ${page} does not listen to message ${message}`)

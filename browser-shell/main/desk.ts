@@ -23,9 +23,10 @@ export interface WindowState {
   shown: boolean
   minimized: boolean
   everHidden: boolean
-  /** 0: among the others; 1: above them; 2: above the taskbar too. */
+  /** 0: among the others; 1: above them, and behind the taskbar; 2: above the taskbar too. */
   tier: 0 | 1 | 2
-  sublevel: number
+  /** Electron puts it right behind the taskbar each time it gets the keyboard. */
+  isKeptBehindTaskbar: boolean
   options: Electron.BrowserWindowConstructorOptions
   title: string
   icon: string
@@ -62,8 +63,16 @@ export const windows = new Map<number, BrowserWindow>()
 /** From the lowest to the highest, levels left aside. */
 let order: BrowserWindow[] = []
 let focused: BrowserWindow | null = null
+/** Another program has the keyboard. Windows lets nobody take it from there but the user. */
+let isElsewhere = false
 
 export const focusedWindow = () => focused
+export const isKeyboardElsewhere = () => isElsewhere
+
+export function leaveKeyboard() {
+  focusOn(null)
+  isElsewhere = true
+}
 export const childrenOf = (parent: BrowserWindow) => order.filter((window) => window[own].parent === parent)
 
 export function addWindow(window: BrowserWindow) {
@@ -85,12 +94,24 @@ export function removeWindow(window: BrowserWindow) {
 
 /** Takes its parent along, which it stands upon. */
 export function raise(window: BrowserWindow) {
-  const { parent } = window[own]
+  const { parent, tier } = window[own]
   if (parent && !parent[gone]) raise(parent)
+  if (tier === 1) window[own].tier = 2
   order = order.filter((other) => other !== window)
   order.push(window)
   stackChanged()
 }
+
+/** While another window fills the screen, the taskbar lies below all others. What goes behind it there is no longer on top. */
+export function goBehindTaskbar(window: BrowserWindow) {
+  const isTaskbarDown = order.some((other) => other !== window && isUp(other) && other.isFullScreen())
+  window[own].tier = isTaskbarDown ? 0 : 1
+  const others = order.filter((other) => other !== window)
+  order = isTaskbarDown ? [window, ...others] : [...others, window]
+  stackChanged()
+}
+
+const isUp = ({ [own]: { shown, minimized } }: BrowserWindow) => shown && !minimized
 
 function tierOf(window: BrowserWindow): number {
   const { tier, parent } = window[own]
@@ -106,7 +127,7 @@ function stacked(): BrowserWindow[] {
   ]
   return order
     .filter((window) => !parentOf(window))
-    .sort((one, other) => tierOf(one) - tierOf(other) || one[own].sublevel - other[own].sublevel)
+    .sort((one, other) => tierOf(one) - tierOf(other))
     .flatMap(withChildren)
 }
 
@@ -116,15 +137,17 @@ export function modalAbove(window: BrowserWindow) {
 
 export function focusOn(next: BrowserWindow | null) {
   const before = focused
+  if (next) isElsewhere = false
   if (before === next) return
   focused = next
   stackChanged()
+  if (next?.[own].isKeptBehindTaskbar) goBehindTaskbar(next)
   if (before && !before[gone]) before.emit('blur')
   next?.emit('focus')
 }
 
 export function focusNext() {
-  const usable = stacked().filter(({ [own]: { shown, minimized, options } }) => shown && !minimized && options.focusable !== false)
+  const usable = stacked().filter((window) => isUp(window) && window.isFocusable())
   focusOn(usable[usable.length - 1] ?? null)
 }
 

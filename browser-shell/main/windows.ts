@@ -9,11 +9,12 @@ import {
   focusedWindow,
   focusNext,
   focusOn,
+  goBehindTaskbar,
+  isKeyboardElsewhere,
   modalAbove,
   newNumber,
   raise,
   removeWindow,
-  stackChanged,
   views,
   type WindowState,
   windows,
@@ -27,6 +28,9 @@ import { load } from './window-pages'
 import { boundsOf, fill, place, placeByHand } from './window-places'
 
 type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
+
+/** On Windows, Electron knows of no other difference between the levels. */
+const BEHIND_TASKBAR: readonly Level[] = ['floating', 'torn-off-menu', 'modal-panel', 'main-menu', 'status']
 
 /** What the application does about its windows. */
 export const windowEvents = {
@@ -70,8 +74,8 @@ export class BrowserWindow
       shown: false,
       minimized: false,
       everHidden: false,
-      tier: options.alwaysOnTop ? 1 : 0,
-      sublevel: 0,
+      tier: 0,
+      isKeptBehindTaskbar: false,
       options: { ...options },
       title: options.title ?? '',
       icon: iconAddress(options.icon as string | undefined),
@@ -93,6 +97,7 @@ export class BrowserWindow
       if (name === 'console-message' || name === 'before-input-event') changed(this)
     })
     addWindow(this)
+    if (options.alwaysOnTop) this.setAlwaysOnTop(true)
     try {
       windowEvents.created(this)
     } finally {
@@ -120,8 +125,10 @@ export class BrowserWindow
   // Showing
 
   show() {
+    const isComingBack = this[own].minimized
     reveal(this)
-    this.focus()
+    if (isComingBack) takeKeyboard(this)
+    else this.focus()
   }
   showInactive() {
     reveal(this)
@@ -139,11 +146,12 @@ export class BrowserWindow
   }
   /** Raises it also when it has the keyboard already, without a word, and brings back one that is minimised. */
   focus() {
-    const { shown, minimized, options } = this[own]
+    const { shown, minimized } = this[own]
     if (!shown) return
     if (minimized) return this.restore()
+    if (isKeyboardElsewhere()) return
     raise(this)
-    if (options.focusable !== false) focusOn(this)
+    if (this.isFocusable()) focusOn(this)
   }
   isFocused() {
     return focusedWindow() === this
@@ -165,7 +173,7 @@ export class BrowserWindow
       this[own].shown = true
       changed(this)
       this.emit('restore')
-      this.focus()
+      takeKeyboard(this)
     } else if (this[own].fill === 'maximized') this.unmaximize()
   }
   maximize() {
@@ -268,18 +276,19 @@ export class BrowserWindow
 
   // Stacking
 
-  /** Brings a hidden window up, without a word. */
+  /** Brings a hidden window up, without a word. While another program has the keyboard, it raises nothing. */
   moveTop() {
     if (!this[own].shown) appear(this)
-    raise(this)
+    if (!isKeyboardElsewhere()) raise(this)
   }
-  setAlwaysOnTop(on: boolean, level: Level = 'floating', sublevel = 0) {
-    const before = this[own].tier
-    this[own].tier = !on ? 0 : level === 'screen-saver' || level === 'pop-up-menu' ? 2 : 1
-    this[own].sublevel = on ? sublevel : 0
-    if (on) raise(this)
-    else stackChanged()
-    if (before > 0 !== on) this.emit('always-on-top-changed', cancellable(), on)
+  /** Puts it above all others that are on top, whoever has the keyboard, or leaves it the first of those that are not. */
+  setAlwaysOnTop(on: boolean, level: Level = 'floating') {
+    const wasOn = this.isAlwaysOnTop()
+    this[own].tier = on ? 2 : 0
+    if (on || wasOn) raise(this)
+    this[own].isKeptBehindTaskbar = on && BEHIND_TASKBAR.includes(level)
+    if (this[own].isKeptBehindTaskbar) goBehindTaskbar(this)
+    if (wasOn !== on) this.emit('always-on-top-changed', cancellable(), on)
   }
   isAlwaysOnTop() {
     return this[own].tier > 0
@@ -445,9 +454,19 @@ function appear(window: BrowserWindow) {
   changed(window)
 }
 
+/** By the user, or by a window that comes back: Windows refuses it to nobody then. */
+function takeKeyboard(window: BrowserWindow) {
+  raise(window)
+  if (window.isFocusable()) focusOn(window)
+}
+
+/** Brings back one that is minimised, too. */
 function reveal(window: BrowserWindow) {
-  if (!window[own].shown) raise(window)
+  const { shown, minimized } = window[own]
+  if (!shown || minimized) raise(window)
+  window[own].minimized = false
   appear(window)
+  if (minimized) window.emit('restore')
   window.emit('show')
 }
 
@@ -505,9 +524,11 @@ link.hear('closeByPage', (id) => {
   const window = windows.get(id)
   if (window && !window[own].closing) askPage(window)
 })
+// A touch raises a window only as it gives it the keyboard.
 link.hear('activate', (id) => {
-  const window = windows.get(id)
-  if (window) (modalAbove(window) ?? window).focus()
+  const pressed = windows.get(id)
+  const window = pressed && (modalAbove(pressed) ?? pressed)
+  if (window?.isFocusable() && !window.isFocused()) takeKeyboard(window)
 })
 link.hear('place', (id, bounds) => {
   const window = windows.get(id)
@@ -517,7 +538,7 @@ link.hear('minimize', (id) => windows.get(id)?.minimize())
 link.hear('restore', (id) => {
   const window = windows.get(id)
   if (window?.isMinimized()) window.restore()
-  else window?.focus()
+  else if (window) takeKeyboard(window)
 })
 link.hear('maximize', (id) => {
   const window = windows.get(id)

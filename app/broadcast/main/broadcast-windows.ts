@@ -104,17 +104,6 @@ export function createBroadcastWindows({
     tell('localPlaybackInterrupted', { windows: local.length })
   }
 
-  /** Full-screen windows lie below: what people send as popup and banner stays readable above them. */
-  function keepBroadcastOverlaysVisible() {
-    const raise = () => {
-      for (const page of ['popup', 'banner'] as const) {
-        for (const one of live()) if (one.page === page && one.priority === 'immediate' && one.window.isVisible()) one.window.moveTop()
-      }
-    }
-    raise()
-    for (const delay of [150, 400, 1000]) clock.after(delay, raise)
-  }
-
   /** Where a popup may stand: the buttons of a quiz that the class answers now are in the same corner. */
   function freeArea(): Rectangle {
     const { workArea } = primaryDisplay()
@@ -140,7 +129,7 @@ export function createBroadcastWindows({
     const window = openPage({
       page,
       uninvited: true,
-      layer: 'message',
+      layer: page === 'daily-safety-display' ? 'fullscreen' : page,
       // What fills the screen comes with its words: a slow PC would take the lesson's screen away for an empty one.
       options: { ...windowOptions(page, { ...primaryDisplay(), workArea: freeArea() }, row), show: !isBack && !fillsScreen(page) },
     })
@@ -185,7 +174,6 @@ export function createBroadcastWindows({
     const begin = () => {
       if (hasBegun || window.isDestroyed()) return
       hasBegun = true
-      keepBroadcastOverlaysVisible()
       broadcast.lifetime = startBroadcastWindowLifetime({
         clock,
         queue: queue(),

@@ -47,7 +47,7 @@ export function createFeedbackWindow({
     const { bounds, workArea } = primaryDisplay()
     const window = openPage({
       page: 'feedback',
-      layer: 'message',
+      layer: 'answer',
       uninvited: subject?.undelivered !== undefined,
       options: placement.fitBusinessWindowOptions({
         // The banner stays readable for whoever answers.

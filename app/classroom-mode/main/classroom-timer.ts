@@ -78,7 +78,7 @@ export function createClassroomTimer(
   /** At the corner it stays above whatever the class works in. */
   function place(window: BrowserWindow): void {
     if (window.isFullScreen()) return
-    window.setAlwaysOnTop(mode === 'compact', 'floating')
+    window.setAlwaysOnTop(mode === 'compact')
     if (mode !== 'compact') {
       window.setMinimumSize(Math.min(SETUP.minWidth, setupBounds?.width ?? 0), Math.min(SETUP.minHeight, setupBounds?.height ?? 0))
       if (setupBounds) window.setBounds(setupBounds)

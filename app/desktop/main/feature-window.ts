@@ -16,7 +16,7 @@ export interface PageWindowRequest {
   uninvited?: boolean
   /** The window is still hidden: its page loads after those that people wait for. */
   unseen?: boolean
-  /** Where it stands above all others, for one that is always on top. */
+  /** Where it stands among those that are always on top. */
   layer?: Layer
   /** Sends the window its first data: after each load, so a reloaded page has it again. */
   onLoaded?(window: BrowserWindow): void
@@ -72,6 +72,7 @@ export function createPageOpener({
     })
     layers.watch(window)
     if (layer) layers.put(window, layer)
+    if (options.alwaysOnTop) window.setAlwaysOnTop(true)
     if (uninvited) {
       leaveKeyboard(window, isTaught)
       if (options.show !== false) window.show()

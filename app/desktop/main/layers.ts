@@ -1,27 +1,21 @@
 import type { BrowserWindow } from 'electron'
 
-/** What stands above all other windows, each above those before it. */
-const LAYERS = ['quiz', 'lock', 'message', 'call', 'shutdown'] as const
+/**
+ * What lies on top, each above those before it. What somebody opens or touches, and what has no layer, comes above the
+ * messages and below a call; while the PC is locked, below the lock.
+ */
+const LAYERS = ['widget', 'quiz', 'lock', 'fullscreen', 'popup', 'banner', 'answer', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 
-/** Calls that raise a window without an event when it has the keyboard, or that level, already. */
-const RAISING = ['moveTop', 'focus', 'setAlwaysOnTop'] as const
-
-/** Windows puts these above its taskbar, and with it above all other windows that are always on top. */
-const ABOVE_TASKBAR = ['pop-up-menu', 'screen-saver']
-
-type Layered = Pick<
-  BrowserWindow,
-  (typeof RAISING)[number] | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isAlwaysOnTop' | 'getBounds'
-> & {
+type Layered = Pick<BrowserWindow, 'moveTop' | 'focus' | 'setAlwaysOnTop' | 'isDestroyed' | 'isVisible' | 'isMinimized' | 'getBounds'> & {
   on(event: 'show' | 'focus' | 'restore', happened: () => void): unknown
   once(event: 'closed', happened: () => void): unknown
 }
 
 interface Standing {
   layer?: Layer
-  isAboveTaskbar?: boolean
+  isOnTop: boolean
   raise: () => void
 }
 
@@ -30,53 +24,71 @@ const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1
 
 /**
  * Keeps the windows in their order, whichever of them somebody touches or opens: a phone that rings stays above the next
- * message, and while the PC is locked only what people send or what concerns the PC itself is seen.
+ * message, and while the PC is locked only what people send or what concerns the PC itself is seen. Windows itself has one
+ * level for all that is on top, where the last one to come lies above the others.
  */
 export function createLayers() {
-  /** As they stand, from the lowest on. */
+  /** From the lowest on, those apart that are always on top. */
   const windows = new Map<Layered, Standing>()
-  const heightOf = (window: Layered) => (window.isAlwaysOnTop() ? (windows.get(window)?.isAboveTaskbar ? 2 : 1) : 0)
 
+  /** Call after the window has come to the top. */
   function keepOrder(raised: Layered): void {
     const own = windows.get(raised)
-    if (!own) return
+    if (!own || !isUp(raised)) return
     const noteRaised = (window: Layered, is: Standing) => {
       windows.delete(window)
       windows.set(window, is)
     }
     noteRaised(raised, own)
-    const isLocked = [...windows.values()].some(({ layer }) => layer === 'lock')
-    // Messages do not cover what somebody opens above them, but for the lock.
-    const lowest = own.layer ? rankOf(own.layer) + 1 : rankOf(isLocked ? 'lock' : 'call')
     // A closing window hands the focus on before its event `closed`.
-    const above = [...windows].filter(([window, { layer }]) => layer && rankOf(layer) >= lowest && !window.isDestroyed())
-    above.sort(([, one], [, other]) => rankOf(one.layer) - rankOf(other.layer))
+    const above = [...windows].filter(([window, is]) => window !== raised && !window.isDestroyed() && staysAbove(is, own))
     for (const [window, is] of above) {
       noteRaised(window, is)
       if (isUp(window)) is.raise()
     }
   }
 
+  function staysAbove({ layer, isOnTop }: Standing, raised: Standing): boolean {
+    if (raised.layer === 'widget') return isOnTop && layer !== 'widget'
+    if (raised.layer) return rankOf(layer) > rankOf(raised.layer)
+    const isLocked = [...windows.values()].some(({ layer }) => layer === 'lock')
+    return rankOf(layer) >= rankOf(isLocked ? 'lock' : 'call')
+  }
+
   /** The windows that may cover this one, from the lowest on. */
   function seenAbove(window: Layered): readonly Layered[] {
+    const isOnTop = windows.get(window)?.isOnTop ?? false
     const all = [...windows.keys()]
-    const higher = all.slice(all.indexOf(window) + 1)
-    const height = heightOf(window)
-    return all.filter((other) => isUp(other) && (heightOf(other) === height ? higher.includes(other) : heightOf(other) > height))
+    const later = new Set(all.slice(all.indexOf(window) + 1))
+    const isHigher = (other: Layered, is: Standing) => (is.isOnTop === isOnTop ? later.has(other) : is.isOnTop)
+    return [...windows].flatMap(([other, is]) => (isUp(other) && isHigher(other, is) ? other : []))
   }
 
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
-      const own: Standing = { raise: window.moveTop.bind(window) }
+      const [moveTop, focus, setAlwaysOnTop] = [window.moveTop.bind(window), window.focus.bind(window), window.setAlwaysOnTop.bind(window)]
+      const own: Standing = {
+        isOnTop: false,
+        // While another program has the keyboard, as slides do, Windows lets `moveTop` raise nothing.
+        raise: () => (own.isOnTop ? setAlwaysOnTop(true, 'normal') : moveTop()),
+      }
       windows.set(window, own)
-      for (const name of RAISING) {
-        const act: (...how: never[]) => void = window[name].bind(window)
-        window[name] = (...how: never[]) => {
-          act(...how)
-          if (name === 'setAlwaysOnTop') own.isAboveTaskbar = ABOVE_TASKBAR.includes(how[1] ?? '')
-          if (isUp(window)) keepOrder(window)
-        }
+      window.moveTop = () => {
+        own.raise()
+        keepOrder(window)
+      }
+      // It raises a window without an event when that has the keyboard already.
+      window.focus = () => {
+        focus()
+        keepOrder(window)
+      }
+      // Electron's own level lies behind Windows' taskbar, and so below whatever fills the screen.
+      window.setAlwaysOnTop = (isOnTop, level = 'normal') => {
+        const isRaised = isOnTop || own.isOnTop
+        setAlwaysOnTop(isOnTop, level)
+        own.isOnTop = isOnTop
+        if (isRaised) keepOrder(window)
       }
       for (const event of ['show', 'focus', 'restore'] as const) window.on(event, () => keepOrder(window))
       window.once('closed', () => windows.delete(window))
@@ -87,7 +99,7 @@ export function createLayers() {
      */
     holdUp(window: Layered): void {
       const all = [...windows]
-      for (const [one, { raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isUp(one) && one.isAlwaysOnTop()) raise()
+      for (const [one, { isOnTop, raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isOnTop && isUp(one)) raise()
     },
     isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
     seenAbove,
@@ -103,7 +115,7 @@ export function createLayers() {
       const own = windows.get(window)
       if (!own) return
       own.layer = layer
-      keepOrder(window)
+      if (layer && isUp(window)) window.moveTop()
     },
     /**
      * For a dialog of the system, which leads to all folders of the PC: when a lock comes meanwhile, it covers the window

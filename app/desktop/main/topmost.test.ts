@@ -12,8 +12,6 @@ test('a window that was let go stays among the others, though its page comes lat
   const window = {
     isDestroyed: () => false,
     isMinimized: () => false,
-    isVisible: () => true,
-    moveTop() {},
     setVisibleOnAllWorkspaces() {},
     setAlwaysOnTop(is: boolean) {
       isOnTop = is

@@ -35,8 +35,6 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
       if (letGoAfterMs !== undefined && holds.get(window) !== hold) return
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
-        // `moveTop` would show a hidden window.
-        if (window.isVisible()) window.moveTop()
         window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
         if (focus) window.focus()
       } catch (error) {

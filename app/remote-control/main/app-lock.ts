@@ -54,7 +54,7 @@ export function createAppLock(needs: AppLockNeeds) {
     if (!locked) window.setResizable(true)
     window.setKiosk(locked)
     if (locked) window.setResizable(false)
-    window.setAlwaysOnTop(locked, locked ? 'screen-saver' : 'normal')
+    window.setAlwaysOnTop(locked)
     window.setMinimizable(!locked)
     window.setMaximizable(!locked)
     window.setClosable(!locked)
@@ -108,8 +108,7 @@ export function createAppLock(needs: AppLockNeeds) {
     if (overlay) overlay.setBounds(getAppLockDisplayBounds())
     else overlay = openOverlay()
     const bringForward = () => {
-      overlay?.setAlwaysOnTop(true, 'screen-saver')
-      overlay?.moveTop()
+      overlay?.setAlwaysOnTop(true)
       overlay?.focus()
     }
     overlay.setKiosk(true)

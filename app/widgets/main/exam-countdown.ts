@@ -4,7 +4,6 @@ import { createEvents } from '../../desktop/main/events'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { told } from '../../desktop/main/told'
-import { applyStandardFloatingLevel } from '../../desktop/main/topmost'
 import { examCountdownEnabled } from '../../desktop/shared/settings'
 import type { DisplaySettings } from '../../display-settings/main'
 import { countdown as countdownOf } from '../shared/countdown'
@@ -54,7 +53,6 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
 
   function openWholeScreen(): void {
     const { window, created } = wholeScreen.open()
-    applyStandardFloatingLevel(window, { focus: true })
     if (!created) return
     floatingWindows.suppress('examCountdown', true)
     window.once('closed', () => {

@@ -105,6 +105,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const bounds = firstBounds(widget)
     const window = core.openPage({
       page,
+      layer: 'widget',
       onLoaded,
       options: { ...FLOATING_WINDOW, ...bounds },
     })
