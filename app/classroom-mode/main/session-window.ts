@@ -42,7 +42,6 @@ export const scheduleOf = ({ schedule, mode }: Run): RunningSchedule | undefined
 /** What the microphone would hear instead of the class. */
 const HEARD: readonly Appearance['kind'][] = ['speech', 'sound', 'call']
 const LOOK_EVERY_MS = 1000
-const UNLOCK_MS = 500
 /** A page that does not answer has no camera to lend. */
 const CAMERA_ANSWER_MS = 3000
 const BACKGROUND = { reading: '#e8f6ee', noon: '#fdf3e2', study: '#0d1f2d' } as const
@@ -51,7 +50,7 @@ export type SessionWindow = ReturnType<typeof createSessionWindow>
 
 /** The window of the one session that this PC can hold. */
 export function createSessionWindow(
-  core: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'stage' | 'supervision' | 'quit'>,
+  core: Pick<Core, 'clock' | 'openPage' | 'placement' | 'announcer' | 'channels' | 'stage' | 'quit'>,
   {
     cameraClaim,
     powerSaveBlocker,
@@ -68,7 +67,7 @@ export function createSessionWindow(
     takesScreen: (isTaken: boolean) => void
   },
 ) {
-  const { clock, announcer, channels, stage, supervision } = core
+  const { clock, announcer, channels, stage } = core
   let run: Run | undefined
   let isPlaying = false
   let isScreenTaken = false
@@ -115,16 +114,6 @@ export function createSessionWindow(
     announcer.pushToWindow(run?.window, 'v2-classroom-playback', isPlaying)
   }
   core.quit.stopAtQuit(every(clock, LOOK_EVERY_MS, () => run && look()))
-
-  // The end of a lock brings the main window before it, whose size Windows changes a moment later.
-  supervision.on('unlocked', () => {
-    if (!isScreenTaken) return
-    clock.after(UNLOCK_MS, () => {
-      if (!isScreenTaken || supervision.isLocked()) return
-      run?.window.moveTop()
-      run?.window.focus()
-    })
-  })
 
   channels.hear('v2-classroom-camera-paused', own, (wasOn) => cameraAnswered(wasOn === true))
   channels.hear('v2-classroom-window', own, (action) => {

@@ -35,7 +35,7 @@ export function createAppLock(needs: AppLockNeeds) {
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
   let overlay: BrowserWindow | null = null
-  /** Gives the class back what it was at: the main window as it stood, and above it what stood there. */
+  /** Gives the class back what it was at: the main window as it stood, above it what stood there, and the keyboard where it was. */
   let putBack = () => {}
   const lockPages = senders.page('app-lock', 'dashboard-shell')
 
@@ -123,10 +123,20 @@ export function createAppLock(needs: AppLockNeeds) {
     overlay = null
   }
 
+  /** Returns what gives a window its place among the others again, and the keyboard where it had that. */
+  function rememberPlace(window: BrowserWindow | null, { isTypedIn = false } = {}): () => void {
+    if (!window?.isVisible()) return () => {}
+    const raiseOthers = needs.layers.rememberAbove(window)
+    return () => {
+      if (isTypedIn && !window.isDestroyed() && window.isVisible() && !window.isMinimized()) window.focus()
+      raiseOthers()
+    }
+  }
+
   function putUp(next: AppLockPayload): boolean {
     const isNew = !lock.active
     const before = mainWindow.current()
-    const raiseOthers = before?.isVisible() ? needs.layers.rememberAbove(before) : () => {}
+    const places = [rememberPlace(before), rememberPlace(needs.focusedWindow(), { isTypedIn: true })]
     // Locked before the window comes up, so that nothing puts it away again.
     change(next)
     needs.locked()
@@ -135,7 +145,7 @@ export function createAppLock(needs: AppLockNeeds) {
     if (isNew && before) {
       putBack = () => {
         putWindowBack?.()
-        raiseOthers()
+        for (const takePlace of places) takePlace()
       }
     }
     setAppLockWindowMode(true)

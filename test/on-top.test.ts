@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { listWindows } from '../browser-shell/control'
+import { openClassroom } from './classroom'
+import { openClassTool, planConfirmation } from './main-window'
+import { READY, type Room } from './room'
+
+const MINUTE = 60_000
+
+/** The page that a touch in the middle of a window meets, once everything has come forward that wants to. */
+async function inSight(room: Room, page: string) {
+  await room.letPass(2500)
+  const { bounds } = (await listWindows(room.client.process)).find((window) => window.page === page) ?? assert.fail(`no ${page}`)
+  const [x, y] = [bounds.x + bounds.width / 2, bounds.y + bounds.height / 2]
+  return room.screen.evaluate(([x = 0, y = 0]) => (document.elementFromPoint(x, y) as HTMLElement).dataset.page, [x, y])
+}
+
+test('the class is asked who is there upon a countdown that fills the screen, whoever touches that', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const { comes } = await planConfirmation(room, { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' })
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('open-exam-countdown-fullscreen'))
+  const countdown = await room.page('exam-countdown-fullscreen')
+  await countdown.locator(READY).waitFor()
+  await comes()
+  await (await room.page('scheduled-attendance')).getByText('距默认全勤还有').waitFor()
+  await room.screen.mouse.click(300, 300)
+  assert.equal(await inSight(room, 'scheduled-attendance'), 'scheduled-attendance')
+  const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId).map(({ source }) => source)
+  await room.letPass(4 * MINUTE, () => confirmed().length > 0)
+  assert.deepEqual(confirmed(), ['timeout_default'])
+})
+
+test('a popup and a banner stay upon a message that fills the screen, though somebody touches that', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  await room.school.connected()
+  for (const displayMode of ['fullscreen', 'popup', 'banner'] as const) {
+    room.school.broadcasts.send({ displayMode, content: '请到操场集合', popupDuration: 600 })
+    await (await room.page(displayMode)).locator(READY).getByText('请到操场集合').waitFor()
+  }
+  await room.letPass(2500)
+  await room.screen.mouse.click(300, 600)
+  assert.deepEqual([await inSight(room, 'popup'), await inSight(room, 'banner')], ['popup', 'banner'])
+})
+
+test('after a lock the class has the question again that it was working on, and not the session behind it', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  const { school } = room
+  await school.connected()
+  await (await openClassTool(room, '自习', '课堂应用')).getByRole('button', { name: '开始自习' }).click()
+  await (await room.page('classroom-mode')).locator(READY).waitFor()
+  school.questions.send('分数练习', [0, 1, 2])
+  await (await room.page('question-display')).locator(READY).getByText('第 1 / 3 题').first().waitFor()
+  // Until the session has noticed that it fills the screen.
+  await room.letPass(5000)
+  await school.broadcasts.acknowledged(school.remoteControl.lock('123456'))
+  assert.equal(await inSight(room, 'app-lock'), 'app-lock')
+  await school.broadcasts.acknowledged(school.remoteControl.unlock())
+  await room.gone('app-lock')
+  assert.equal(await inSight(room, 'question-display'), 'question-display')
+  assert.equal((await listWindows(room.client.process)).find(({ focused }) => focused)?.page, 'question-display')
+})
