@@ -1,25 +1,32 @@
+import type { Rectangle, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
 import { createTopmost } from '../../desktop/main/topmost'
+import { setFixedBounds } from '../../desktop/main/window-bounds'
 import type { ShutdownConfirmationPayload } from '../shared/shutdown'
 import { CARD } from './exit-windows'
 
+const SIZE = { width: 640, height: 520 }
+/** One line, which has room above the phone on any screen. */
+const BAR = { width: 860, height: 84 }
+
 /** Shows the countdown above everything else, the lock and what people send included: anybody may say no. */
-export function createShutdownWindow({
-  clock,
-  channels,
-  openPage,
-  placement,
-}: Pick<Core, 'clock' | 'channels' | 'openPage' | 'placement'>) {
+export function createShutdownWindow(
+  { clock, channels, openPage, placement, stage }: Pick<Core, 'clock' | 'channels' | 'openPage' | 'placement' | 'stage'>,
+  screen: Pick<Screen, 'getDisplayMatching'>,
+) {
   const hold = createTopmost(clock)
+  let isBar = false
+
   const shutdownWindow = createFeatureWindow(() => {
-    const options = { ...CARD, width: 640, height: 520, title: '远程关机', skipTaskbar: true }
+    const phone = phonePlace()
+    isBar = phone !== undefined
     const window = openPage({
       page: 'remote-shutdown',
       uninvited: true,
       layer: 'shutdown',
-      options: placement.fitBusinessWindowOptions(options),
+      options: { ...CARD, title: '远程关机', skipTaskbar: true, ...boundsBeside(phone) },
     })
     placement.keepOnScreen(window)
     return window
@@ -27,12 +34,32 @@ export function createShutdownWindow({
   const isOwnPage = fromWindow(shutdownWindow.current)
   channels.hear('close-remote-shutdown', isOwnPage, shutdownWindow.close)
 
+  const phonePlace = () => stage.now().find(({ kind }) => kind === 'call')?.corner
+
+  /** Nobody could answer a teacher's call behind it. */
+  function boundsBeside(phone: Rectangle | undefined) {
+    const { x, y, width, height, resizable } = placement.fitBusinessWindowOptions({ ...CARD, ...(phone ? BAR : SIZE) })
+    if (!phone) return { x, y, width, height, resizable }
+    const { workArea } = screen.getDisplayMatching(phone)
+    const above = phone.y - height
+    return { x, y: above >= workArea.y ? above : workArea.y + workArea.height - height, width, height, resizable }
+  }
+
+  function makeRoom(): void {
+    const [window, phone] = [shutdownWindow.current(), phonePlace()]
+    if (!window || isBar === (phone !== undefined)) return
+    isBar = phone !== undefined
+    const { x, y, width, height } = boundsBeside(phone)
+    setFixedBounds(window, { x, y, width, height })
+  }
+
   return {
     isOwnPage,
     /** Call every second while the class can still say no: whoever closes the window finds it again. */
     render({ phase }: ShutdownConfirmationPayload): void {
       // What is over is told where the countdown was seen.
       if (phase !== 'cancelled' && !shutdownWindow.current()) shutdownWindow.open()
+      makeRoom()
       const shown = shutdownWindow.current()
       if (shown && phase === 'pending') hold(shown, { retries: [0] })
     },
