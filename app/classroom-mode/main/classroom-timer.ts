@@ -15,9 +15,12 @@ const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
 /** Small enough to cover nothing of a session but the time of day. */
 const COMPACT = { width: 336, height: 198, margin: 16 }
 
+/** Somebody who has not begun by then has left it open, and what teachers send must be seen again. */
+const LONGEST_SETUP_MS = 120_000
+
 /** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
 export function createClassroomTimer(
-  { openPage, placement, announcer, channels, senders, quickActions, stage }: Core,
+  { clock, openPage, placement, announcer, channels, senders, quickActions, stage }: Core,
   {
     connection,
     screen,
@@ -31,6 +34,7 @@ export function createClassroomTimer(
   let timer = createTimer(() => performance.now())
   let mode: ClassroomTimerState['mode'] = 'setup'
   let setupBounds: Rectangle | undefined
+  let cancelSetup = () => {}
 
   const timerWindow = createFeatureWindow(() => {
     timer = createTimer(() => performance.now())
@@ -65,15 +69,24 @@ export function createClassroomTimer(
   // A session makes room for it.
   const followers = senders.page('classroom-timer', 'classroom-mode')
   const tell = () => {
-    floatingWindows.suppress('countdown', mode === 'full')
+    makeRoom()
     announcer.pushToPages(followers, 'classroom-timer-state', state())
   }
-  // A countdown at the corner matters to the others only as long as it runs.
-  stage.report(() =>
-    mode === 'full' || (mode === 'compact' && timer.snapshot().status === 'running')
-      ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: mode === 'full' }]
-      : [],
-  )
+  /** Widgets would lie over the form or the numbers. */
+  function makeRoom(): void {
+    cancelSetup()
+    const isBeingSet = mode === 'setup' && timerWindow.current() !== null
+    floatingWindows.suppress('countdown', mode === 'full')
+    floatingWindows.suppress('countdownSetup', isBeingSet)
+    if (isBeingSet) cancelSetup = clock.after(LONGEST_SETUP_MS, () => floatingWindows.suppress('countdownSetup', false))
+  }
+
+  /** One at the corner matters to the others only as long as it runs, and none once its time is up: nobody may close it. */
+  function isFollowed(): boolean {
+    const { status } = timer.snapshot()
+    return mode === 'full' ? status !== 'finished' : mode === 'compact' && status === 'running'
+  }
+  stage.report(() => (isFollowed() ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: mode === 'full' }] : []))
 
   /** At the corner it stays above whatever the class works in. */
   function place(window: BrowserWindow): void {
@@ -130,6 +143,7 @@ export function createClassroomTimer(
     run() {
       if (connection.classId() === null) return failure('请先登录班级')
       timerWindow.open()
+      makeRoom()
       return undefined
     },
   })

@@ -135,6 +135,41 @@ test('what people send stands beside a question, which makes room for it, and mo
   assert.equal(desktop.bounds().x, 500)
 })
 
+test('what people send is seen upon a countdown too, and stays where somebody has put it there', () => {
+  const desktop = openDesktop({ boardPosition: { x: 800, y: 300 } })
+  const [todo, other] = [desktop.add({ placeBesideQuestion: { right: 10, top: 20 } }), desktop.add({ position: positionSetting('other') })]
+  other.open()
+  todo.open()
+  for (const reason of ['countdown', 'examCountdown'] as const) {
+    desktop.windows.suppress(reason, true)
+    assert.deepEqual([todo.current()?.isVisible(), other.current()?.isVisible(), desktop.bounds().x], [true, false, 1752])
+    desktop.say('move-floating-window', { deltaX: -1000, deltaY: 0 })
+    desktop.say('save-floating-window-position')
+    desktop.windows.settle()
+    assert.equal(desktop.bounds().x, 752)
+    desktop.windows.suppress(reason, false)
+  }
+  // While somebody chooses how long it lasts, nothing lies over that.
+  desktop.windows.suppress('countdownSetup', true)
+  assert.equal(todo.current()?.isVisible(), false)
+})
+
+test('a widget leaves the buttons of another one free: below it while there is room, else beside it', () => {
+  const desktop = openDesktop()
+  const card = { x: 0, y: 0, width: 200, height: 0 }
+  const clearOf = { isVisible: () => true, getBounds: () => card } as BrowserWindow
+  const resizable = { least: { width: 100, height: 200 }, most: { width: 500, height: 400 }, size: sizeSetting('boardSize') }
+  desktop.add({ size: { width: 300, height: 400 }, resizable, place: () => ({ left: 100, bottom: 40, clearOf }) }).open()
+  const standsAt = (height: number) => {
+    card.height = height
+    desktop.windows.settle()
+    return desktop.bounds()
+  }
+  assert.deepEqual(standsAt(500), { x: 100, y: 600, width: 300, height: 400 })
+  assert.deepEqual(standsAt(700), { x: 100, y: 708, width: 300, height: 292 })
+  assert.deepEqual(standsAt(900), { x: 208, y: 600, width: 300, height: 400 })
+})
+
 test('a widget that slides put off before it has drawn anything is there after them', () => {
   const desktop = openDesktop()
   desktop.paintsLate = true

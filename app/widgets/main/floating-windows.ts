@@ -9,7 +9,13 @@ import type { FloatingDisplayMode } from '../shared/floating-display'
 import type { Point, Size } from '../shared/settings'
 
 /** How far from the edges of the screen. */
-export type Place = ({ left: number } | { right: number }) & ({ top: number } | { bottom: number })
+export type Place = ({ left: number } | { right: number }) &
+  ({ top: number } | { bottom: number }) & {
+    /** As low as people can make it. */
+    isLow?: boolean
+    /** A window that stays free, for which it becomes lower if it must. */
+    clearOf?: BrowserWindow
+  }
 
 /** A small window on the desktop. Its lengths are those on a screen of 1920 × 1080. */
 export interface FloatingWidget {
@@ -21,7 +27,7 @@ export interface FloatingWidget {
   place: Place | (() => Place)
   /**
    * What people send does not step aside for a question of the client's own, which may stand until midnight: it stands here
-   * then, and the question beside it.
+   * then, and the question beside it. Nor does it for a countdown, which it stands upon.
    */
   placeBesideQuestion?: Place
   /** Where it was dragged to. */
@@ -67,6 +73,8 @@ interface Widget extends FloatingWidget {
   /** Where somebody put it. It returns there when its page needs less room again. */
   home: Rectangle
   dragged?: Rectangle
+  /** Somebody has put it where it stands, upon a countdown too. */
+  isPut: boolean
 }
 
 /**
@@ -79,7 +87,9 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   const reasons = new Set<Reason>()
 
   const isBesideQuestion = ({ placeBesideQuestion }: Widget) => placeBesideQuestion !== undefined && reasons.has('confirmation')
-  const isSuppressed = (widget: Widget) => [...reasons].some((reason) => reason !== 'confirmation' || !widget.placeBesideQuestion)
+  const isUponCountdown = ({ placeBesideQuestion }: Widget) =>
+    placeBesideQuestion !== undefined && (reasons.has('countdown') || reasons.has('examCountdown'))
+  const isSuppressed = ({ placeBesideQuestion }: Widget) => [...reasons].some((reason) => !placeBesideQuestion || !LASTING.includes(reason))
 
   function refresh(widget: Widget): void {
     const { window, up } = widget
@@ -109,7 +119,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       onLoaded,
       options: { ...FLOATING_WINDOW, ...bounds },
     })
-    Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined })
+    Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined, isPut: false })
     applyStandardFloatingLevel(window)
     window.once('ready-to-show', () => {
       widget.ready = true
@@ -129,20 +139,29 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   }
 
   function firstBounds(widget: Widget): Rectangle {
-    const { size, resizable, position, placeBesideQuestion } = widget
-    const place = (isBesideQuestion(widget) && placeBesideQuestion) || (typeof widget.place === 'function' ? widget.place() : widget.place)
-    const stored = isBesideQuestion(widget) ? undefined : settings.get(position)
+    const { size, resizable, position } = widget
+    const place = placeOf(widget)
+    const stored = isBesideQuestion(widget) || isUponCountdown(widget) ? undefined : settings.get(position)
     const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
     const { workArea } = display
     const scale = scaleOf(display)
     const storedSize = resizable && settings.get(resizable.size)
     // The stored size may be from a larger screen.
-    const { width, height } = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
+    const wanted = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
+    const least = resizable ? enlarged(resizable.least, scale).height : wanted.height
+    const { width, height } = place.isLow ? { ...wanted, height: least } : wanted
     const right = workArea.x + workArea.width
     const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
     const bottom = workArea.y + workArea.height
     const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
-    return inside({ x, y, ...stored, width, height })
+    return inside(stored ? { ...stored, width, height } : leaveFree(place.clearOf, { x, y, width, height }, least))
+  }
+
+  function placeOf(widget: Widget): Place {
+    const { place, placeBesideQuestion } = widget
+    if (placeBesideQuestion && isBesideQuestion(widget)) return placeBesideQuestion
+    if (isUponCountdown(widget)) return UPON_COUNTDOWN
+    return typeof place === 'function' ? place() : place
   }
 
   const inside = (bounds: Rectangle): Rectangle => ({
@@ -152,14 +171,20 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
   function returnHome(widget: Widget, home: Rectangle): void {
     if (!widget.window) return
-    Object.assign(widget, { home, dragged: undefined })
+    Object.assign(widget, { home, dragged: undefined, isPut: false })
     setFixedBounds(widget.window, home)
   }
 
   /** Moves those whose place depends on what else is on the screen. */
   function settle(): void {
     for (const widget of widgets) {
-      if (!widget.window || widget.dragged || !(widget.placeBesideQuestion || typeof widget.place === 'function')) continue
+      if (
+        !widget.window ||
+        widget.dragged ||
+        (widget.isPut && !isBesideQuestion(widget)) ||
+        !(widget.placeBesideQuestion || typeof widget.place === 'function')
+      )
+        continue
       const home = firstBounds(widget)
       if (home.x !== widget.home.x || home.y !== widget.home.y) returnHome(widget, home)
     }
@@ -190,7 +215,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   hear('save-floating-window-position', (widget, window) => {
     const { position, resizable, size } = widget
     const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
-    Object.assign(widget, { home: { x, y, width, height }, dragged: undefined })
+    Object.assign(widget, { home: { x, y, width, height }, dragged: undefined, isPut: true })
     window.setBounds(widget.home)
     // Unfolded, a widget is wider than it opens: the place is kept for its usual width.
     const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
@@ -218,7 +243,8 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
   return {
     add(added: FloatingWidget): FloatingWindow {
-      const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home: { x: 0, y: 0, width: 0, height: 0 } }
+      const home = { x: 0, y: 0, width: 0, height: 0 }
+      const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home, isPut: false }
       widgets.push(widget)
       return {
         current: () => widget.window,
@@ -244,6 +270,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       if (reasons.has(reason) === on) return
       if (on) reasons.add(reason)
       else reasons.delete(reason)
+      for (const widget of widgets) widget.isPut = false
       settle()
       widgets.forEach(refresh)
     },
@@ -257,11 +284,30 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
 export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 
-type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation' | 'countdown' | 'examCountdown'
+type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation' | 'countdown' | 'countdownSetup' | 'examCountdown'
+
+/** What may stand for hours: what people send has to be seen beside it. */
+const LASTING: readonly Reason[] = ['confirmation', 'countdown', 'examCountdown']
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 
+/** Beside the numbers, and on no button of either countdown. */
+const UPON_COUNTDOWN: Place = { right: 8, bottom: 4, isLow: true }
+
 const LEAST_LENGTH = 24
+const GAP = 8
+/** The page bears to be a little lower than people can make it. */
+const NEARLY = 0.9
+
+/** Below another window that stands over it, or else beside that one. */
+function leaveFree(other: BrowserWindow | undefined, bounds: Rectangle, leastHeight: number): Rectangle {
+  const taken = other?.isVisible() ? other.getBounds() : undefined
+  const bottom = bounds.y + bounds.height
+  if (!taken || taken.x >= bounds.x + bounds.width || taken.x + taken.width <= bounds.x || taken.y >= bottom) return bounds
+  const y = Math.max(bounds.y, taken.y + taken.height + GAP)
+  if (bottom - y >= leastHeight * NEARLY) return { ...bounds, y, height: bottom - y }
+  return { ...bounds, x: taken.x + taken.width + GAP }
+}
 
 const scaleOf = ({ bounds }: Display) => messageScale(bounds)
 

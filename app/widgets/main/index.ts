@@ -22,7 +22,7 @@ const LOOK_EVERY_MS = 1000
 
 /** Neither on the main window's navigation, nor on the bar below its tools. */
 const BESIDE_NAVIGATION = { left: 424, top: 476 }
-/** The course card is that high in the breaks. */
+/** The course card is mostly that high in the breaks. */
 const BELOW_COURSES = { left: 184, bottom: 4 }
 
 export interface WidgetsNeeds {
@@ -84,7 +84,8 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     speech,
     place() {
       if (mainWindow.visibility().visible) return BESIDE_NAVIGATION
-      return courseCard.current() ? BELOW_COURSES : { left: 184, top: 24 }
+      const card = courseCard.current()
+      return card ? { ...BELOW_COURSES, clearOf: card } : { left: 184, top: 24 }
     },
   })
 
