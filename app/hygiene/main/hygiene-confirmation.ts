@@ -6,7 +6,6 @@ import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
-import type { Appearance } from '../../desktop/main/stage'
 import { told } from '../../desktop/main/told'
 import { createTopmost } from '../../desktop/main/topmost'
 import { chinaDate } from '../../desktop/shared/china-time'
@@ -32,18 +31,6 @@ import {
   SESSIONS,
   students,
 } from '../shared/hygiene-confirmation-model'
-
-/** What people send or ask for is seen before the question. */
-const GOES_BEFORE: readonly Appearance['kind'][] = [
-  'broadcast',
-  'call',
-  'question',
-  'quiz',
-  'registration',
-  'reward',
-  'session',
-  'shutdown',
-]
 
 type HygienePopup = Popup<
   HygieneConfirmationTask,
@@ -122,8 +109,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (task.preview || isDone) return
       if (window.isMinimized()) window.restore()
       if (!window.isVisible()) confirmation.show(window)
-      const isOutranked = stage.now().some(({ kind, state }) => GOES_BEFORE.includes(kind) && state === 'shown')
-      if (!isOutranked) hold(window, { retries: [] })
+      core.layers.holdUp(window)
     },
     // Nobody cleans while the class reads, and this question cannot be closed.
     hasToWait: () => stage.now().some(({ kind, fillsScreen }) => kind === 'session' && fillsScreen),
