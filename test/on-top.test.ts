@@ -60,3 +60,23 @@ test('after a lock the class has the question again that it was working on, and 
   assert.equal(await inSight(room, 'question-display'), 'question-display')
   assert.equal((await listWindows(room.client.process)).find(({ focused }) => focused)?.page, 'question-display')
 })
+
+test('a call can be answered while the shutdown counts down, and is there again when a lock comes', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true, size: { width: 1366, height: 768 } })
+  const { school } = room
+  await school.connected()
+  await school.broadcasts.acknowledged(school.remoteControl.shutDown())
+  const countdown = await room.page('remote-shutdown')
+  await countdown.locator(READY).getByText('教室电脑即将关机').waitFor()
+  school.voiceCall.ring()
+  const phone = await room.page('voice-call')
+  await countdown.waitForFunction(() => innerHeight < 200)
+  await phone.locator(READY).getByRole('button', { name: '接听' }).click()
+  await phone.getByRole('button', { name: '最小化' }).click()
+  await countdown.waitForFunction(() => innerHeight > 200)
+  await countdown.locator(READY).getByRole('button', { name: '取消关机' }).click()
+  await room.gone('remote-shutdown')
+  await school.broadcasts.acknowledged(school.remoteControl.lock('123456'))
+  await room.page('app-lock')
+  assert.equal(await inSight(room, 'voice-call'), 'voice-call')
+})

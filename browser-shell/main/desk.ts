@@ -73,6 +73,7 @@ export function leaveKeyboard() {
   focusOn(null)
   isElsewhere = true
 }
+
 export const childrenOf = (parent: BrowserWindow) => order.filter((window) => window[own].parent === parent)
 
 export function addWindow(window: BrowserWindow) {

@@ -1,8 +1,8 @@
 import type { BrowserWindow } from 'electron'
 
 /**
- * What lies on top, each above those before it. What somebody opens or touches, and what has no layer, comes above the
- * messages and below a call; while the PC is locked, below the lock.
+ * What lies on top, each above those before it. A window without a layer comes above the messages when somebody opens or
+ * touches it, and stays below a call; while the PC is locked, below the lock.
  */
 const LAYERS = ['widget', 'quiz', 'lock', 'fullscreen', 'popup', 'banner', 'answer', 'call', 'shutdown'] as const
 
@@ -28,7 +28,7 @@ const rankOf = (layer: Layer | undefined) => (layer ? LAYERS.indexOf(layer) : -1
  * level for all that is on top, where the last one to come lies above the others.
  */
 export function createLayers() {
-  /** From the lowest on, those apart that are always on top. */
+  /** The last one to come lies highest; whatever is always on top lies above all that is not. */
   const windows = new Map<Layered, Standing>()
 
   /** Call after the window has come to the top. */
