@@ -6,11 +6,11 @@ const TYPED = '原样录入的题目'
 /** In all of them is what teachers' editors make of a text: markup, signs, formulas and long words. */
 const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17]
 const SETS = {
-  fractions: '分数练习（3 题）',
-  statistics: '统计与面积（3 题）',
-  all: '全部（6 题）',
-  typed: `${TYPED}（${TYPED_NUMBERS.length} 题）`,
-  pictures: '看图（5 题）',
+  fractions: '分数练习（3）',
+  statistics: '统计与面积（3）',
+  all: '全部（6）',
+  typed: `${TYPED}（${TYPED_NUMBERS.length}）`,
+  pictures: '看图（5）',
 }
 const NUMBERS: Record<keyof typeof SETS, number[]> = {
   fractions: [0, 1, 2],
