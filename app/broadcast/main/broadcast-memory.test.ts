@@ -72,6 +72,34 @@ test('a file that was cut off comes after a restart or with the next connection,
   assert.deepEqual([fetched, after.memory.missingFiles().all()], [['a.pdf'], []])
 })
 
+test('a file for which the disk was full comes without a new connection, and to its own class', async (context) => {
+  const pc = openPc(context)
+  const { clock } = pc
+  const { memory } = pc.start()
+  memory.enter(7)
+  const start = clock.now()
+  let isFull = true
+  const asked: number[] = []
+  async function receiveFile() {
+    asked.push(Math.round((clock.now() - start) / 60_000))
+    if (isFull) throw new Error('ENOSPC')
+  }
+  const files = createMessageFiles({ clock, memory, receiveFile })
+  context.mock.method(console, 'error', () => {})
+  files.fetchFile({ file: '1', url: 'http://school.test/a.pdf', fileName: 'a.pdf', printOptions: { enablePrinting: true, printCopies: 1 } })
+  await clock.advance(4 * 60_000)
+  memory.leave()
+  memory.enter(8)
+  await clock.advance(4 * 60_000)
+  assert.deepEqual(asked, [0, 1, 3])
+  memory.leave()
+  memory.enter(7)
+  files.fetchMissing()
+  isFull = false
+  await clock.advance(60 * 60_000)
+  assert.deepEqual([asked, memory.missingFiles().all(), clock.waiting()], [[0, 1, 3, 8, 9], [], 0])
+})
+
 test('a file that came while the clock was wrong by years is still fetched, and one that no school has is given up', async (context) => {
   const { clock, start } = openPc(context)
   const { memory } = start()

@@ -51,6 +51,13 @@ export function createKeptFiles({
     return found.length === 1 ? (found[0] ?? null) : null
   }
 
+  /** Nothing for a file that came before this was noted. */
+  async function findNoted(name: string): Promise<string | null> {
+    // Somebody may have saved it on another PC, which is off: everything else goes on meanwhile.
+    for (const path of places.get(name) ?? []) if (await isThere(path)) return path
+    return null
+  }
+
   return {
     /** Call before a newer file gets this place. Settles once the disk has it, or has refused it. */
     async release(path: string): Promise<void> {
@@ -72,14 +79,10 @@ export function createKeptFiles({
       await file.save()
     },
 
+    findNoted,
+
     /** Where a file lies now, or null when it never came or was put away. */
-    async find(name: string): Promise<string | null> {
-      const paths = places.get(name)
-      if (!paths) return findEarlier(name)
-      // Somebody may have saved it on another PC, which is off: everything else goes on meanwhile.
-      for (const path of paths) if (await isThere(path)) return path
-      return null
-    },
+    find: async (name: string): Promise<string | null> => (places.has(name) ? findNoted(name) : findEarlier(name)),
 
     /** Files that came before this was noted are found by what is known of their messages. */
     findMessagesBy(find: typeof findMessage): void {

@@ -62,6 +62,19 @@ test('a file whose client was killed before it was noted is kept once, and never
   assert.deepEqual([readdirSync(folder), await files.find('new'), await files.find('old')], [['通知.txt'], path, null])
 })
 
+test('a late file that somebody has fetched by hand and written in stays as it is, and a new message is never taken for it', async (context) => {
+  const { open, folder, origin, printed } = await openFolder(context)
+  const { received, receive, files } = open()
+  const path = await receive('1', { name: '通知.txt' })
+  writeFileSync(join(folder, '通知.txt'), '批注')
+  const late = { file: '1', url: origin, fileName: '通知.txt', printOptions: twice }
+  await received.receive(late, { isNew: false })
+  assert.deepEqual([readdirSync(folder), printed], [['通知.txt'], [`${path} ×2`]])
+  // The school counts its messages from 1 again.
+  await received.receive(late)
+  assert.equal(readFileSync((await files.find('1')) ?? '', 'utf8'), 'x')
+})
+
 test('files of one name that come at the same moment each get a place', async (context) => {
   const { open, folder, origin } = await openFolder(context, (request, reply) => reply.end(request.url?.slice(1, 2)))
   const { files, received } = open()

@@ -21,7 +21,7 @@ export function createReceivedFiles({
   platform: NodeJS.Platform
   downloadFile: DownloadFile
   printFile: PrintFile
-  keptFiles: Pick<KeptFiles, 'note'>
+  keptFiles: Pick<KeptFiles, 'note' | 'findNoted'>
   getFileDownloadPath: () => string
   /** Hears when a file has come. */
   received: () => void
@@ -53,9 +53,10 @@ export function createReceivedFiles({
     nameFor,
     fetchFile,
 
-    /** Settles when the file lies on this PC. */
-    async receive({ file, url, fileName, printOptions }: ReceivedFile): Promise<void> {
-      const path = await fetchInto(getFileDownloadPath(), { file, url, name: nameFor({ url, fileName }) })
+    /** Settles when the file lies on this PC. One that did not come at first may have been fetched by hand since, and be written in. */
+    async receive({ file, url, fileName, printOptions }: ReceivedFile, { isNew = true } = {}): Promise<void> {
+      const known = isNew ? null : await keptFiles.findNoted(file)
+      const path = known ?? (await fetchInto(getFileDownloadPath(), { file, url, name: nameFor({ url, fileName }) }))
       printFile(path, printOptions).catch((error) => console.error('[media] not printed:', fileName, error))
     },
   }
