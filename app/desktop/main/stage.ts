@@ -28,6 +28,8 @@ export interface Appearance {
   state: 'shown' | 'waiting'
   /** The corner of the screen that it takes, for whoever can stand beside it. */
   corner?: Rectangle
+  /** Where it stands, for whoever has to leave its buttons free. */
+  place?: Rectangle
   /** Nothing else is seen beside it. */
   fillsScreen?: boolean
 }

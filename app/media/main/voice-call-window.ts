@@ -220,7 +220,7 @@ export function createVoiceWindow(
 
   stage.report(() => {
     const window = phone.current()
-    return call ? [{ kind: 'call', origin: 'live', state: 'shown', corner: window?.isMinimized() ? undefined : window?.getBounds() }] : []
+    return call ? [{ kind: 'call', origin: 'live', state: 'shown', place: window?.isMinimized() ? undefined : window?.getBounds() }] : []
   })
 
   return { on: events.on }

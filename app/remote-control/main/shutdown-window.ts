@@ -34,7 +34,7 @@ export function createShutdownWindow(
   const isOwnPage = fromWindow(shutdownWindow.current)
   channels.hear('close-remote-shutdown', isOwnPage, shutdownWindow.close)
 
-  const phonePlace = () => stage.now().find(({ kind }) => kind === 'call')?.corner
+  const phonePlace = () => stage.now().find(({ kind }) => kind === 'call')?.place
 
   /** Nobody could answer a teacher's call behind it. */
   function boundsBeside(phone: Rectangle | undefined) {
