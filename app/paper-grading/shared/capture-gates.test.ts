@@ -71,8 +71,7 @@ test('whatever comes to lie still on the empty stand is photographed once, howev
   for (const stand of [40, 90, 200, 225]) {
     const { look } = looker()
     assert.deepEqual(look(5, { stand }), [...times(4, 'calibrating'), 'empty'])
-    assert.deepEqual(look(1, { stand, pupil: 1 }, true), ['preview'])
-    assert.deepEqual(look(6, { stand, pupil: 1 }), [...times(3, 'stabilizing'), 'ready', ...times(2, 'remove')])
+    assert.deepEqual(look(6, { stand, pupil: 1 }), ['moving', ...times(3, 'stabilizing'), 'ready', 'remove'])
     assert.deepEqual(look(4, { stand }), ['clearing', 'clearing', 'empty', 'empty'])
     for (const lit of [ABOVE, SIDE, CORNER]) assert.deepEqual(look(9, { stand, ...lit }), times(9, 'empty'))
   }
@@ -111,6 +110,19 @@ test('a sheet that lies there before papers are collected is neither the stand n
   assert.deepEqual(look(5, { pupil: 1 }).at(-1), 'empty')
   assert.deepEqual(look(9, {}).filter(isPhoto), [])
   assert.deepEqual(look(5, { pupil: 2 }).at(-1), 'ready')
+})
+
+test('a sheet that is laid down during a pause is not due after it, and one that was due before still is', () => {
+  const { look } = looker()
+  look(5, {})
+  look(2, { pupil: 1 })
+  assert.deepEqual(look(5, { pupil: 1 }, true), times(5, 'preview'))
+  assert.equal(look(3, { pupil: 1 }).at(-1), 'ready')
+  look(3, {}, true)
+  look(5, { pupil: 2 }, true)
+  assert.deepEqual(look(5, { pupil: 2 }), times(5, 'unclear'))
+  look(3, {})
+  assert.equal(look(5, { pupil: 3 }).at(-1), 'ready')
 })
 
 test('a photo that failed is due again, and what came while nobody looked has to be taken away', () => {

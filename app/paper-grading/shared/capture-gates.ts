@@ -168,8 +168,13 @@ export function createPageCaptureGate({
       if (++state.clear >= clearFrames) state.waits = undefined
       return state.waits ? 'clearing' : 'empty'
     }
+    const hasJustCome = state.clear > 0
     state.clear = 0
-    if (isPreview) return 'preview'
+    if (isPreview) {
+      // Whatever is laid there meanwhile need not be handed in: a teacher may be showing it to the class.
+      if (hasJustCome) state.waits ??= 'unclear'
+      return 'preview'
+    }
     state.taken ??= frame
     if (state.waits) return state.waits
     if (moved >= motionResetThreshold) {
@@ -212,7 +217,7 @@ export function createPageCaptureGate({
     distrust: () => void Object.assign(wait(state.waits === 'covered' ? 'covered' : 'unclear'), { calm: 0 }),
     /** The photo has not become one: what lies there is due again. */
     again: () => void wait(undefined),
-    /** With `preview` the stand is watched, but nothing is due. */
+    /** With `preview` the stand is watched, but nothing is due, and what is laid there has to be taken away again. */
     sample(frame: Frame, { preview = false } = {}): { capture: boolean; state: PageGateState } {
       const now = next(frame, preview)
       return { capture: now === 'ready', state: now }

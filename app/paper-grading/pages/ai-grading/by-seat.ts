@@ -51,7 +51,7 @@ export function turnChanged({ isRetaken = false } = {}): void {
 
 function tell(state: string, next: PaperGradingStudent): void {
   if (state !== 'remove') say(seatOf(next), HINTS[state] ?? '请放稳，正在准备拍照')
-  else if (isAsked) say(`这是${next.name}的作业吗？`, '是就再按一次“手动补拍”')
+  else if (isAsked) say(`这是${next.name}的作业吗？是就再按一次“手动补拍”`, '')
   else say(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`, '')
 }
 
