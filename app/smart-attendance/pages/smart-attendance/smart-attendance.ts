@@ -133,7 +133,6 @@ async function applySession(session: SmartAttendanceSession): Promise<void> {
   state.hasSession = true
   if (isSameRollCall(state.call.session, session)) state.call.session = session
   else state.call = beginRollCall({ session, time: dayPart(schoolTime()) })
-  const mine = state.call
   say('收到智能考勤会话，正在加载学生...')
   draw()
   keepAlive()
@@ -141,12 +140,12 @@ async function applySession(session: SmartAttendanceSession): Promise<void> {
     await classList.load()
     await seating.read()
   }
-  // Nobody is logged in, or another roll call has begun meanwhile.
-  if (mine !== state.call || !session.classId) return
+  // Nobody is logged in, or it is another one's turn by now.
+  if (!session.classId || !isSameRollCall(state.call.session, session)) return
   if (!runsByItself(session)) await openCamera(session.deviceId || undefined)
   else if (!hasFlowRun) {
     hasFlowRun = true
-    await runFlow(mine)
+    await runFlow(state.call)
   }
 }
 
@@ -207,10 +206,11 @@ function followTime(): void {
 
 /** Nothing that was said yesterday counts today. */
 function beginNewDay(): boolean {
-  const { session, time, testMedia } = state.call
+  const { session, time, testMedia, attendees } = state.call
   if (session.sessionId || time.date === dayPart(schoolTime()).date) return false
   beginAnew(testMedia)
-  say('新的一天开始了，请重新点名。')
+  // A page that has just opened learns only now which day it is at the school.
+  if (attendees.length) say('新的一天开始了，请重新点名。')
   return true
 }
 
