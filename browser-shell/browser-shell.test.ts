@@ -57,7 +57,7 @@ async function run<Value, Argument = undefined>(
   }
 }
 
-/** Opens a window with a page and waits for it; it is `opened` in the main process from then on. */
+/** Opens a window and waits for its page. The main process knows the window as `opened` from then on. */
 async function open(page: keyof typeof pages, options: Electron.BrowserWindowConstructorOptions = {}) {
   const given = { options: { ...options, webPreferences: { preload, nodeIntegrationInSubFrames: true } }, file: pages[page] }
   await run(async ({ BrowserWindow }, { options, file }) => {
@@ -70,7 +70,7 @@ async function open(page: keyof typeof pages, options: Electron.BrowserWindowCon
 declare const opened: Electron.BrowserWindow
 declare const child: Electron.BrowserWindow
 
-/** What was heard, once there is any. */
+/** Waits until something was heard, and returns all of it. */
 const firstHeard = () =>
   run(async () => {
     while (!heard.length) await new Promise((resolve) => setTimeout(resolve, 10))
@@ -140,7 +140,7 @@ test('scripts run in a page under its strict policy; what fails there fails here
   )
   await run(() => opened.webContents.setZoomFactor(2))
   await outer.waitForFunction(() => innerWidth === 400)
-  // The browser would keep it for this page.
+  // The browser would keep the zoom for this page.
   await run(() => opened.webContents.setZoomFactor(1))
   await assert.rejects(
     run(() => opened.loadFile('/nowhere/missing.html')),
@@ -148,7 +148,7 @@ test('scripts run in a page under its strict policy; what fails there fails here
   )
 })
 
-test('a page laid over a window goes to another one without being loaded anew, and outlives both', async () => {
+test('a page laid over a window moves to another window without being loaded anew, and outlives both', async () => {
   await open('outer', { x: 100, y: 100, width: 600, height: 400, frame: false })
   const area = { x: 50, y: 40, width: 300, height: 200 }
   await run(
@@ -189,13 +189,13 @@ test('a page laid over a window goes to another one without being loaded anew, a
   await run((_electron, file) => view.webContents.loadFile(file), pages.inner)
   await run(() => opened.addBrowserView(view))
   await laid.waitFor()
-  // The view stays for the tests that follow, under another name.
+  // The view stays open during the tests that follow, so it must not be taken for their page `inner`.
   await run(() => view.webContents.loadURL('data:text/html,'))
 })
 declare const view: Electron.BrowserView
 declare const other: Electron.BrowserWindow
 
-test('a hidden window lives on at its full size, and its page knows', async () => {
+test('a hidden window keeps its full size, and its page hears that it was hidden', async () => {
   const outer = await open('outer', { show: false, width: 700, height: 500, frame: false })
   const state = () => outer.evaluate(() => [innerWidth, innerHeight, document.visibilityState, window.parent === window])
   assert.deepEqual(await state(), [700, 500, 'visible', true])
@@ -251,7 +251,7 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
     })
     addEventListener('unload', () => desktop.tell('say', 'unload'))
   })
-  // The third time both agree.
+  // The program refuses the first time, the page the second time.
   await run(async () => {
     while (!heard.includes('closed')) {
       opened.close()
@@ -273,7 +273,7 @@ test('closing asks the program, then the page; destroying asks nobody', async ()
   assert.deepEqual(await run(() => heard), [])
 })
 
-test('a page that has loaded counts as loading until it says so, and outlives its window by a moment', async () => {
+test('a page that has loaded counts as loading until `did-stop-loading`, and outlives its window by a moment', async () => {
   await open('outer')
   const said = await run(async ({ app }) => {
     const { webContents } = opened
@@ -303,7 +303,7 @@ test('a page that has loaded counts as loading until it says so, and outlives it
   assert.deepEqual(await firstHeard(), ['closed'])
 })
 
-test('windows stand by level, then by who came last; a page is used through a window that lets clicks pass', async () => {
+test('windows are stacked by level, then by which came last; a page is used through a window that lets clicks pass', async () => {
   const shown = { x: 200, y: 200, width: 400, height: 300, frame: false }
   await open('outer', shown)
   await run(() => opened.setAlwaysOnTop(true, 'screen-saver'))
@@ -339,7 +339,7 @@ test('windows stand by level, then by who came last; a page is used through a wi
   assert.equal(await outer.title(), '420 370')
 })
 
-test("a question at Electron's own level lies below what fills the screen, and one that is only moved up stays there", async () => {
+test("a window on top at Electron's usual level lies below a full screen, and `moveTop` needs the keyboard", async () => {
   const place = { x: 200, y: 200, width: 400, height: 300, frame: false }
   const topmost = () => room.screen.evaluate(() => (document.elementFromPoint(400, 350) as HTMLElement).dataset.page)
   const isOnTop = () => run(() => opened.isAlwaysOnTop())
@@ -374,7 +374,7 @@ test('a drag area moves its window, and a control in it does not', async () => {
     await mouse.move(x + 30, y + 10)
     await mouse.move(x + 60, y + 20)
     await mouse.up()
-    // Comes after all that the screen has said of the window.
+    // The answer comes after all that the screen has said of the window.
     await inner.evaluate(() => desktop.ask('nothing').catch(() => {}))
     return run(() => opened.getBounds())
   }
@@ -392,7 +392,7 @@ test('a drag area moves its window, and a control in it does not', async () => {
   assert.deepEqual(await drag(300, 150), { x: 160, y: 120, width: 400, height: 300 })
 })
 
-test('a frame whose window is asked for before its first page has come has no bridge there, as in Electron', async () => {
+test('a frame whose `contentWindow` is read before its first page has come has no bridge in that page, as in Electron', async () => {
   const inner = await open('inner')
   const hasBridge = (how: 'early' | 'in time' | 'after it stood empty') =>
     inner.evaluate(async (how) => {
@@ -434,7 +434,7 @@ test('a page leads elsewhere only through the program', async () => {
   assert.deepEqual(await run(() => heard), ['about:blank', 'https://school.example/new', 'https://school.example/'])
 })
 
-test('a page fills the screen only after somebody has pressed there, or a script runs as if', async () => {
+test('a page fills the screen only after somebody has pressed there, or for a script that runs as if somebody had', async () => {
   // Whatever a test does in a page counts as a press, so the program asks by itself.
   const answers = await run(async ({ BrowserWindow }, file) => {
     const window = new BrowserWindow()
@@ -459,7 +459,7 @@ test('an element in a tool that wants the full screen fills its window, and the 
   assert.deepEqual(await size(), before)
 })
 
-test('a window tells of the whole screen before it has it, and of each showing and hiding', async () => {
+test('a window tells of a full screen before it changes, and of each showing and hiding', async () => {
   await open('outer', { x: 10, y: 10, width: 600, height: 400 })
   const said = await run(() => {
     for (const name of ['enter-full-screen', 'leave-full-screen', 'show', 'hide'] as const)
@@ -479,7 +479,7 @@ test('a window tells of the whole screen before it has it, and of each showing a
     ...['enter-full-screen false', 'enter-full-screen true', 'show true', 'hide true', 'hide true', 'leave-full-screen true'],
     ...['hide false', true, true],
   ])
-  // What is not resizable stays as large as it was made last.
+  // A window that is not resizable keeps the size that it was given last.
   const size = await run(() => {
     opened.setFullScreen(true)
     opened.setResizable(false)
@@ -715,7 +715,7 @@ test('windows come back on a screen that is loaded anew, and an open screen find
 test('a program that is told to end while its screen comes up ends, and in good order when it is told twice', async () => {
   room = await openClassroom({ main })
   await open('inner')
-  // The screen has connected, and not said so yet.
+  // The screen has connected, and has not sent its `hello` yet.
   await room.screen.addInitScript(() => {
     const { send } = WebSocket.prototype
     WebSocket.prototype.send = () => {

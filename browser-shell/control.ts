@@ -16,7 +16,6 @@ export interface WindowReport {
   /** The page's name, as the screen marks its frame. */
   page: string
   title: string
-  /** Its page is not all there yet. */
   loading: boolean
   bounds: Rectangle
   visible: boolean
@@ -35,7 +34,7 @@ export interface OpenedThing {
 
 export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 
-/** The client's side answers exactly these. */
+/** What a test can ask of the client's process. */
 export type Controls = {
   setDisplays(displays: DisplayPlan[]): void
   power(event: PowerEvent): void
@@ -115,14 +114,14 @@ export const chooseInTray = control('chooseInTray')
 export const listOpened = control('opened')
 /** The process ids of the PC's programs that the client has started, and that still run. */
 export const listPrograms = control('programs')
-/** Moves the PC's clock on: what falls due meanwhile happens at once. Let the client's requests end before. */
+/** Moves the PC's clock on: what falls due meanwhile happens at once. First wait until the client's requests have ended. */
 export const passTime = control('passTime')
 /**
- * Sets the PC's clock so many milliseconds before what it would be, or behind, as people and time servers do. Nothing
- * falls due by that: timers count the time that really passes.
+ * Sets the PC's clock ahead by so many milliseconds, or back by a negative number, as people and time servers do.
+ * Nothing falls due by that: timers count the time that really passes.
  */
 export const setClock = control('setClock')
 /** Sends a window the message of Windows that has this number. */
 export const sendWindowMessage = control('windowMessage')
-/** For how many milliseconds at a stretch the client did one thing only, at worst since the last call; the first one begins. */
+/** The longest time, in milliseconds, for which the client's process was blocked since the last call. The first call begins to measure. */
 export const longestBlock = control('longestBlock')

@@ -1,7 +1,7 @@
-/** Asked by the language itself or by Node.js of any object. */
+/** Members that the language itself or Node.js looks for in any object. */
 const harmless = new Set(['then', 'toJSON', 'domain', 'default'])
 
-/** Whatever the shell does not have fails with its name, at the moment it is used. `guard` throws what must not be used now. */
+/** Has every use of a member that the shell lacks fail with the member's name. `guard` throws when a member must not be used now. */
 export function refuseUnknown<Type extends object>(name: string, offered: Type, guard: (member: string) => void = () => {}): Type {
   return new Proxy(offered, {
     get(target, key, receiver) {

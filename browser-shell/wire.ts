@@ -2,7 +2,7 @@ import type { Rectangle } from 'electron'
 
 // What the main process and the screen page say to each other over their one WebSocket, in order.
 
-/** How high the screen draws it. */
+/** How many pixels high the screen draws a title bar. */
 export const TITLE_BAR = 32
 
 /** A window as the screen draws it, or a page that lies over one. */
@@ -11,7 +11,7 @@ export interface WindowLook {
   /** The window that a page lies over; 0 for windows. */
   within: number
   bounds: Rectangle
-  /** Kept alive at full size while it is not shown. */
+  /** While it is false, the window stays alive at its full size. */
   shown: boolean
   /** What its page is told of its visibility. */
   pageVisible: boolean
@@ -52,7 +52,7 @@ export interface DisplayLook {
 }
 
 export interface MenuEntry {
-  /** The places of the entry and of those it hangs under. */
+  /** The place of each menu entry on the way to this one, and its own place last. */
   path: number[]
   kind: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
   label: string
@@ -112,9 +112,9 @@ export type ToScreen = {
   clock(ahead: number): void
   preload(path: string, source: string): void
   window(look: WindowLook): void
-  /** From the lowest to the highest; those from `aboveTaskbar` on stand before the taskbar. */
+  /** From the lowest to the highest; those from `aboveTaskbar` on stand in front of the taskbar. */
   stack(ids: number[], aboveTaskbar: number, focused: number): void
-  /** The page is seen, and said to be painted, so many milliseconds late. */
+  /** The page is seen, and said to be painted, `paintsLate` milliseconds late. */
   load(window: number, page: string, address: string, serial: number, paintsLate: number): void
   /** Runs the page's closing handlers; `force` asks nobody. */
   close(window: number, force: boolean): void
@@ -154,7 +154,7 @@ export type ToMain = {
   closeRequest(window: number): void
   /** A page closes its own window. */
   closeByPage(window: number): void
-  /** After all that the pages in it have said. */
+  /** Tells that a window is gone, after all that the pages in it have said. */
   removed(window: number): void
   /** Whether the page let itself be closed. */
   closed(window: number, agreed: boolean): void
@@ -163,7 +163,7 @@ export type ToMain = {
   minimize(window: number): void
   /** From the taskbar. */
   restore(window: number): void
-  /** Or back. */
+  /** Maximises a window, or gives a maximised one its size back. */
   maximize(window: number): void
   fullScreen(window: number, on: boolean): void
   pointer(x: number, y: number): void

@@ -54,7 +54,7 @@ const controls: Controls = {
   opened: () => opened,
   programs: () => [...running],
   passTime(ms) {
-    // Pages hear of what happens meanwhile while it still goes on here.
+    // Pages get the new time first, since they hear of what falls due before `passTime` has ended.
     tellClock(ms)
     passTime(ms)
     tellClock()
@@ -72,7 +72,7 @@ function windowWith(page: string) {
   return window
 }
 
-/** As wide as on a 64-bit Windows. */
+/** A number in a message of Windows, as wide as on a 64-bit system. */
 function wordOf(value: number) {
   const word = Buffer.alloc(8)
   word.writeBigInt64LE(BigInt(value))

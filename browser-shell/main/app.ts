@@ -33,7 +33,7 @@ let exiting = false
 let releaseLock: (() => void) | undefined
 
 class App extends EventEmitter implements Offered<App, Electron.App, 'commandLine' | 'getLoginItemSettings'> {
-  /** In Electron a copy from an installer; here the build as it lies in the project, unless a whole PC is played. */
+  /** True in Electron for an installed copy. Here it is true where a whole PC is played, and false for the build in the project. */
   readonly isPackaged = playedPlatform !== undefined
   readonly commandLine = refuseUnknown('CommandLine', {
     /** Switches are for Electron's own browser, and do nothing here. */
@@ -86,7 +86,10 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     process.exit(code)
   }
 
-  /** Kept as it was set: nothing starts with this machine. As on Windows, `openAtLogin` speaks of the entry without a name of its own. */
+  /**
+   * Returns what was set, though nothing starts with this machine. As on Windows, `openAtLogin` tells of the entry
+   * that was set without a name.
+   */
   getLoginItemSettings({ path = process.execPath, args = [] }: Electron.LoginItemSettingsOptions = {}) {
     const launchItems = (recall(this.getPath('userData')).launchItems ?? []).filter((item) => item.path === path)
     return {
@@ -102,7 +105,7 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     const others = (recall(userData).launchItems ?? []).filter((item) => item.name !== its)
     remember(userData, { launchItems: openAtLogin ? [...others, { name: its, path, args, scope: 'user', enabled }] : others })
     if (playedPlatform !== 'win32') return
-    // There it is a value in the registry, which other programs read too.
+    // On Windows the entry is a value in the registry, which other programs read too.
     const value = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', its]
     const said = openAtLogin ? ['add', ...value, '/t', 'REG_SZ', '/d', [path, ...args].join(' '), '/f'] : ['delete', ...value, '/f']
     spawn('reg.exe', said, { stdio: 'ignore' }).on('error', () => {})
@@ -114,7 +117,7 @@ refuseUnknownEvents('app', events, [
   ...['activate', 'second-instance', 'browser-window-created', 'web-contents-created'],
   ...['window-all-closed', 'before-quit', 'will-quit', 'quit'],
 ])
-// Node.js does not know it: what an installer lays beside the program lies in the build here.
+// Node.js has no `resourcesPath`. What an installer lays beside the program lies in the build's folder here.
 Object.assign(process, { resourcesPath: appFolder })
 export const app = refuseUnknown('app', events)
 
@@ -165,7 +168,8 @@ let askedToEndAt = 0
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
     const now = performance.now()
-    // Asked again, it goes at once. What reaches a whole group of programs comes twice by itself, from the one above too.
+    // A second request ends the program at once. Two that come together are one: a signal to a group of processes
+    // arrives again through the parent process.
     if (askedToEndAt && now - askedToEndAt > ONE_REQUEST_MS) process.exit(1)
     askedToEndAt ||= now
     events.quit()
@@ -175,7 +179,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 function usualPath(of: PathName): string {
   const home = homedir()
   const usual = { win32: process.env.APPDATA ?? join(home, 'AppData/Roaming'), darwin: join(home, 'Library/Application Support') }
-  // Whoever tries the client keeps its files apart by this, on any system.
+  // XDG_CONFIG_HOME keeps the files of a client that is only being tried apart, on any system.
   const appData = process.env.XDG_CONFIG_HOME || (usual[process.platform as keyof typeof usual] ?? join(home, '.config'))
   const userData = () => paths.get('userData') ?? join(appData, name)
   const known: Partial<Record<PathName, () => string>> = {

@@ -58,13 +58,13 @@ export class BrowserView implements Offered<BrowserView, Electron.BrowserView, '
   }
 }
 
-/** A window takes the view from any other one. */
+/** Lays the view over the window `owner`, which takes it from any other window; `null` takes it away from all. */
 export function attach(view: BrowserView, owner: BrowserWindow | null) {
   view[own].owner = owner
   viewChanged(view)
 }
 
-/** The window's size has changed by so much. */
+/** Resizes the views over a window whose size has changed by `width` and `height`. */
 export function growViews(owner: BrowserWindow, width: number, height: number) {
   for (const view of views) {
     const { owner: window, grows, place } = view[own]

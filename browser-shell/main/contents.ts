@@ -12,7 +12,7 @@ export interface Host {
   changed(): void
 }
 
-/** Held by the shell, not by the client. */
+/** The key under which the shell keeps its own state in an object that the client uses. */
 export const own = Symbol('own')
 
 type OpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' } | { action: 'allow'; overrideBrowserWindowOptions?: object }
@@ -40,7 +40,7 @@ const events = [
 ]
 const all = new Map<number, WebContents>()
 
-/** A frame as the client's sender tests see it: by its `file:` address. */
+/** A frame under its `file:` address, by which the client checks who has sent a message. */
 export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain, 'parent' | 'top' | 'frames' | 'framesInSubtree'> {
   /** The screen's number for it; zero until the page has come. */
   [own]: number;
@@ -68,7 +68,7 @@ export class WebFrameMain implements Offered<WebFrameMain, Electron.WebFrameMain
   send(channel: string, ...args: unknown[]) {
     if (this[own]) link.tell('push', this[own], channel, args)
   }
-  /** With the frame's number, these tell it from all others. */
+  /** Together with `routingId`, this tells the frame from all others. */
   get processId() {
     return 1
   }
@@ -133,7 +133,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
     this.mainFrame.send(channel, ...args)
   }
   reload() {
-    // Who wants to know listens for the load's end.
+    // Whoever wants to know how the load ends listens to its events.
     this[own].host.load(this.getURL()).catch(() => {})
   }
 
@@ -146,7 +146,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0")
     const { address } = this[own]
-    // Said before there is a page, it is forgotten.
+    // A factor that is set before there is a page is forgotten.
     if (!this.mainFrame[own]) return
     zooms.set(address, factor)
     for (const { [own]: page } of all.values()) if (page.address === address) scale(page)
@@ -163,7 +163,7 @@ export class WebContents extends ShellObject implements Offered<WebContents, Ele
   }
 }
 
-/** The browser keeps them by address, for all windows alike. */
+/** The zoom factors by address: the browser keeps one for all windows that show the same page. */
 const zooms = new Map<string, number>()
 
 function scale(page: PageState) {
@@ -183,7 +183,7 @@ function run(window: number, frame: number, code: string, byHand: boolean): Prom
   })
 }
 
-/** A page that goes takes along what ran in it. */
+/** Ends the scripts that ran in a page which has gone away. */
 function endRuns(window: number) {
   for (const [call, run] of running) {
     if (run.window !== window) continue
@@ -203,7 +203,7 @@ export function pageName(address: string): string {
 export const allContents = () => [...all.values()]
 export const contentsOf = (window: number) => all.get(window)
 
-/** Begins a load; what an earlier one still promised ends as aborted. */
+/** Begins a load. An earlier load that is still under way is rejected as aborted. */
 export function beginLoad(contents: WebContents, address: string): Promise<void> {
   const page = contents[own]
   page.settle?.(new Error(`ERR_ABORTED (-3) loading '${page.address}'`))
@@ -301,7 +301,7 @@ link.hear('loaded', (window, serial) => {
   if (!contents || !page || page.serial !== serial) return
   contents.emit('did-finish-load')
   page.settle?.()
-  // Until it says so, it still counts as loading.
+  // The page counts as loading until `did-stop-loading`.
   setImmediate(() => {
     if (contents[gone] || page.serial !== serial) return
     page.loading = false

@@ -12,13 +12,13 @@ import type { BrowserWindow } from './windows'
 // Which windows there are, how they stand, and what the screen is told of them.
 
 export interface WindowState {
-  /** Where it is when it fills nothing. */
+  /** Where the window is when it is neither maximised nor on the full screen. */
   place: Electron.Rectangle
-  /** Where one that people see through was before it took the whole screen. */
+  /** Where a transparent window was before it filled the screen. */
   placeBefore?: Electron.Rectangle
   fill: '' | 'maximized' | 'fullscreen'
   wasMaximized?: boolean
-  /** Of one that was made not resizable. */
+  /** The size that a window which is not resizable was given last. */
   fixedSize?: Electron.Size
   shown: boolean
   minimized: boolean
@@ -36,7 +36,7 @@ export interface WindowState {
   hooks: Map<number, (wParam: Buffer, lParam: Buffer) => void>
   /** Asked to close and waiting for its page. */
   closing: boolean
-  /** Its page has one to draw. */
+  /** The page's first frame is ready and not yet drawn. */
   hasFirstFrame: boolean
 }
 
@@ -44,7 +44,7 @@ export interface WindowState {
 const isPageVisible = ({ [own]: { minimized, everHidden, shown }, webContents }: BrowserWindow) =>
   !webContents[own].throttled || !(minimized || (everHidden && !shown))
 
-/** A page that is hidden draws nothing: it is ready to be shown once it has been. */
+/** Tells that the window is ready to be shown, once its page has drawn. A hidden page draws nothing until it has been shown. */
 export function drawFirstFrame(window: BrowserWindow) {
   if (!window[own].hasFirstFrame || !isPageVisible(window)) return
   window[own].hasFirstFrame = false
@@ -93,7 +93,7 @@ export function removeWindow(window: BrowserWindow) {
   if (parent) changed(parent)
 }
 
-/** Takes its parent along, which it stands upon. */
+/** Raises a window together with its parent, which it stands upon. */
 export function raise(window: BrowserWindow) {
   const { parent, tier } = window[own]
   if (parent && !parent[gone]) raise(parent)
@@ -103,7 +103,7 @@ export function raise(window: BrowserWindow) {
   stackChanged()
 }
 
-/** While another window fills the screen, the taskbar lies below all others. What goes behind it there is no longer on top. */
+/** While another window fills the screen, the taskbar lies below all windows. A window that goes behind it then is no longer on top. */
 export function goBehindTaskbar(window: BrowserWindow) {
   const isTaskbarDown = order.some((other) => other !== window && isUp(other) && other.isFullScreen())
   window[own].tier = isTaskbarDown ? 0 : 1
@@ -152,7 +152,7 @@ export function focusNext() {
   focusOn(usable[usable.length - 1] ?? null)
 }
 
-// What the windows look like, gathered until something else is said or the running code has ended.
+// Changes of how the windows look are gathered, and told to the screen before any other message or once the running code has ended.
 
 const dirty = new Set<BrowserWindow>()
 const dirtyViews = new Set<BrowserView>()

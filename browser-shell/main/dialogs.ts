@@ -16,7 +16,7 @@ interface Open {
 }
 
 const open = new Map<number, Open>()
-/** Given by a test before the dialogs they are for. */
+/** Answers that a test has given before their dialogs opened. */
 const prepared: DialogAnswer[] = []
 let nextId = 1
 

@@ -26,7 +26,7 @@ class Screen extends EventEmitter implements Offered<Screen, Electron.Screen, Gi
   getAllDisplays(): Display[] {
     return displays.map(copy)
   }
-  /** In the pixels of the display that holds most of it, as Windows' own functions count. */
+  /** The rectangle in the pixels of the display that holds most of it, as Windows' own functions count. */
   dipToScreenRect(_window: Electron.BrowserWindow | null, rectangle: Electron.Rectangle): Electron.Rectangle {
     const { scaleFactor } = displayMatching(whole(rectangle))
     const { x, y, width, height } = rectangle
@@ -56,7 +56,10 @@ export function displayMatching(rectangle: Electron.Rectangle): Display {
   return nearest((display) => overlap(display.bounds, rectangle) || -distance(display.bounds, middle))
 }
 
-/** Windows fit themselves to the displays before the client hears of the change. A given rectangle is the work area before. */
+/**
+ * Calls `fit` when the displays have changed, before the client hears of it. `before` is the former work area, or
+ * `null` when a test has planned the displays.
+ */
 export const onDisplaysChanged = (fit: (before: Electron.Rectangle | null) => void) => void fitters.push(fit)
 
 /** From now on the displays are these, whatever the size of the browser's window. */
@@ -111,7 +114,7 @@ function displayOf({ bounds, workArea, scaleFactor = 1 }: DisplayPlan, index: nu
   return { id: index + 1, bounds, workArea: area, size: sizeOf(bounds), workAreaSize: sizeOf(area), scaleFactor, rotation: 0 }
 }
 
-/** The client may change what it was given. */
+/** Copies a display for the client, which may change what it gets. */
 const copy = (display: Display): Display => JSON.parse(JSON.stringify(display))
 
 function nearest(score: (display: Display) => number): Display {

@@ -57,7 +57,7 @@ export function createFiles(bootScript: string) {
     },
     webStart: () => `${origin}/files/`,
     toWeb,
-    /** Addresses that stand quoted inside a script or a document. */
+    /** Replaces the addresses that stand quoted inside a script or a document. */
     toWebWithin: (code: string) => code.replace(/(["'])(file:\/\/\/.*?)\1/g, (_all, quote, address) => quote + toWeb(address) + quote),
     toFile: (text: string) => (text.startsWith(`${origin}/files/`) ? `file://${text.slice(`${origin}/files`.length)}` : text),
     /** A page may use whatever lies beside it, and the pictures that came with it. */

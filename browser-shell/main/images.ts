@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { typeOf } from './files'
 
-/** Of files in the program's archive. */
+/** The copies of files from the program's archive, by the files' paths. */
 const copies = new Map<string, string>()
 
 /**
@@ -33,10 +33,10 @@ export function readIcon(path: string): string {
   throw new Error(`Failed to load image from path '${path}'`)
 }
 
-/** Of PNG, JPEG and ICO: it reads no others. */
+/** The first bytes of PNG, JPEG and ICO files. Electron reads no other icons. */
 const beginnings = ['89504e47', 'ffd8ff', '00000100']
 
-/** The one that a window is made with is only warned of. */
+/** The address of the icon that a window is created with. Electron only warns when there is no picture in it. */
 export function iconAddress(path = ''): string {
   try {
     return path && readIcon(path)

@@ -13,7 +13,7 @@ const power = new EventEmitter()
 refuseUnknownEvents('powerMonitor', power, ['suspend', 'resume', 'lock-screen', 'unlock-screen'])
 export const powerMonitor = refuseUnknown('powerMonitor', power)
 
-/** Windows 7 can do without the glass by which one sees through windows. */
+/** Whether windows can be transparent: on Windows 7 people can switch that off. */
 export const hasGlass = process.env.BROWSER_SHELL_GLASS !== 'off'
 export const systemPreferences = refuseUnknown(
   'systemPreferences',
@@ -34,7 +34,10 @@ const blocking = {
 export const powerSaveBlocker = refuseUnknown('powerSaveBlocker', blocking satisfies Offered<typeof blocking, Electron.PowerSaveBlocker>)
 
 const SECRET = Buffer.from('v10')
-/** Only Windows has it, and not before the platform is ready. What plays it turns the text around, which hides nothing. */
+/**
+ * Protected storage, which only Windows has, and not before Electron is ready. Here the text is only turned around,
+ * which hides nothing.
+ */
 const storage = {
   isEncryptionAvailable: () => playedPlatform === 'win32' && isReady(),
   encryptString(plain: string) {
@@ -61,7 +64,7 @@ function note(how: OpenedThing['how'], what: string, text: string) {
   link.tell('note', `${text}：${what}`)
 }
 const links = {
-  /** Keeps the link's own words at its place: nothing here could follow it. */
+  /** Writes the link's details to its path as JSON, since nothing here could follow a real link. */
   writeShortcutLink(path: string, ...said: [Electron.ShortcutDetails] | ['create' | 'update' | 'replace', Electron.ShortcutDetails]) {
     const [operation, details] = said.length === 2 ? said : (['create', said[0]] as const)
     const before = readJson(path)

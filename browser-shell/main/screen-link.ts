@@ -21,7 +21,7 @@ function createScreenLink() {
   const events = new EventEmitter().setMaxListeners(50)
   let files: ReturnType<typeof createFiles> | undefined
   let newest: WebSocket | undefined
-  /** The same, once it has said hello: all that it knows comes after that, windows in their order. */
+  /** The newest screen once it has said `hello`. It is told nothing before, so that it hears of all windows in their order. */
   let screen: WebSocket | undefined
   let port = 0
   let pass = ''
@@ -31,7 +31,7 @@ function createScreenLink() {
     files ??= createFiles(bootScript())
     return files
   }
-  /** Cookies know no ports. */
+  /** The name contains the port, since a browser sends cookies to all ports of a host. */
   const cookie = () => `screen-${port}`
 
   function isOwn(request: IncomingMessage): boolean {
@@ -64,7 +64,7 @@ function createScreenLink() {
     response.end(readFileSync(join(here, address.pathname)))
   }
 
-  /** The few things that a page cannot wait for: whether a key goes through, whether a window may open. */
+  /** Answers the few questions for which a page stands still: whether a key goes through, whether a window may open. */
   function answerNow(request: IncomingMessage, response: ServerResponse) {
     const parts: Buffer[] = []
     request.on('data', (part) => parts.push(part))
@@ -96,7 +96,8 @@ function createScreenLink() {
       try {
         events.emit(name, ...said)
       } catch (error) {
-        // The program's own fault, which it hears of as ever; the socket would take no other message.
+        // The fault is the program's own, which hears of it as usual. Thrown right here, it would keep the socket from
+        // taking any other message.
         setImmediate(() => {
           throw error
         })
@@ -114,16 +115,16 @@ function createScreenLink() {
   const link = {
     files: served,
     isConnected: () => screen !== undefined,
-    /** Dropped without a screen: each part tells a new screen its state when its viewport arrives. */
+    /** Sends nothing while there is no screen: each part tells a new screen its state when that says `hello`. */
     tell<Name extends keyof ToScreen>(name: Name, ...said: Parameters<ToScreen[Name]>) {
-      // Windows gather their changes; whatever follows must find them drawn.
+      // Windows gather their changes, which must be drawn before any other message arrives.
       if (name !== 'window' && name !== 'stack' && name !== 'preload') events.emit('flush')
       screen?.send(write([name, ...said] as unknown as ScreenMessage))
     },
     hear<Name extends keyof ToMain>(name: Name, hear: (...said: Parameters<ToMain[Name]>) => void) {
       events.on(name, hear as (...said: unknown[]) => void)
     },
-    /** For what the page waits for with everything else standing still. */
+    /** Registers who answers a question for which the page stands still. */
     decide<Said extends unknown[]>(name: string, decide: (...said: Said) => unknown) {
       events.on(`now:${name}`, (answer, ...said) => answer(decide(...(said as Said))))
     },

@@ -14,10 +14,10 @@ const offered = {
   setDisplayMediaRequestHandler(handler: DisplayMediaHandler) {
     displayMedia = handler
   },
-  /** The browser asks whoever sits before it. */
+  /** The browser itself asks the person in front of it. */
   setPermissionRequestHandler(_handler: unknown) {},
   setPermissionCheckHandler(_handler: unknown) {},
-  /** The browser outlives the program, and writes in its own time. */
+  /** Does nothing: the browser outlives the program, and saves its storage by itself. */
   flushStorageData() {},
   /** The browser saves what pages offer without asking the program. */
   on(event: 'will-download', _hear: (event: Electron.Event) => void) {
@@ -36,7 +36,7 @@ const sources = {
   async getSources({ types }: Electron.SourcesOptions): Promise<Electron.DesktopCapturerSource[]> {
     const thumbnail = refuseUnknown('NativeImage', { isEmpty: () => true, toDataURL: () => '' }) as unknown as Electron.NativeImage
     if (!types.includes('screen')) return []
-    // As the cables go: the main display may come last.
+    // The order is that of the cables, in which the main display may come last.
     return allDisplays()
       .reverse()
       .map(({ id }) => ({ id: sourceOf(id), name: `教室屏幕 ${id}`, display_id: String(id), appIcon: thumbnail, thumbnail }))
@@ -53,7 +53,7 @@ ipcMain.handle(
       const request = { frame: senderFrame, securityOrigin: 'file:///', videoRequested: video, audioRequested: audio, userGesture: true }
       displayMedia(request, (streams) => {
         resolve(!!streams?.video && 'id' in streams.video && streams.video.id === sourceOf(primary().id))
-        // Nothing at all is the one way to refuse.
+        // As in Electron, a program refuses by giving no streams at all; streams without a picture are an error.
         if (streams && !streams.video) throw new TypeError('Video was requested, but no video stream was provided')
       })
     }),

@@ -28,7 +28,7 @@ export function takeLock(userData: string, hear: (start: Start) => void): (() =>
       writeJson(join(folder, `start-${last}-${process.pid}.json`), start)
       return undefined
     }
-    // Linked, the lock is there with its text at once, and only one of two starts succeeds.
+    // A hard link brings the lock together with its text, and only one of two starts succeeds in making it.
     const draft = join(folder, `draft-${process.pid}`)
     writeFileSync(draft, identity(process.pid))
     try {
@@ -54,7 +54,7 @@ export function takeLock(userData: string, hear: (start: Start) => void): (() =>
     }
     const watcher = watch(folder, hearAll)
     watcher.unref()
-    // Some may have come before the watch; who hears them listens once the running code has ended.
+    // Some files may have come before the watch began. They are read once the running code has ended, when the program listens.
     setImmediate(hearAll)
     return () => {
       watcher.close()
@@ -63,7 +63,7 @@ export function takeLock(userData: string, hear: (start: Start) => void): (() =>
   }
 }
 
-/** A process by its number and start: numbers come again. Empty when it does not run. */
+/** Names a process by its number and the time of its start, since numbers are used again. Empty when it does not run. */
 function identity(pid: number): string {
   try {
     process.kill(pid, 0)

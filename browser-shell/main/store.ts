@@ -5,7 +5,7 @@ import { readJson, writeWhole } from '../../app/desktop/main/files'
 
 /** What the shell itself remembers from one start to the next, in the user-data folder. */
 export interface Remembered {
-  /** Lets a screen that was open before in again after a restart. */
+  /** After a restart, lets in a screen that was already open. */
   pass?: string
   viewport?: { width: number; height: number }
   launchItems?: LaunchItems[]

@@ -10,9 +10,9 @@ interface Wait {
 const { setTimeout: startTimer, clearTimeout: stopTimer } = globalThis
 const realNow = Date.now
 const waits = new Map<unknown, Wait>()
-/** By how much time has been let pass at once. */
+/** How many milliseconds `passTime` has skipped so far. */
 let passed = 0
-/** By how much the clock was set before the time, or behind it; `CLOCK_AHEAD` is what all programs of a test share. */
+/** By how many milliseconds the clock was set ahead, or back when negative. `CLOCK_AHEAD` holds for all programs of a test. */
 const common = Number(process.env.CLOCK_AHEAD ?? 0)
 let set = common
 
@@ -40,12 +40,12 @@ export function ownTime() {
     stopTimer(waits.get(timer)?.timer)
     waits.delete(timer)
   }
-  // What Node.js hangs on its own functions, such as their promised form, stays.
+  // Keeps what Node.js attaches to its own functions, such as their versions with a promise.
   globalThis.setTimeout = Object.assign(setTimeout, startTimer) as typeof startTimer
   globalThis.clearTimeout = clearTimeout as typeof stopTimer
 }
 
-/** All that falls due meanwhile happens now, in its order and at its time. */
+/** Skips `ms` milliseconds. All that falls due meanwhile happens now, in its order, and reads the time at which it is due. */
 export function passTime(ms: number) {
   const end = time() + ms
   for (let next = soonest(); next && next[1].due <= end; next = soonest()) {
@@ -63,7 +63,7 @@ export function setClock(ahead: number) {
   set = common + ahead
 }
 
-/** A day that passes has some 300,000 of them. */
+/** Looks at each wait once and sorts nothing: a day that is skipped has some 300,000 of them. */
 function soonest() {
   let first: [handle: unknown, wait: Wait] | undefined
   for (const entry of waits) if (!first || entry[1].due < first[1].due) first = entry
@@ -79,7 +79,7 @@ function fire(handle: unknown) {
 
 let delays: ReturnType<typeof monitorEventLoopDelay> | undefined
 
-/** For how many milliseconds at a stretch the client has listened to nobody, at worst since this was last asked. */
+/** The longest time, in milliseconds, for which the client was blocked since the last call. The first call begins to measure. */
 export function longestBlock(): number {
   const longest = (delays?.max ?? 0) / 1e6
   delays?.reset()

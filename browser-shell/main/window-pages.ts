@@ -5,7 +5,7 @@ import { drawFirstFrame, windows } from './desk'
 import { gone } from './offered'
 import { link } from './screen-link'
 
-/** By how many milliseconds, as on a slow PC. */
+/** How many milliseconds later than usual pages are painted, to play a slow PC. */
 const paintsLate = Number(process.env.BROWSER_SHELL_PAINTS_LATE ?? 0)
 
 export function load(contents: WebContents, address: string): Promise<void> {
@@ -29,7 +29,7 @@ function showPage({ id, [own]: { address, serial } }: WebContents) {
   link.tell('load', id, pageName(address), shown, serial, paintsLate)
 }
 
-/** A page may be told of files by its address. */
+/** Translates the `file:` addresses in a page's query as well, by which the page is told of files. */
 function withWebQuery(address: string): string {
   const shown = new URL(address)
   for (const [name, value] of [...shown.searchParams])

@@ -29,7 +29,7 @@ import { boundsOf, fill, place, placeByHand } from './window-places'
 
 type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
 
-/** On Windows, Electron knows of no other difference between the levels. */
+/** The levels that Electron puts behind the taskbar on Windows. It makes no other difference between levels there. */
 const BEHIND_TASKBAR: readonly Level[] = ['floating', 'torn-off-menu', 'modal-panel', 'main-menu', 'status']
 
 /** What the application does about its windows. */
@@ -55,7 +55,7 @@ export class BrowserWindow
 
   static getAllWindows = () => [...windows.values()]
   static getFocusedWindow = () => focusedWindow()
-  /** Of a page that lies over a window, that one. */
+  /** For a page that lies over a window, returns that window. */
   static fromWebContents = (contents: { id: number }) =>
     windows.get(contents.id) ?? [...views].find(({ webContents }) => webContents.id === contents.id)?.[own].owner ?? null
 
@@ -133,7 +133,10 @@ export class BrowserWindow
   showInactive() {
     reveal(this)
   }
-  /** Tells of it always, as `show` does: whoever listens looks for a difference. */
+  /**
+   * Emits `hide` even when the window is hidden already, as `show` does when it is shown: listeners see for
+   * themselves whether anything changed.
+   */
   hide() {
     this[own].shown = false
     this[own].everHidden = true
@@ -144,7 +147,7 @@ export class BrowserWindow
   isVisible() {
     return this[own].shown
   }
-  /** Raises it also when it has the keyboard already, without a word, and brings back one that is minimised. */
+  /** Raises the window even when it has the keyboard already, then without an event, and restores a minimised one. */
   focus() {
     const { shown, minimized } = this[own]
     if (!shown) return
@@ -191,8 +194,8 @@ export class BrowserWindow
     return this[own].fill === 'maximized'
   }
   /**
-   * As on Windows, which has no full screen of its own: it is told first and done afterwards, also when nothing changes.
-   * A hidden window comes up as it leaves the whole screen, and one that one sees through only takes its size.
+   * As on Windows, the event comes before the change, and also when nothing changes. A hidden window is shown when it
+   * leaves the full screen, and a transparent one only takes the screen's size.
    */
   setFullScreen(on: boolean) {
     const { options } = this[own]
@@ -215,7 +218,7 @@ export class BrowserWindow
   isFullScreen() {
     return this[own].fill === 'fullscreen'
   }
-  /** Nothing but another name for it there. */
+  /** On Windows this is only another name for the full screen. */
   setKiosk(on: boolean) {
     this.setFullScreen(on)
   }
@@ -276,12 +279,15 @@ export class BrowserWindow
 
   // Stacking
 
-  /** Brings a hidden window up, without a word. While another program has the keyboard, it raises nothing. */
+  /** Shows a hidden window, without an event. While another program has the keyboard, it raises nothing. */
   moveTop() {
     if (!this[own].shown) appear(this)
     if (!isKeyboardElsewhere()) raise(this)
   }
-  /** Puts it above all others that are on top, whoever has the keyboard, or leaves it the first of those that are not. */
+  /**
+   * Puts the window above all others that are on top, whoever has the keyboard. Switched off, it becomes the highest
+   * of those that are not.
+   */
   setAlwaysOnTop(on: boolean, level: Level = 'floating') {
     const wasOn = this.isAlwaysOnTop()
     this[own].tier = on ? 2 : 0
@@ -410,7 +416,7 @@ export class BrowserWindow
     outliving.add(webContents)
     if (link.isConnected()) link.tell('close', this.id, true)
     else setImmediate(endPages)
-    // Their pages live on.
+    // The pages that lay over the window live on.
     for (const view of views) if (view[own].owner === this) attach(view, null)
     this[gone] = true
     removeWindow(this)
@@ -419,7 +425,10 @@ export class BrowserWindow
   }
 }
 
-/** Electron only warns of it in its documentation: on Windows there is nothing to resize such a window by, and it may turn opaque. */
+/**
+ * Stricter than Electron, whose documentation only warns: on Windows a transparent window has no edge to resize it
+ * by, and may turn opaque.
+ */
 function refuseResizing(): never {
   throw new TypeError('A transparent window must have resizable: false')
 }
@@ -442,7 +451,7 @@ function endPages() {
   outliving.clear()
 }
 
-/** Whether it lets itself be closed. */
+/** Asks the window's page whether it may be closed. */
 function askPage(window: BrowserWindow) {
   window[own].closing = true
   if (link.isConnected()) link.tell('close', window.id, false)
@@ -454,13 +463,13 @@ function appear(window: BrowserWindow) {
   changed(window)
 }
 
-/** By the user, or by a window that comes back: Windows refuses it to nobody then. */
+/** Gives a window the keyboard because the user has pressed it or it is restored, which Windows always allows. */
 function takeKeyboard(window: BrowserWindow) {
   raise(window)
   if (window.isFocusable()) focusOn(window)
 }
 
-/** Brings back one that is minimised, too. */
+/** Shows a window, also one that is minimised. */
 function reveal(window: BrowserWindow) {
   const { shown, minimized } = window[own]
   if (!shown || minimized) raise(window)

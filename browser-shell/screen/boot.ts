@@ -7,7 +7,7 @@ import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
 // the page that it lives in a frame.
 
 const documentOf = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentDocument')?.get as () => Document | null
-/** On the window of a frame that somebody has asked for while it was still empty. */
+/** Marks the window of a frame that was read while the frame was still empty. */
 const TAKEN = 'browserShellTaken'
 
 document.currentScript?.remove()
@@ -84,8 +84,9 @@ function start(relay: Relay, entered: Entered) {
 }
 
 /**
- * A frame keeps such a window for its first page, and Electron tells a page by its new one. A frame that has stood empty
- * gets a new one all the same.
+ * Marks the windows of empty frames that a page reads. The frame keeps such a window for its first page, and Electron,
+ * which knows a new page by its new window, runs no preload script there. A frame that has stood empty for a while gets
+ * a new window all the same.
  */
 function watchFrames() {
   const frames = HTMLIFrameElement.prototype
@@ -123,7 +124,7 @@ function answerWith(target: object, members: Record<string, () => unknown>) {
   for (const [name, get] of Object.entries(members)) Object.defineProperty(target, name, { get, configurable: true })
 }
 
-/** What tells a page about its surroundings speaks of the classroom's screen. */
+/** Answers what a page asks about its surroundings with the classroom's screen in place of the browser's. */
 function coverFrame(relay: Relay, { isPage, look, close, open, fullScreen }: Entered) {
   answerWith(document, {
     hidden: () => !look().pageVisible,
@@ -171,7 +172,7 @@ function coverDisplayMedia(mayHave: () => Promise<unknown>) {
 
 /** When a script last ran here as if somebody had pressed. */
 let touchedAt = Number.NEGATIVE_INFINITY
-/** So long a press lets its page do what only people may. */
+/** For how long after a press a page may do what only people may start. */
 const TOUCH_COUNTS_MS = 5000
 const isTouched = () => navigator.userActivation.isActive || performance.now() - touchedAt < TOUCH_COUNTS_MS
 
@@ -291,7 +292,10 @@ function followPointer(relay: Relay, entered: Entered) {
     Object.getOwnPropertyDescriptor(MouseEvent.prototype, name)?.get as (this: MouseEvent) => number
   const [nativeX, nativeY] = [native('screenX'), native('screenY')]
 
-  /** A window that is being moved lies behind its own pointer; the browser's numbers do not, once they are tied to ours. */
+  /**
+   * Where an event happened on the classroom's screen. A window that is being dragged lags behind the pointer, so the
+   * place is not reckoned from the window then, but from the browser's own coordinates.
+   */
   function place(event: MouseEvent): Point {
     const [x, y] = [nativeX.call(event), nativeY.call(event)]
     if (!relay.offset || event.buttons === 0 || event.type === 'pointerdown') {

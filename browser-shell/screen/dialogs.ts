@@ -55,7 +55,7 @@ function answer({ id }: Shown, given: DialogAnswer) {
   tell('answered', id, given)
 }
 
-/** Over its window, which waits for it; without one, in the middle of the screen. */
+/** Lays a dialog over its window, which waits for it, or over the whole screen when it has no window. */
 function settle({ parent, element }: Shown) {
   const window = views.get(parent)?.element
   element.style.zIndex = String(parent ? heightOf(parent) + 5 : 99_000)

@@ -16,7 +16,7 @@ export function hear<Name extends keyof ToScreen>(name: Name, hear: ToScreen[Nam
   known.push(hear)
 }
 
-/** For the few questions whose answer the browser cannot wait for. */
+/** Asks the client and stands still until the answer is here, for the few questions that the browser needs answered at once. */
 export function askNow(name: string, ...said: unknown[]): unknown {
   const request = new XMLHttpRequest()
   request.open('POST', '/now', false)

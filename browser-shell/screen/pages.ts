@@ -23,11 +23,11 @@ interface Frame {
   view: View
   page: Window
   port: MessagePort
-  /** Where it was when it left; another page may have its place by now. */
+  /** The page's address when it left; another page may be in its frame by now. */
   last?: string
 }
 
-/** What a page says as it leaves is under way for a moment. */
+/** How long the last messages of a page that leaves may be under way. */
 const LAST_WORDS_MS = 1000
 
 const frames = new Map<number, Frame>()
@@ -76,7 +76,7 @@ export const relay: Relay = {
 function wayTo(page: Window): { view: View; outer: Window | null } | null {
   const own = [...views.values()].find(({ frame }) => frame.contentWindow === page)
   if (own) return { view: own, outer: null }
-  // Only a window's own page has its parent covered, and the search has ended there.
+  // `parent` can be trusted here: only a window's own page is given a false one, and that page was found above.
   const outer = page.parent
   const way = outer && outer !== page ? wayTo(outer) : null
   return way && { view: way.view, outer }
@@ -136,7 +136,7 @@ function framesAround(view: View, page: Window): Window[] {
   return page === view.frame.contentWindow ? [] : [page, ...framesAround(view, page.parent)]
 }
 
-/** As the main process knows it. */
+/** The page's address as the main process knows it. */
 const addressOf = ({ location }: Window) => location.href.replace(`${location.origin}/files/`, 'file:///')
 
 function passOn(frame: Frame, said: FromFrame) {
@@ -157,7 +157,7 @@ hear('push', (frame, channel, args) => toFrame(frame, { kind: 'push', channel, a
 hear('answer', (frame, call, failure, value) => toFrame(frame, { kind: 'answer', call, failure, value }))
 hear('run', (frame, call, code, byHand) => toFrame(frame, { kind: 'run', call, code, byHand }))
 
-/** Once the page is read, its first frame follows. */
+/** Tells when the page has been painted for the first time. */
 function tellPainted(view: View) {
   const { id, serial, paintsLate, element } = view
   const painted = () => {
@@ -179,7 +179,7 @@ hear('load', (window, page, address, serial, paintsLate) => {
     view.loading = false
     tell('loaded', window, view.serial)
   }
-  // The opener may have written into its empty window by now.
+  // An empty window is not loaded: that would remove what its opener may have written into it by now.
   if (address === 'about:blank') {
     tellPainted(view)
     return loaded()
@@ -199,7 +199,7 @@ hear('load', (window, page, address, serial, paintsLate) => {
 hear('crash', (window) => {
   const view = viewOf(window)
   const { frame } = view
-  // No link of the page leads there, so the main process is not asked.
+  // While a page counts as loading, the main process is not asked whether it may leave.
   view.loading = true
   frame.onload = () => {
     view.loading = false
@@ -223,7 +223,7 @@ hear('close', (window, force) => {
   lastWords(view).then(() => tell('closed', window, true))
 })
 
-/** What the pages said at their end is still under way to this one. */
+/** Waits for what a window's pages said at their end, which is still on its way to this page. */
 function lastWords(view: View) {
   const heard = [...frames.values()]
     .filter((frame) => frame.view === view)
@@ -276,7 +276,7 @@ export function removeAll() {
 
 let pointer: Point | null = null
 function tellPointer(at: Point) {
-  // The main process looks at it now and then; every step would be noise.
+  // The main process looks at the pointer only now and then, and needs not hear of every step.
   if (!pointer)
     setTimeout(() => {
       if (pointer) tell('pointer', pointer.x, pointer.y)
@@ -293,14 +293,14 @@ function replayMove(at: Point) {
   for (const view of views.values()) {
     const { look, frame } = view
     const page = frame.contentDocument
-    // Events of the page's own kind know where the page is.
+    // Only events made by the page's own classes answer `screenX` and `screenY` as boot.ts has them do there.
     const own = page?.defaultView as (Window & typeof globalThis) | undefined
     if (look.mouse !== 'watched' || !look.shown || !page || !own) continue
     const corner = frameCorner(view)
     const [clientX, clientY] = [(at.x - corner.x) / look.zoom, (at.y - corner.y) / look.zoom]
     const target = page.elementFromPoint(clientX, clientY)
     const before = hovered.get(view) ?? null
-    // Windows tells such a page of no leaving: it believes the mouse where it was last.
+    // Windows does not tell such a page that the mouse has left: it believes the mouse where it was last.
     if (!target) continue
     const place = {
       clientX,

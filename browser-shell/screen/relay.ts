@@ -37,9 +37,9 @@ export interface Entered {
 
 export interface Relay {
   enter(frame: Window): Entered | null
-  /** The pointer moved, wherever it is: on the classroom's screen. */
+  /** Tells that the pointer has moved, and where it is on the classroom's screen. */
   pointerAt(at: Point, buttons: number): void
-  /** Between the browser's own idea of the screen and the classroom's. */
+  /** How far the browser's own screen coordinates are from those of the classroom's screen. */
   offset: Point | null
   /** By how many milliseconds the PC's clock is ahead of the browser's. */
   clockAhead: number

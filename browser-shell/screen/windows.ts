@@ -11,7 +11,7 @@ export interface View {
   element: HTMLElement
   frame: HTMLIFrameElement
   title: HTMLElement
-  /** Of the load that the main process waits for. */
+  /** The number of the load that the main process waits for. */
   serial: number
   loading: boolean
   paintsLate: number
@@ -39,7 +39,10 @@ export function frameCorner({ frame }: View): Point {
   return toScreenPoint({ x: left, y: top })
 }
 
-/** Also made before the main process has described it, for a page that opens one and writes into it at once. */
+/**
+ * The view of a window. It is made even before the main process has described the window, for a page that opens one
+ * and writes into it at once.
+ */
 export function viewOf(id: number): View {
   const known = views.get(id)
   if (known) return known
@@ -216,10 +219,10 @@ hear('displays', (all, followsViewport) => {
   for (const run of onChange) run()
 })
 
-/** The page in a frame and those in its own frames, as far as they are the client's. */
-/** By this page's own way: the pages' is watched (boot.ts). */
+/** Reads the document in a frame without marking it, as `contentDocument` does in the client's pages (boot.ts). */
 const documentOf = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentDocument')?.get as () => Document | null
 
+/** Visits the page in a frame and those in its own frames, as far as they are the client's. */
 export function eachDocument(frame: HTMLIFrameElement, run: (page: Document) => void) {
   const page = documentOf.call(frame)
   if (!page) return
