@@ -39,6 +39,8 @@ export interface RoomOptions {
   environment?: Record<string, string>
   /** What is run instead of the client. */
   main?: string
+  /** Changes the PC before its client is started for the first time. */
+  setUp?: (pc: { userData: string; programs: Awaited<ReturnType<typeof openPrograms>> }) => void
 }
 
 /** Finds the page once it takes keys: a window that has just come does not. */
@@ -52,7 +54,7 @@ const STEP_MS = 2500
 /** A school, its client in a process of its own, and the classroom's screen, which `show` waits for. */
 export async function prepareRoom(
   browser: Browser,
-  { loggedIn, windows, standbys, size = FULL_HD, school: sharedSchool, args, environment, main }: RoomOptions = {},
+  { loggedIn, windows, standbys, size = FULL_HD, school: sharedSchool, args, environment, main, setUp }: RoomOptions = {},
 ) {
   const context = await browser.newContext({ viewport: size, locale: 'zh-CN' })
   context.setDefaultTimeout(patienceMs)
@@ -67,6 +69,7 @@ export async function prepareRoom(
   mkdirSync(userData)
   remember(userData, { viewport: size })
   if (loggedIn) await saveLogin(school, userData)
+  setUp?.({ userData, programs })
 
   let port = '0'
   let log = ''

@@ -9,6 +9,7 @@ import type { Gateway } from './gateway'
 import type { Heartbeat } from './heartbeat'
 import type { Http } from './http'
 import type { OpenStream } from './http-stream'
+import type { Machine } from './machine'
 import type { SchoolAddresses } from './school-addresses'
 import type { AskSchool, createRegister, createSchoolStream } from './school-request'
 import type { SchoolServer } from './server-config'
@@ -61,6 +62,8 @@ export interface Connection {
   reportWithHeartbeat: Heartbeat['reportWithHeartbeat']
   // What features join instead of being called.
   onLogin: CurrentLogin['on']
+  /** Adds what a feature does where another class than that of its disk comes to a copied PC: it gets new names. Goes before `entered`. */
+  renewOnCopy: Machine['renewOnCopy']
   onGateway: Gateway['on']
   onFrame: FrameDispatcher['handle']
 }

@@ -37,6 +37,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
       scheduleMinimizeMainToFloatingAfterLoad: () => void log.push('up or away'),
       comesUpAtStart: () => show,
     },
+    isPcKnown: () => true,
     takeLoginChoices: () => ({ wallpaper: null, courseDisplay: false }),
     closeLoginWindow: () => log.push('login window closed'),
   })

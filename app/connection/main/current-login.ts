@@ -38,6 +38,7 @@ export function createCurrentLogin({
   senders,
   authSession,
   readAuthData,
+  isPcKnown,
   mainWindow,
   takeLoginChoices,
   closeLoginWindow,
@@ -47,6 +48,8 @@ export function createCurrentLogin({
   senders: Pick<Senders, 'page'>
   authSession: AuthSession
   readAuthData: () => AuthData | null
+  /** Whether the disk is known to be in the PC that it was in before. */
+  isPcKnown: () => boolean
   mainWindow: LoginMainWindow
   takeLoginChoices: () => LoginChoices
   closeLoginWindow: () => void
@@ -76,7 +79,7 @@ export function createCurrentLogin({
 
     /** Makes a new login the class's own. False when a later attempt has overtaken it. */
     completeDesktopLogin(scope: AuthScope, auth: AuthData, answer?: () => void): boolean {
-      if (!authSession.commit(scope, auth)) return false
+      if (!authSession.commit(scope, isPcKnown() ? auth : { ...auth, madeBeforeCheck: true })) return false
       notifyPaperGradingChange('auth')
       events.tell('left')
       classId = auth.classId ?? null

@@ -9,14 +9,15 @@ import { getDeviceInfo } from './device-info'
 import { createIpLocation } from './ip-location'
 import { createLiveConnection } from './live-connection'
 import { createLogin } from './login'
-import { createMachineCheck, readMachineMark } from './machine'
+import { createMachine, readMachineMark } from './machine'
 import { createSchoolAccess } from './school-access'
 
 /** The school's service: the class's login, its PC as a device, and the live connection. Each part joins the ones above it. */
 export function createConnection(core: Core, { start, mainWindow }: { start: ClientStart; mainWindow: MainWindowControl }) {
   const { clock, channels, senders, platform } = core
   const school = createSchoolAccess(core, start)
-  const login = createLogin(core, { start, school, mainWindow })
+  const machine = createMachine({ ...school, readMark: () => readMachineMark(core) })
+  const login = createLogin(core, { start, school, machine, mainWindow })
   const live = createLiveConnection(core, { start, school, login })
 
   const getIpLocationInfo = createIpLocation({ ...school, clock, outside: start.identity.outside })
@@ -31,27 +32,33 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   channels.answer('get-server-url', senders.anyPage, school.server.getServerOrigin)
   core.quit.stopAtQuit(tellClockAhead(core, school.schoolTime))
 
-  const checkMachine = createMachineCheck({
-    ...core,
-    readMark: () => readMachineMark(core),
-    leaveLogin() {
-      login.passPhrase.forget()
-      if (!school.readAuthData()) return
-      login.performLogoutAccount()
-      const options = {
-        type: 'info' as const,
-        title: '请重新登录',
-        message: '这台电脑是从另一台电脑复制来的',
-        detail: '请在这里登录本班的账号，原来那台电脑不受影响。',
-        buttons: ['知道了'],
-      }
-      dialog.showMessageBox(options).catch((error) => console.warn('[device] nobody was told why the class logs in anew:', error))
-    },
-    forgetDevice: live.forgetDevice,
-  })
+  /** The login that came along with the disk. */
+  function endCopiedLogin(logOut: () => void) {
+    login.passPhrase.forget()
+    logOut()
+    // Whatever ends with the login may have named the device once more.
+    live.forgetDevice()
+  }
+  login.on('entered', ({ classId }) => machine.follow(classId))
+  login.on('restored', ({ classId }) => machine.follow(classId))
   // Takes PowerShell seconds, which the class's screen does not wait for.
   void core.firstPages
-    .then(() => checkMachine({ isCopy: start.switches.isCopy }))
+    .then(() =>
+      machine.check({
+        ...live,
+        classId: login.classId,
+        leave: () =>
+          endCopiedLogin(() => {
+            if (!school.readAuthData()) return
+            login.performLogoutAccount()
+            tellWhyLoggedOut()
+          }),
+        renewDevice() {
+          if (login.passPhrase.read() !== school.readAuthData()?.token) login.passPhrase.forget()
+          live.renewDevice()
+        },
+      }),
+    )
     .catch((error) => console.error('[device] not known whether this PC was copied:', error))
 
   live.onGateway('status', ({ reason }) => {
@@ -66,7 +73,33 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     classId: login.classId,
     getIpLocationInfo,
     onLogin: login.on,
+    renewOnCopy: machine.renewOnCopy,
   }
   core.quit.stopAtQuit(live.stop)
-  return { ...connection, ...live, login }
+  return {
+    ...connection,
+    ...live,
+    login,
+    /** Settles once the saved login can be used. One that came along with a copied disk is gone by then, if somebody says so. */
+    async prepareLogin(): Promise<void> {
+      await school.whenReadable()
+      if (!start.switches.isCopy) return
+      try {
+        machine.takeForCopy(() => endCopiedLogin(school.deleteAuthData))
+      } catch (error) {
+        console.error('[device] this PC stays the one that it was copied from:', error)
+      }
+    },
+  }
+}
+
+function tellWhyLoggedOut(): void {
+  const options = {
+    type: 'info' as const,
+    title: '请重新登录',
+    message: '这台电脑是从另一台电脑复制来的',
+    detail: '请在这里登录本班的账号，原来那台电脑不受影响。',
+    buttons: ['知道了'],
+  }
+  dialog.showMessageBox(options).catch((error) => console.warn('[device] nobody was told why the class logs in anew:', error))
 }

@@ -121,6 +121,15 @@ export function createLiveConnection(
       return { deviceId: text(authData.deviceId), deviceUid, ...systemInfo.getDesktopClientSystemInfo() }
     },
     forgetDevice: deviceIdentity.forgetDevice,
+    /** The login goes on as that of a new device, once somebody connects. What is under way for the old one is dropped. */
+    renewDevice() {
+      gateway.stopRealtimeGatewayConnection()
+      const scope = authSession.invalidate()
+      heartbeat.resetDesktopHeartbeat()
+      authSession.patch(scope, { deviceUid: undefined, deviceId: undefined, deviceToken: undefined })
+      deviceIdentity.forgetDevice()
+    },
+    reconnect: () => void gateway.startRealtimeGatewayConnection(),
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     reportWithHeartbeat: heartbeat.reportWithHeartbeat,

@@ -8,6 +8,7 @@ import { prepareHttp } from './http'
 import { createLoginFlows } from './login-flows'
 import { createLoginWindow, loginChannels } from './login-window'
 import { createLogout, logoutChannels } from './logout'
+import type { Machine } from './machine'
 import { ownClassChannels } from './own-class'
 import { createRememberedPassPhrase } from './remembered-pass-phrase'
 import type { SchoolAccess } from './school-access'
@@ -15,7 +16,12 @@ import type { SchoolAccess } from './school-access'
 /** How a class comes in, who it is, and how it leaves. */
 export function createLogin(
   core: Core,
-  { start, school, mainWindow }: { start: Pick<ClientStart, 'switches'>; school: SchoolAccess; mainWindow: MainWindowControl },
+  {
+    start,
+    school,
+    machine,
+    mainWindow,
+  }: { start: Pick<ClientStart, 'switches'>; school: SchoolAccess; machine: Machine; mainWindow: MainWindowControl },
 ) {
   const loginWindow = createLoginWindow({
     ...core,
@@ -25,7 +31,7 @@ export function createLogin(
     hasMainWindow: () => mainWindow.current() !== null,
     onLoaded: prepareHttp,
   })
-  const login = createCurrentLogin({ ...core, ...school, ...loginWindow, mainWindow })
+  const login = createCurrentLogin({ ...core, ...school, ...loginWindow, isPcKnown: machine.isKnown, mainWindow })
   const flows = createLoginFlows({ ...school, ...login, ...loginWindow })
   const logout = createLogout({ ...school, ...mainWindow, ...loginWindow, ...login })
 
@@ -33,7 +39,7 @@ export function createLogin(
   loginChannels({ ...core, loginWindow, flows, login, passPhrase })
   logoutChannels({ ...core, ...school, logout })
   ownClassChannels({ ...core, ...school, login })
-  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, passPhrase, whenReadable: school.whenReadable }
+  return { ...login, ...loginWindow, ...logout, verifyToken: flows.verifyToken, passPhrase }
 }
 
 export type Login = ReturnType<typeof createLogin>

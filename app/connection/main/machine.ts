@@ -1,10 +1,11 @@
 import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 import type { Settings } from '../../desktop/main/settings'
-import { text } from '../../desktop/shared/read'
+import { fields, text } from '../../desktop/shared/read'
+import type { AuthData } from '../shared/auth'
+import type { AuthSession } from './auth-session'
 
 const DEVICE = 'desktopDevice'
-const MARK = `${DEVICE}.machine`
 
 /** PowerShell takes its time on an old PC that was just switched on, and nothing waits for it. */
 const LONGEST_READ_MS = 120_000
@@ -33,39 +34,95 @@ export function ownNumber(said: string): string {
   return isSameAllOver || NO_NUMBERS.includes(uuid) ? '' : uuid
 }
 
+/** What the check does to the login, where a PC turns out to be a copy. */
+export interface CopiedLogin {
+  classId: () => unknown
+  /** Ends the login that came along with the disk. */
+  leave: () => void
+  /** Lets one that was made here go on as that of a new device. */
+  renewDevice: () => void
+  reconnect: () => void
+}
+
 /**
- * Tells a PC that was set up from the disk image of another one. The copy would else be the same device for the school, and
- * both would throw each other off the line.
+ * Tells a PC that was set up from the disk of another one. The copy would else be the same device for the school, both would
+ * throw each other off the line, and the answer devices of one room would be heard in the other.
  */
-export function createMachineCheck({
+export function createMachine({
   settings,
   readMark,
-  leaveLogin,
-  forgetDevice,
+  readAuthData,
+  authSession,
+  storageKey,
 }: {
   settings: Pick<Settings, 'getSync' | 'setSync'>
   readMark: () => Promise<string>
-  /** Ends the login that came along with the image, the pass phrase included. */
-  leaveLogin: () => void
-  /** Makes the next login that of a new device. */
-  forgetDevice: () => void
+  readAuthData: () => AuthData | null
+  authSession: Pick<AuthSession, 'capture' | 'patch'>
+  storageKey: (classId: unknown) => string
 }) {
-  /** `isCopy`: whoever set the PC up says so, since it was copied before the client kept the mark. */
-  return async ({ isCopy }: { isCopy: boolean }): Promise<void> => {
-    const mark = await readMark()
-    const known = text(settings.getSync(MARK))
-    if (!isCopy) {
-      if (!mark || mark === known) return
-      if (!known) {
-        settings.setSync(MARK, mark)
-        return
-      }
-    }
-    console.warn('[device] this PC was copied from another one: it gets an id of its own, and its class logs in anew')
+  const renewals: (() => void)[] = []
+  let isKnown = false
+
+  const stored = () => {
+    const { machine, ownClass, isCopy } = fields(settings.getSync(DEVICE))
+    return { mark: text(machine), ownClass: text(ownClass), isCopy: isCopy === true }
+  }
+
+  /** `change` takes from the login what names the other PC. Cut off in between, all of it is done again at the next start. */
+  function becomeCopy({ mark, isLoginNew }: { mark?: string; isLoginNew: boolean }, change: () => void) {
+    const auth = readAuthData()
+    const ownClass = auth && !isLoginNew ? storageKey(auth.classId) : stored().ownClass
     // Throws where nothing can be kept: the class would have to log in after each start.
-    settings.setSync(`${DEVICE}.isCopy`, true)
-    leaveLogin()
-    forgetDevice()
-    settings.setSync(DEVICE, { machine: mark })
+    settings.setSync(DEVICE, { ...fields(settings.getSync(DEVICE)), ownClass, isCopy: true })
+    change()
+    settings.setSync(DEVICE, { ...(mark && { machine: mark }), ownClass, isCopy: true })
+  }
+
+  /**
+   * A class is there. Where it is not that of a copied disk, the PC gets new names for the classroom too; the same class may
+   * have had its disk moved into another PC.
+   */
+  function follow(classId: unknown): void {
+    if (!text(classId)) return
+    const key = storageKey(classId)
+    const { ownClass, isCopy } = stored()
+    if (key === ownClass || !(isCopy || isKnown)) return
+    if (isCopy) for (const renew of renewals) renew()
+    const { isCopy: _done, ...device } = fields(settings.getSync(DEVICE))
+    settings.setSync(DEVICE, { ...device, ownClass: key })
+  }
+
+  return {
+    /** False for the first seconds: whether a login that is made then belongs to this PC, only the login itself can say. */
+    isKnown: () => isKnown,
+    follow,
+    /** Adds what a feature does where another class than that of its disk comes to a copied PC. */
+    renewOnCopy: (renew: () => void) => void renewals.push(renew),
+
+    /** Whoever sets the PC up says that it was copied, before anybody is logged in. */
+    takeForCopy(leave: () => void): void {
+      console.warn('[device] this PC becomes a device of its own, and its class logs in anew')
+      becomeCopy({ isLoginNew: false }, leave)
+    },
+
+    async check(login: CopiedLogin): Promise<void> {
+      const mark = await readMark()
+      const { mark: before } = stored()
+      const isLoginNew = readAuthData()?.madeBeforeCheck === true
+      const isCopy = mark !== '' && before !== '' && mark !== before
+      if (isCopy) {
+        console.warn('[device] this PC was copied from another one: it gets an id of its own')
+        becomeCopy({ mark, isLoginNew }, isLoginNew ? login.renewDevice : login.leave)
+      } else if (mark && !before) settings.setSync(`${DEVICE}.machine`, mark)
+      // Without its number nobody can say whether it is still the PC that had one.
+      isKnown = mark !== '' || before === ''
+      if (!isKnown) return
+      if (isLoginNew) authSession.patch(authSession.capture(), { madeBeforeCheck: undefined })
+      if (isCopy && isLoginNew) login.reconnect()
+      follow(login.classId())
+    },
   }
 }
+
+export type Machine = ReturnType<typeof createMachine>

@@ -32,5 +32,7 @@ export type AuthData = {
   deviceToken?: string
   /** The server's address under which this PC keeps what belongs to the class, where an update has changed it since. */
   keptAt?: string
+  /** Made while nobody knew yet whether this PC was copied from another one. */
+  madeBeforeCheck?: true
   [field: string]: unknown
 }

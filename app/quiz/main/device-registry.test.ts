@@ -8,7 +8,7 @@ function open(context: TestContext) {
   const clock = createFakeClock(1_000_000)
   // Before its folder goes.
   context.after(() => registry.settle())
-  const registry = createDeviceRegistry({ folder: createTestFolder(context), serverId: 'here', clock, onChange() {} })
+  const registry = createDeviceRegistry({ folder: createTestFolder(context), serverId: () => 'here', clock, onChange() {} })
   const announce = (deviceId: string, secret: string, address = '192.168.1.20', serverId = '') =>
     registry.offer({ deviceId, claimHash: digest(secret), serverId }, { transport: 'wifi', address })
   const plugIn = (deviceId: string) => registry.offer({ deviceId }, { transport: 'usb', path: 'COM3', address: '' })

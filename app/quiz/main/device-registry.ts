@@ -48,6 +48,7 @@ export interface Offered {
   targetClassName: string
 }
 
+export const DEVICES_FILE = 'hardware-v2.json'
 export const ONLINE_MS = 12_000
 const PRESENT_MS = 30_000
 /** A board at a cable says every two seconds that it is there. */
@@ -76,7 +77,7 @@ const targetOf = ({ targetClassKey, targetClassName }: Fields) => ({
 export interface RegistryNeeds {
   folder: string
   /** Names this PC to the devices. */
-  serverId: string
+  serverId: () => string
   clock: Pick<Clock, 'now' | 'steadyNow'>
   onChange: () => void
 }
@@ -86,7 +87,7 @@ export interface RegistryNeeds {
  * device that somebody has connected gets a token, by which it is known from then on.
  */
 export function createDeviceRegistry({ folder, serverId, clock, onChange }: RegistryNeeds) {
-  const path = join(folder, 'hardware-v2.json')
+  const path = join(folder, DEVICES_FILE)
   const devices = readDevices(path)
   const offers: Record<string, Offered> = Object.create(null)
   /** When somebody else last announced himself under the id of an offer, by the steady clock. */
@@ -179,7 +180,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   function makeRoom(next: Offered): void {
     const all = Object.values(offers)
     if (all.length < MOST_DEVICES) return
-    const isForeign = ({ transport, ownerServerId }: Offered) => transport !== 'usb' && !!ownerServerId && ownerServerId !== serverId
+    const isForeign = ({ transport, ownerServerId }: Offered) => transport !== 'usb' && !!ownerServerId && ownerServerId !== serverId()
     const isSure = (offer: Offered) => offer.transport === 'usb' || (isKnown(offer) && !isForeign(offer))
     const strangers = all.filter((one) => !isSure(one))
     const counts = new Map<string, number>()
@@ -375,6 +376,15 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       if (!devices[id] && !offers[id]) refuseWith(404, '设备不存在')
       delete devices[id]
       withdraw(id)
+      change()
+    },
+
+    /** This PC is no longer the one that they are connected with. */
+    forgetAll(): void {
+      for (const id of [...Object.keys(devices), ...Object.keys(offers)]) {
+        delete devices[id]
+        withdraw(id)
+      }
       change()
     },
 

@@ -23,7 +23,7 @@ import { createDeviceActions } from './device-actions'
 import { createQuizPresentation } from './presentation'
 import { createQuestionBanks } from './question-banks'
 import { createQuestionImages } from './question-images'
-import { createWirelessQuizService } from './quiz-service'
+import { createWirelessQuizService, renewFiles } from './quiz-service'
 import { createConsoleWindow } from './quiz-windows'
 import { localAddress } from './receiver'
 import { createScreenQuiz } from './screen-quiz'
@@ -332,6 +332,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       console.error('[quiz]', error)
     }
   }
+  connection.renewOnCopy(() => void (opened ? opened.service.renew() : renewFiles(folder)))
   connection.onLogin('entered', resume)
   connection.onLogin('restored', resume)
   connection.onLogin('left', () => {

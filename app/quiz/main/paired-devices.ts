@@ -10,7 +10,7 @@ const MOST_DEVICES = 200
 
 export interface PairedDevicesNeeds {
   clock: Pick<Clock, 'now' | 'steadyNow'>
-  serverId: string
+  serverId: () => string
   registry: Pick<DeviceRegistry, 'authenticate'>
   ofClass: () => Promise<ClassQuiz>
   changed: () => void
@@ -61,7 +61,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
       changed()
       await quiz.save()
       const { key, className } = quiz.scope
-      return { token, deviceId: id, serverId, classKey: key, className, session: quiz.session() }
+      return { token, deviceId: id, serverId: serverId(), classKey: key, className, session: quiz.session() }
     },
     async heartbeat(said: Fields) {
       const { quiz, device } = await authenticate(said)
@@ -70,7 +70,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
         Object.assign(device, { lastKey: key, lastKeyAt: clock.steadyNow() })
         changed()
       }
-      return { serverId, classKey: quiz.scope.key, name: device.name, session: quiz.session() }
+      return { serverId: serverId(), classKey: quiz.scope.key, name: device.name, session: quiz.session() }
     },
     async answer(said: Fields) {
       const { quiz, device } = await authenticate(said)

@@ -24,7 +24,7 @@ test('a board is connected, loses its word when it falls silent, and has it agai
   const { token } = await service.control('hardware-bind', { id: ID })
   const bound = usb.bind(ID, token ?? '')
   const { requestId, serverId } = board.told.at(-1) ?? {}
-  assert.equal(serverId, service.serverId)
+  assert.equal(serverId, service.serverId())
   // A receipt for another request does not count.
   await board.say({ type: 'result', requestId: 'another', success: true })
   await board.say({ type: 'result', requestId, success: true })

@@ -260,7 +260,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
   return {
     list: ports.list,
     connect: (port: unknown) => connect(port),
-    bind: (id: string, token: string, port?: string) => command('bind', id, { serverId: service.serverId, token }, port),
+    bind: (id: string, token: string, port?: string) => command('bind', id, { serverId: service.serverId(), token }, port),
     configure: (id: string, configuration: Partial<DeviceConfiguration>) => command('configure', id, { configuration }),
     async unbind(id: string): Promise<void> {
       if ([...peers.values()].some((peer) => peer.id === id)) await command('unbind', id)

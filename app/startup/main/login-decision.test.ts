@@ -55,7 +55,7 @@ async function start({
         return scope
       },
     } as unknown as LoginDecisionNeeds['authSession'],
-    whenReadable: async () => void (isReadable = true),
+    prepareLogin: async () => void (isReadable = true),
     readAuthData: () => (isReadable ? auth : null),
     async refreshSchool() {
       told.push('school')

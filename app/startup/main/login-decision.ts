@@ -8,7 +8,8 @@ export interface LoginDecisionNeeds {
   /** `--show-login-window`: the saved login is not used at this start. */
   ignoreSavedLogin: boolean
   authSession: Connection['authSession']
-  whenReadable: () => Promise<void>
+  /** Settles once the saved login can be used. */
+  prepareLogin: () => Promise<void>
   readAuthData: () => AuthData | null
   refreshSchool: () => Promise<unknown>
   openLoginWindow: () => void
@@ -28,7 +29,7 @@ export function savedCredential(auth: AuthData | null): string {
 /** At a start: the saved login at once, whether the server answers or not; else the login window. */
 export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
   const { policy, authSession } = needs
-  await needs.whenReadable()
+  await needs.prepareLogin()
   const credential = policy.get().autoLogin && !needs.ignoreSavedLogin ? savedCredential(needs.readAuthData()) : ''
   policy.record(credential ? 'cached-login-restoring' : 'login-window-required')
   if (!credential) return needs.openLoginWindow()

@@ -37,7 +37,7 @@ export function runClient(
       policy: startupPolicy,
       ignoreSavedLogin: switches.showLoginWindow,
       authSession: connection.authSession,
-      whenReadable: connection.login.whenReadable,
+      prepareLogin: connection.prepareLogin,
       readAuthData: connection.readAuthData,
       refreshSchool: connection.refreshCachedAuthSchoolForSelectedClass,
       openLoginWindow: connection.login.createLoginWindow,
