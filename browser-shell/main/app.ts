@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { performance } from 'node:perf_hooks'
@@ -31,6 +31,15 @@ let ready: Promise<void> | undefined
 let quitting = false
 let exiting = false
 let releaseLock: (() => void) | undefined
+const relaunches: string[][] = []
+
+process.on('exit', () => {
+  for (const [program = '', ...args] of relaunches) {
+    // Whoever has started this one and looks after it starts the next one too.
+    if (process.env.BROWSER_SHELL_SUCCESSOR) writeFileSync(process.env.BROWSER_SHELL_SUCCESSOR, JSON.stringify(args))
+    else spawn(program, args, { stdio: 'inherit', detached: true }).unref()
+  }
+})
 
 class App extends EventEmitter implements Offered<App, Electron.App, 'commandLine' | 'getLoginItemSettings'> {
   /** True in Electron for an installed copy. Here it is true where a whole PC is played, and false for the build in the project. */
@@ -77,6 +86,15 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     const open = BrowserWindow.getAllWindows()
     for (const window of open) if (!window.isDestroyed()) window.close()
     if (!open.length) leave()
+  }
+  /** A helper that waits for the end of this process, in Electron; whatever is given takes the place of all arguments. */
+  relaunch({ args, execPath }: Electron.RelaunchOptions = {}) {
+    // The program of an installer needs not be told which client it runs.
+    const [client = ''] = process.argv.slice(1)
+    const program = [process.execPath, ...process.execArgv, ...(this.isPackaged ? [client] : [])]
+    const own = process.argv.slice(this.isPackaged ? 2 : 1)
+    const given = args ?? (execPath ? [] : own)
+    relaunches.push(execPath ? [execPath, ...given] : [...program, ...given])
   }
   exit(code = 0) {
     exiting = true

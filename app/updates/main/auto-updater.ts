@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { request as requestPlainly } from 'node:http'
 import { type Agent, request as requestSecurely } from 'node:https'
 import { join } from 'node:path'
@@ -17,8 +18,8 @@ export interface AutoUpdaterEvents {
 export interface AutoUpdater {
   check(feedUrl: string): Promise<void>
   download(): Promise<void>
-  /** Starts the installer, which takes over once the client has ended. */
-  install(relaunch: boolean): void
+  /** Starts the installer, which takes over once the client has ended. False when Windows does not let it start. */
+  install(relaunch: boolean): boolean
 }
 
 export type LoadAutoUpdater = (events: AutoUpdaterEvents) => Promise<AutoUpdater>
@@ -30,7 +31,8 @@ export const createAutoUpdaterLoader =
     displayName: string
     platform: NodeJS.Platform
     arch: string
-    userData: string
+    /** Where installers wait, which are large. */
+    cacheFolder: string
     appFolder: string
     secureAgent: Agent
     debug: boolean
@@ -56,13 +58,24 @@ export const createAutoUpdaterLoader =
       }
     }
 
-    const updater = new NsisUpdater(null, {
+    let isStarted = false
+    /**
+     * Says at once whether a program was started. The library itself hears of a failure when the client has ended, and then
+     * tries other ways, none of which there is.
+     */
+    class Updater extends NsisUpdater {
+      protected override async spawnLog(program: string, args: string[] = []): Promise<boolean> {
+        isStarted = startAlone(program, args)
+        return true
+      }
+    }
+    const updater = new Updater(null, {
       version: client.version,
       name: client.displayName,
       isPackaged: true,
       appUpdateConfigPath: join(client.appFolder, 'assets', 'app-update.yml'),
-      userDataPath: client.userData,
-      baseCachePath: client.userData,
+      userDataPath: client.cacheFolder,
+      baseCachePath: client.cacheFolder,
       whenReady: async () => {},
       // The client ends by its own ways.
       relaunch() {},
@@ -102,6 +115,25 @@ export const createAutoUpdaterLoader =
         await updater.checkForUpdates().then(told, told)
       },
       download: () => updater.downloadUpdate().then(told, told),
-      install: (relaunch) => void updater.install(true, relaunch),
+      install(relaunch) {
+        isStarted = false
+        return updater.install(true, relaunch) && isStarted
+      },
     }
   }
+
+/** Starts a program that outlives the client, and says whether there is one. */
+function startAlone(program: string, args: readonly string[]): boolean {
+  try {
+    const started = spawn(program, args, { detached: true, stdio: 'ignore' })
+    // It would say why when the client has ended.
+    started.on('error', () => {})
+    started.unref()
+    if (started.pid !== undefined) return true
+    console.error('[update] the installer does not start:', program)
+  } catch (error) {
+    // So Windows refuses what it takes for dangerous.
+    console.error('[update] the installer does not start:', error)
+  }
+  return false
+}

@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { app, BrowserWindow } from 'electron'
 import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
@@ -13,7 +14,7 @@ import { failure } from '../../desktop/shared/outcome'
 import { fields, first, firstText } from '../../desktop/shared/read'
 import type { RemoteControl } from '../../remote-control/main'
 import type { DesktopUpdateSettings, RendererPackCheckResult } from '../shared/channels'
-import { autoUpdate, updateChannel } from '../shared/settings'
+import { autoUpdate, refusedInstaller, updateChannel } from '../shared/settings'
 import { createAutoUpdaterLoader } from './auto-updater'
 import { createInstallerUpdates } from './installer-updates'
 import { createMakerSignature } from './maker-signature'
@@ -22,6 +23,10 @@ import { createUpdateVerifier } from './update-verifier'
 
 const SERVER_CHECK_TIMEOUT_MS = 8000
 const START_NOTE_DELAY_MS = 5000
+const DAY_MS = 86_400_000
+/** How long the client takes to come back, on a slow PC too. */
+const COMES_BACK_WITHIN_MS = 5 * 60_000
+const NOT_STARTED = '安装程序没有启动，可能被安全软件拦下，请联系管理员'
 /** Pages that are on the screen all day, and are loaded anew as soon as new ones were installed. */
 const PAGES_SHOWN_ALL_DAY = ['dynamic-desktop', 'course-display-unified']
 const MAIN_PAGE = 'dashboard-shell'
@@ -64,13 +69,22 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
     return undefined
   }
 
+  const refusedWithin = (ms: number) => {
+    const { version, at } = settings.get(refusedInstaller)
+    return Math.abs(clock.now() - at) < ms ? version : ''
+  }
+
+  // Windows copies the client's own folder from PC to PC for some accounts, and an installer is large.
+  const { LOCALAPPDATA } = environment
+  const cacheFolder = platform === 'win32' && LOCALAPPDATA ? join(LOCALAPPDATA, identity.internalName) : core.userData
+
   const updates = createInstallerUpdates({
     clock,
     version,
     arch,
     platform,
     managed: identity.disableUpdates ? { isolatedV2: true } : process.windowsStore ? { managedBy: 'microsoft-store' } : undefined,
-    loadUpdater: createAutoUpdaterLoader({ ...core, arch, secureAgent: connection.secureAgent }),
+    loadUpdater: createAutoUpdaterLoader({ ...core, arch, cacheFolder, secureAgent: connection.secureAgent }),
     feedUrl,
     isClassBusy,
     isShuttingDown: () => stage.now().some(({ kind }) => kind === 'shutdown'),
@@ -87,6 +101,15 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       notAvailable: (current) => tellMainWindow('update-not-available', current),
     },
     quit: quit.quitProgram,
+    // As an installer starts it: without the switches of this start.
+    comeBack: () => app.relaunch({ args: core.isPackaged ? [] : process.argv.slice(1, 2) }),
+    refusedVersion: {
+      read: () => refusedWithin(DAY_MS),
+      note: (version) => settings.set(refusedInstaller, { version, at: clock.now() }),
+    },
+  })
+  connection.onLogin('restored', () => {
+    if (refusedWithin(COMES_BACK_WITHIN_MS)) tellMainWindow('update-error', NOT_STARTED)
   })
   connection.onFrame('desktop.update', updates.handleDesktopUpdatePush)
   for (const [command, type] of Object.entries({
@@ -173,12 +196,14 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       return failure('保存更新设置失败')
     }
   })
-  clock.after(START_NOTE_DELAY_MS, () =>
+  clock.after(START_NOTE_DELAY_MS, () => {
     console.info(
       '[update]',
       getSettings().autoUpdate ? 'startup check disabled; waiting for server push' : 'startup check skipped by local settings',
-    ),
-  )
+    )
+    // Earlier versions kept installers there. One that is still at work goes with the next start.
+    if (cacheFolder !== core.userData) rm(join(core.userData, 'updates'), { recursive: true, force: true }).catch(() => {})
+  })
 
   return { on: updates.on }
 }

@@ -55,6 +55,10 @@ export interface InstallerUpdateNeeds {
   }
   /** Ends the client without asking a teacher. */
   quit: () => void
+  /** Starts the client anew once it has ended. */
+  comeBack: () => void
+  /** The version whose installer did not start today. Whatever kept it from that may let it by tomorrow. */
+  refusedVersion: { read(): string; note(version: string): void }
 }
 
 /**
@@ -70,10 +74,11 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   let downloading = false
   let installAfterDownload = false
   /** The one installer that has passed in this run. */
-  let proved: { file: string; digest: Buffer } | null = null
+  let proved: { file: string; digest: Buffer; version: string } | null = null
   let waitingToInstall = false
   let isPostponed = false
-  let relaunch = false
+  /** The version for which the client ends, to come back with it. */
+  let installing = ''
   let ready: AutoUpdater | null = null
 
   function reportLease(state: 'started' | 'failed' | 'completed', error?: string, of: Partial<UpdateRequest> | null = request) {
@@ -102,7 +107,9 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
         available({ version: newVersion, releaseNotes, releaseDate }) {
           events.tell('notice', { version: newVersion, downloaded: false })
           card.available({ currentVersion: version, newVersion, releaseNotes, releaseDate })
-          if (request) void download(request.source, request)
+          // The client would end for nothing again, with each word from the school.
+          const autoInstall = request?.autoInstall && needs.refusedVersion.read() !== newVersion
+          if (request) void download(request.source, { autoInstall })
         },
         notAvailable(info) {
           events.tell('notice', null)
@@ -130,7 +137,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
       events.tell('notice', null)
       return fail(verification.reason)
     }
-    proved = { file: downloadedFile, digest: verification.digest }
+    proved = { file: downloadedFile, digest: verification.digest, version: newVersion }
     events.tell('notice', { version: newVersion, downloaded: true })
     downloading = false
     card.downloaded({ version: newVersion })
@@ -200,7 +207,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     // Without it the class would be left with no client at all.
     if (!(await isStillProved())) return fail(MISSING)
     console.log('[update] installing downloaded update; reason=', reason)
-    relaunch = true
+    installing = proved?.version ?? ''
     needs.quit()
   }
 
@@ -231,12 +238,18 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     goOn: () => void (isPostponed = false),
     /** While the client is still whole: what is to be installed is looked at once more. */
     async prepareQuit() {
-      if (!needs.isShuttingDown() && (await isStillProved())) ready = await load()
+      if (needs.isShuttingDown()) installing = ''
+      else if (await isStillProved()) ready = await load()
     },
-    /** The very end: an installer that has passed takes over. */
+    /** The very end: an installer that has passed takes over. Where it does not start, the class gets its client back. */
     finish() {
-      ready?.install(relaunch)
+      const isStarted = ready?.install(installing !== '') ?? false
       ready = null
+      if (installing && !isStarted) {
+        needs.comeBack()
+        needs.refusedVersion.note(installing)
+      }
+      installing = ''
     },
   }
 }
