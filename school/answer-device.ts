@@ -72,7 +72,7 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
       if (!port && !(await discover())) return
       try {
         if (!token) {
-          // Known to the PC, but maybe not for long: an offer is good for half a minute.
+          // The PC may have forgotten the device by now: an announcement is good for half a minute.
           await post('announce', announcement)
           const claimed = await post('claim', { claimKey })
           if (!claimed.success) return
@@ -83,13 +83,13 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
         session = (reply.session as typeof session) ?? null
         if (reply.status === 401) token = ''
       } catch (error) {
-        // A line that was cut is made anew. Else the PC's receiver is off, or has another port by now.
+        // A connection that was cut is made anew. One that is refused means that the PC's receiver is off, or has another port by now.
         if ((error as NodeJS.ErrnoException).code !== 'ECONNREFUSED') return
         port = 0
         session = null
       }
     },
-    /** A key of the device; the question is the one that it last heard of. */
+    /** Sends a key that was pressed on the device, for the question that it last heard of. */
     press: (key: string, eventId: string = randomUUID()) => post('key', { sessionId: fields(session).id, key, eventId }),
     answer: (answer: string, eventId: string = randomUUID()) => post('answer', { sessionId: fields(session).id, answer, eventId }),
     switchOff: () => agent.destroy(),

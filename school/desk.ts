@@ -11,7 +11,7 @@ interface DeskNeeds {
   classes: SchoolClass[]
   features: Features
   online(): OnlineDevice[]
-  /** Runs when anything changed; returns its own undo. */
+  /** Calls `run` whenever anything has changed, until the returned function is called. */
   watch(run: () => void): () => void
 }
 

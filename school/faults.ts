@@ -7,7 +7,7 @@ export interface Failure {
   headers?: Record<string, string>
   /** How many requests fail; without it all do until `recover()`. */
   times?: number
-  /** Only requests that say this word fail: a pupil's name. */
+  /** Only requests whose body contains this text fail, such as a pupil's name. */
   about?: string
 }
 
@@ -40,7 +40,7 @@ export function createFaults() {
       silence?.end()
       silence = null
     },
-    /** Waits as long as the fault says; the reply to give instead of the right one, if any. */
+    /** Waits as long as a fault says. Returns the reply that a fault puts in place of the right one, if any. */
     async strike({ path, body: said }: Call): Promise<Reply | undefined> {
       await silence?.over
       const delay = delays.find(({ route }) => concerns(route, path))

@@ -113,7 +113,7 @@ export function createGateway({ now, classExists, heard, accepted, changed }: Ga
       for (const [socket] of reached) say(socket, frame)
       return reached.length
     },
-    /** Cables cut: no goodbye, unless a close code is given. */
+    /** Ends connections without a goodbye, as if a cable were cut, unless a close code is given. */
     drop(code?: number, host?: Host) {
       for (const socket of sockets.clients) {
         if (host && hosts.get(socket) !== host) continue

@@ -8,7 +8,7 @@ import type { SchoolClass } from './sample'
 // biome-ignore lint/suspicious/noEmptyInterface: features fill it
 export interface Features {}
 
-/** 三年级二班, the class of most tests, unless another one is named. */
+/** Where it is left out, 三年级二班 is meant, the class of most tests. */
 export type ClassId = string | number
 
 export type ClassCall = Call & { classId: number }
@@ -32,7 +32,7 @@ export interface Ground extends Features, Pick<ReturnType<typeof createReceived>
 
   classes: SchoolClass[]
   findClass(classId?: ClassId): SchoolClass
-  /** Keeps something for each class; what comes back finds it. */
+  /** Keeps something for each class. Returns the function that finds it. */
   byClass<Kept>(create: (schoolClass: SchoolClass) => Kept): (classId?: ClassId) => Kept
   /** Whether a credential may act for the class. Routes of classes have asked already. */
   mayUse(token: string, classId: ClassId): boolean

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type Call, createWebServer, ok, type Reply, refuse } from './http'
 
-// For this PC alone, and signed by nobody: whoever asks must be told to trust it.
+// The certificate is for this PC alone and signed by nobody, so clients must be told to trust it.
 const CERTIFICATE = join(__dirname, 'certificate', 'school.pem')
 const KEY = join(__dirname, 'certificate', 'school.key')
 
@@ -108,7 +108,7 @@ export function createHosts({
       takeTurns()
     },
     states: () => hosts.map(({ host, isUp }) => ({ id: host.id, isUp, serves: isUp && host.serves() })),
-    /** By which the client finds all of them, and trusts them. */
+    /** The variables by which the client finds all machines and trusts them. */
     environment: (): Record<string, string> => ({
       DESKTOP_BROADCAST_SERVER_URL: `http${main.address()}`,
       DESKTOP_BROADCAST_GATEWAY_URL: `ws${main.address()}/ws`,

@@ -56,7 +56,7 @@ export interface SampleQuestion {
   html?: string
   picture?: string
   options?: string[]
-  /** As where a teacher has only typed the options. */
+  /** The options come without letters, as where a teacher has only typed them. */
   hasNoLetters?: true
   answer: string
   explanation?: string
@@ -114,7 +114,7 @@ export const QUESTIONS: readonly SampleQuestion[] = [
   },
 ]
 
-/** What a teacher chooses these by. */
+/** The topic by which a teacher chooses the questions of `TYPED`. */
 export const AS_TYPED = '原样录入的题目'
 
 /** Questions as they come out of teachers' editors, banks and phones, with all that stands in them there. */

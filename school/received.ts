@@ -8,7 +8,7 @@ export interface ReceivedRequest {
   query: Record<string, string>
   headers: Record<string, unknown>
   body: unknown
-  /** Of the reply; absent while the request still waits for it. */
+  /** The status of the reply; absent while the request still waits for it. */
   status?: number
 }
 
@@ -47,7 +47,7 @@ export function createReceived(now: () => number) {
       changed()
       return entry
     },
-    /** Returns its own undo. */
+    /** Calls `run` whenever anything has changed, until the returned function is called. */
     watch(run: () => void) {
       watchers.add(run)
       return () => watchers.delete(run)

@@ -132,7 +132,7 @@ export async function startSchool({
     return reply
   }
 
-  /** The class's own credentials, its pass phrase, or its teacher's login. */
+  /** Whether a token may act for a class: the class's own credentials, its pass phrase, or its teacher's login. */
   function mayUse(token: string, classId: ClassId) {
     const found = classes.find(({ id }) => String(id) === String(classId))
     return !!found && [found.passPhrase, classSession(found.id), teacherSession(HEAD_TEACHER.id)].includes(token)
@@ -141,7 +141,7 @@ export async function startSchool({
   await hosts.start()
   const deskOrigin = standbys ? await openDeskServer() : origin()
 
-  /** For teachers who switch the servers off, to see how the class goes on. */
+  /** Opens a server for the desk alone, where teachers can switch the others off to see how the class goes on. */
   async function openDeskServer() {
     const { server, listen } = createWebServer(answer, now)
     const port = await listen(0)
@@ -152,9 +152,9 @@ export async function startSchool({
   const school = {
     origin: origin(),
     gatewayUrl: hosts.gatewayUrl(),
-    /** What its servers show when they speak https. */
+    /** The certificate of its servers when they speak https. */
     certificate: hosts.certificate,
-    /** By which the client finds this school and all that it plays. */
+    /** The variables by which the client finds this school and all that it plays. */
     environment: Object.assign(hosts.environment(), ...environment.map((variables) => variables())) as Record<string, string>,
     deskUrl: `${deskOrigin}/desk`,
     /** The class most tests use: 三年级二班. */

@@ -115,7 +115,7 @@ export function week(rows: { name: string; note?: string }[], cell: (day: number
   `
 }
 
-/** The class as it sits; what is said of a pupil stands under the name. */
+/** The class as it sits. The note that `describe` gives stands under a pupil's name. */
 export const seatPlan = (
   { seats }: DeskClass,
   describe: (name: string, number: string) => { note: string; tone?: string; pressed?: boolean },

@@ -3,7 +3,7 @@ import { addTab, change, choices, clock, school } from './kit'
 import type { DeskClass } from './state'
 
 const TYPED = '原样录入的题目'
-/** In all of them is what teachers' editors make of a text: markup, signs, formulas and long words. */
+/** The questions that contain what teachers' editors make of a text: markup, signs, formulas and long words. */
 const TYPED_NUMBERS = [6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17]
 const SETS = {
   fractions: '分数练习（3）',

@@ -8,7 +8,7 @@ import type { DeskClass } from './state'
 
 // The teacher sends files straight to the classroom's PC.
 
-/** What may wait in this browser, and what the classroom may still have to write. */
+/** How many bytes may wait in this browser, and how many the classroom may still have to write. */
 const MOST_BUFFERED = 4 * 2 ** 20
 const MOST_AHEAD = 32 * 2 ** 20
 
@@ -96,7 +96,7 @@ async function send(classId: number, files: File[]): Promise<void> {
 
   async function pour(channel: RTCDataChannel) {
     const tell = (kind: string, more: object = {}) => channel.send(JSON.stringify({ kind, ...more }))
-    // Progress is told in steps of two points.
+    // The classroom tells its progress in steps of two percent only, so in a large transfer the browser has to be further ahead.
     const ahead = Math.max(MOST_AHEAD, total * 0.05)
     let sent = 0
     tell('batch-start', { transferId })

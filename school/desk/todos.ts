@@ -5,7 +5,7 @@ import type { DeskClass } from './state'
 
 type Item = DeskClass['todos'][number]
 
-/** The one that is being changed. */
+/** The to-do that is being changed. */
 let changing: { id: number; classId: number } | undefined
 
 addTab({

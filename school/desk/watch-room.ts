@@ -24,7 +24,7 @@ interface View {
 const QUALITIES = Object.fromEntries(CAMERA_VIDEO_QUALITY_PRESETS.map(({ key, label }) => [key, label]))
 
 let view: View | undefined
-/** The view that stood there when the camera was to be closed; one that was opened since stays. */
+/** The view that was open when the teacher closed the camera. A view that was opened since then stays. */
 let closing: View | undefined
 let quality = 'high'
 let mode = ''
@@ -32,7 +32,7 @@ let recording = false
 /** Where the classroom's PC keeps the last recording, and what became of it. */
 let [recordingFile, recorded] = ['', '']
 let devices = 0
-/** Looks in once the screen is there: the camera would come on otherwise. */
+/** A view is to open as soon as the classroom sends its screen. Opened earlier, it would switch the camera on. */
 let watchesScreen = false
 /** What the classroom said to the last command. */
 let said = ''

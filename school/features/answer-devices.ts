@@ -12,7 +12,7 @@ const REPORT_EVERY_MS = 3000
 
 /** The devices on which pupils answer. They find the classroom's PC by themselves, as soon as its receiver is on. */
 export function answerDevices({ environment, changed }: Ground) {
-  // Below those that the system gives away: each classroom has its own.
+  // Each classroom has a port of its own, below those that the system hands out to programs.
   const discoveryPort = randomInt(12_000, 32_000)
   let devices: AnswerDevice[] = []
   let last = ''
@@ -38,7 +38,7 @@ export function answerDevices({ environment, changed }: Ground) {
     onDesk,
     report,
     all: (): readonly AnswerDevice[] => devices,
-    /** So many are on the pupils' desks, switched on. */
+    /** Puts `count` devices on the pupils' desks, switched on. */
     async switchOn(count: number): Promise<void> {
       for (const device of devices) device.switchOff()
       const known = devices

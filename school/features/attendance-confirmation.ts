@@ -21,7 +21,7 @@ interface Confirmation {
   summary: Record<Attendance, number>
 }
 
-/** What classes say at set times of who is there. */
+/** What classes confirm at set times about who is there. */
 export function attendanceConfirmation({ now, byClass, findClass, pupils, attendance, routes, changed }: Ground) {
   const confirmationsOf = byClass((): Confirmation[] => [])
   const find = (session: string, classId?: ClassId) =>
@@ -74,7 +74,7 @@ export function attendanceConfirmation({ now, byClass, findClass, pupils, attend
 
   return {
     onDesk: (classId: number) => confirmationsOf(classId),
-    /** The class has to confirm it anew. */
+    /** Forgets a confirmation, which the class then has to give anew. */
     forget(id: string, classId?: ClassId) {
       const confirmations = confirmationsOf(classId)
       const at = confirmations.findIndex((each) => each.id === id)

@@ -99,7 +99,7 @@ export function attendance({ now, next, findClass, byClass, pupils, routes, snap
     today: (classId: number) => onDay(today(), classId),
     /** What the class list says of a pupil: the latest record of today. */
     stateOf: (pupilId: number, classId: number) => onDay(today(), classId).find(({ student_id }) => student_id === pupilId)?.status,
-    /** The whole day, unless the record's details say otherwise: `{ attendance_unit: 'period', period_count: 2 }`. */
+    /** Marks a pupil for the whole day, unless `details` say otherwise: `{ attendance_unit: 'period', period_count: 2 }`. */
     mark(name: string, state: Attendance, details: object = WHOLE_DAY, classId?: ClassId) {
       keep(row(pupils.find(name, classId), state, details, findClass(classId).id), classId, () => true)
     },

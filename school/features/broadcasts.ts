@@ -20,7 +20,7 @@ export interface Broadcast {
   displayMode?: 'banner' | 'popup' | 'fullscreen' | 'daily_safety_fullscreen' | 'head_teacher_message_fullscreen'
   title?: string
   content?: string
-  /** On the school's server, or absolute. */
+  /** A path on the school's server, or a whole address. */
   mediaUrl?: string
   fileName?: string
   fileType?: string
@@ -47,7 +47,7 @@ const PAGE = 100
 
 const SHOWN = 50
 
-/** What the desk calls a command; one that has an entry for each action goes by that. */
+/** The desk's names for commands. A command with several actions has a name for each of them. */
 const COMMANDS: Readonly<Record<string, string>> = {
   lock_app: '应用锁屏',
   unlock_app: '应用解锁',
@@ -270,7 +270,7 @@ export function broadcasts({ now, next, origin, findClass, routes, openRoutes, h
     acknowledgements,
     confirmations,
     send,
-    /** What no PC of the class has said to have shown. A command of this morning is not to be run at noon. */
+    /** The messages that no PC of the class has acknowledged. Commands are left out: one of this morning is not to be run at noon. */
     unacknowledged: (classId: string) =>
       sent
         .filter(({ classId: to, frame }) => to === classId && frame.messageType !== 'command')

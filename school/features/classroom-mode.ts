@@ -24,7 +24,7 @@ interface Report {
   trend: { t: number; v: number | null }[]
 }
 
-/** Classes of other schools' years; they read every morning. */
+/** The other classes in the ranking, with their scores. */
 const OTHERS = [
   ['三年级一班', 91],
   ['三年级四班', 84],
@@ -47,7 +47,7 @@ export function classroomMode({ now, findClass, byClass, broadcasts, routes, pus
     return { revision: revision || null, plans, contents }
   }
 
-  /** Somebody at the school has changed it: the classroom is told at once. */
+  /** Tells a classroom at once that its plans or texts have changed at the school. */
   function revise(classId?: ClassId): void {
     kept(classId).revision += 1
     push({ type: 'classroom.plans.updated', settings: copyOf(classId) }, classId)
@@ -115,7 +115,7 @@ export function classroomMode({ now, findClass, byClass, broadcasts, routes, pus
       const { plans, contents, report, ranked, rows } = kept(classId)
       return { plans: planList(readPlans(plans)), contents, report, ranked, days: rows.size }
     },
-    /** Both return the id of their command. */
+    /** `start` and `stop` return the id of their command. */
     start: (mode: ClassroomMode, { minutes = 30, runMode = 'window' as RunMode, camera = false } = {}, classId?: ClassId) =>
       send('classroom_start', { mode, durationMinutes: minutes, runMode, camera }, classId),
     stop: (classId?: ClassId) => send('classroom_stop', {}, classId),

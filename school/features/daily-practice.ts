@@ -20,7 +20,7 @@ interface Pack {
   attempts: Map<string, object>
 }
 
-/** Of questions as they were typed the class gets the layout, too, where there is any. */
+/** The text of a question. When the question is one of those that were typed as they are, its layout is sent too, if it has any. */
 const stemOf = ({ point, html = '', text }: SampleQuestion) => (point === AS_TYPED && !isBlank(html) ? html : text)
 
 /** What a class practises with every day. */
@@ -54,7 +54,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
     'POST /api/v2/daily-challenge/packs': ({ body, classId }) => {
       const { mode, grade, subject, knowledgePoint, questionCount } = fields(body)
       const count = number(questionCount)
-      // What no machine can score is only looked at together.
+      // Open questions are there for practice only, since no machine can score them.
       const fromLesson = QUESTIONS.filter(({ type }) => mode === 'practice' || type !== 'open_ended')
       const questions = [...fromLesson, ...PRACTICE, ...TYPED]
         .filter(({ point }) => !knowledgePoint || point === knowledgePoint)

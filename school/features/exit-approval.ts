@@ -18,7 +18,7 @@ interface ExitRequest {
   expiresAt: number
 }
 
-/** Lets a class leave at once when its teacher says it aloud. */
+/** The code that a teacher tells a class, which may leave at once with it. */
 const EXIT_CODE = '246810'
 
 /** A class asks its teacher before it quits or logs out. */

@@ -35,7 +35,7 @@ const HOMEWORK = [
   ['英语', '听读 Unit 5 单词三遍，背诵对话。'],
 ] as const
 
-/** Days ago, subject, and who in the register. */
+/** Missing homework: how many days ago, the subject, and the pupils' places in the register. */
 const MISSING = [
   [0, '数学', [4, 18, 31]],
   [3, '语文', [7, 18]],
@@ -45,7 +45,7 @@ const MISSING = [
 /** What a receipt code is made of; I and O would be taken for 1 and 0. */
 const SYMBOLS = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ'
 
-/** What is to be done at home, who has not, and who hands it in with the code on it. */
+/** What homework there is, who has not done it, and who hands it in by the code on the sheet. */
 export function homework(ground: Ground) {
   const { now, next, byClass, pupils, routes, announce } = ground
   const missingRow = (pupil: Pupil, subject: string, due_date: string, details: object = {}): MissingRow => ({
@@ -67,7 +67,7 @@ export function homework(ground: Ground) {
   )
   const sessionsOf = byClass(() => [] as ReceiptSession[])
 
-  /** What is printed on a pupil's homework. */
+  /** The receipt code that is printed on a pupil's homework. */
   function codeOf({ id }: Pick<Pupil, 'id'>): string {
     const digits = [...Array(12)].map((_, place) => SYMBOLS[Math.floor(id / 32 ** place) % 32])
     return `HW${digits.reverse().join('')}`
@@ -201,9 +201,9 @@ export function homework(ground: Ground) {
       })),
       codes: Object.fromEntries(pupils.of(classId).map((pupil) => [pupil.name, codeOf(pupil)])),
     }),
-    /** What is printed on the pupil's homework, to be held before the camera. */
+    /** The receipt code on the pupil's homework, to be held in front of the camera. */
     codeOf: (name: string, classId?: ClassId) => codeOf(pupils.find(name, classId)),
-    /** The pupil has handed it in to a teacher. */
+    /** Notes that a pupil has handed the missing homework in to a teacher. */
     takeIn(id: number, classId?: ClassId) {
       const row = missingOf(classId).find((each) => each.id === id)
       if (!row) throw new Error('没有这条记录')

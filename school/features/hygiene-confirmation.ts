@@ -19,7 +19,7 @@ interface Cleaning {
   students: { id: string; name: string; participation: 'done' | 'not_done'; note: string }[]
 }
 
-/** What classes say of their cleaning. */
+/** What classes confirm about their cleaning. */
 export function hygieneConfirmation({ now, byClass, duty, routes, changed }: Ground) {
   const cleaningsOf = byClass((): Cleaning[] => [])
   const find = (session: string, classId?: ClassId) =>
@@ -81,7 +81,7 @@ export function hygieneConfirmation({ now, byClass, duty, routes, changed }: Gro
 
   return {
     onDesk: (classId: number) => cleaningsOf(classId),
-    /** The class has to confirm it anew. */
+    /** Forgets a confirmation, which the class then has to give anew. */
     forget(id: string, classId?: ClassId) {
       const cleanings = cleaningsOf(classId)
       const at = cleanings.findIndex((each) => each.id === id)

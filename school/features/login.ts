@@ -110,7 +110,7 @@ export function login({ now, classes, origin, openRoutes, waitFor, changed }: Gr
   }
 
   return {
-    /** The code on a classroom's screen; none as well when its page has stopped asking about it. */
+    /** The state of the login code on a classroom's screen; `null` as well when its page has stopped asking about the code. */
     onDesk() {
       const state = waitingScan()
       return state && now() - (scans.get(state)?.askedAt ?? 0) < 6000 ? statusOf(state) : null

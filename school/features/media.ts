@@ -46,7 +46,7 @@ const files: Record<string, () => Reply> = {
   '/uploads/avatars/li.png': file('image/png', () => portrait(256)),
 }
 
-/** In bytes, of a file that the school serves. */
+/** The size in bytes of a file that the school serves. */
 export function sizeOf(path = '') {
   const content = files[path]?.().body
   return content instanceof Uint8Array ? content.length : undefined
@@ -67,7 +67,7 @@ export function media({ openRoutes }: Ground) {
       const spoken = Buffer.from(text.slice(0, 100)).toString('base64url')
       return ok({ audioUrl: `/public/tts/${spoken}.wav`, voiceName: voiceKey, cached: false })
     },
-    // No voice of its own: it hums a text, one note for each character.
+    // The school has no voice: it hums a text, one note for each character.
     'GET /public/tts/:spoken.wav': ({ part }) => ({
       headers: { 'Content-Type': 'audio/wav' },
       body: melody([...Buffer.from(part.spoken ?? '', 'base64url').toString()].map(note)),

@@ -11,7 +11,7 @@ declare module '../ground' {
   }
 }
 
-// Whatever the question is, so nobody is to take it for an answer.
+// This answer is the same for every question, and says so, lest anybody takes it for a real one.
 const SOLUTION = {
   answer: '$\\frac{3}{8}$',
   solution:
@@ -46,7 +46,7 @@ export function models({ routes, changed }: Ground) {
   let way: keyof typeof ANSWERS = 'json'
   let dictated: { line: PassThrough; ask: (question: unknown) => void } | undefined
 
-  /** As models speak: a few letters at a time, on lines that cut them anywhere. */
+  /** Answers as models do: a few letters at a time, in pieces that may end anywhere. */
   async function* speak(): AsyncGenerator<Buffer> {
     yield Buffer.from(eventLine({ status: '正在查找资料' }))
     await wait(300)
@@ -128,9 +128,9 @@ export function models({ routes, changed }: Ground) {
 
   return {
     onDesk: () => way,
-    /** Another feature answers for the model what is asked with this scope. */
+    /** Lets another feature answer, in place of the model, what is asked with this scope. */
     judge: (scope: string, answer: (asked: Fields) => Reply | Promise<Reply>) => void judges.set(scope, answer),
-    /** From the next question on. */
+    /** Chooses how the model answers from the next question on. */
     answer(next: keyof typeof ANSWERS) {
       way = next
       changed()

@@ -128,15 +128,15 @@ export function paperGrading({ now, next, byClass, findClass, pupils, broadcasts
         isPublished: publishedAt !== null,
       })),
     }),
-    /** From the next paper on. */
+    /** Chooses how the model judges from the next paper on. */
     judge(next: keyof typeof GRADINGS) {
       way = next
       changed()
     },
-    /** What a teacher thinks of it; the classroom reads it later. */
+    /** Keeps a teacher's review of a paper, which the classroom reads later. */
     review: (id: number, review: { score: number; feedback: string }, classId?: ClassId) =>
       change(id, classId, { review: { ...review, at: new Date(now()).toISOString() }, status: 'confirmed' }),
-    /** To the pupil's parents. */
+    /** Shows a paper to the pupil's parents. */
     publish: (id: number, classId?: ClassId) => change(id, classId, { publishedAt: new Date(now()).toISOString() }),
     /** Asks the class to hand its papers in. */
     remind(classId?: ClassId) {

@@ -19,7 +19,7 @@ const GOODS = [
   { id: 3, name: '卡通书签', description: '四种图案，随机一张', price_points: 5, stock: 0, is_active: 1 },
 ]
 
-/** Each pupil's pet, which eats points, and what else there is to have for them. */
+/** Each pupil's pet, which is fed with points, and what else pupils can get for points. */
 export function pets({ byClass, pupils, routes, changed }: Ground) {
   const petsOf = byClass(({ id }) => pupils.of(id).map(petOf))
   const goodsOf = byClass(() => GOODS.map((item) => ({ ...item })))

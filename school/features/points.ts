@@ -54,7 +54,7 @@ export function points({ now, findClass, byClass, pupils, routes, snapshots, pus
     ...details,
   })
 
-  /** What the first weeks of a term leave: some more, some less. */
+  /** The points that pupils may have after the first weeks of a term, some more and some fewer. */
   const rowsOf = byClass(({ id }) =>
     pupils.of(id).flatMap((pupil, index) =>
       [...Array(2 + ((index * 7) % 5))].map((_, turn) => {
@@ -179,7 +179,7 @@ export function points({ now, findClass, byClass, pupils, routes, snapshots, pus
       totals: Object.fromEntries(ranking(classId).map((entry) => [entry.student_name, entry.total_points])),
       fromClassroom: rowsOf(classId).filter(({ operatorCode }) => operatorCode),
     }),
-    /** Takes them when negative. */
+    /** Gives a pupil points, or takes some when `value` is negative. */
     give(name: string, value: number, classId?: ClassId) {
       add(pupils.find(name, classId), value, {}, classId)
     },

@@ -42,7 +42,7 @@ export function pupils(ground: Ground) {
     ),
   )
 
-  /** By their place in the register, which begins anew after the last one. */
+  /** The pupil at a place in the register, which begins anew after the last one. */
   function at(index: number, classId?: ClassId) {
     const all = of(classId)
     const pupil = all[index % all.length]

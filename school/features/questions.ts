@@ -9,11 +9,11 @@ declare module '../ground' {
 }
 
 const PAPER_ID = 9017
-/** As long as the addresses of real schools. */
+/** A picture's address, as long as those of real schools. */
 export const placeOf = (name: string) => `/api/v2/questions/pictures/${name}.png?size=large&amp;copy=2`
 const placeInPaper = (name: string) => `/api/v2/teacher-papers/assets/${PAPER_ID}/${digestOf(name)}.png`
 
-/** An element that is the answer itself, so that one can read it. */
+/** Makes an option readable that is itself the name of an element, such as `<p>`. */
 const named = (option: string) => option.replace(/^<(\w+)>$/, '&lt;$1&gt;')
 const markup = ({ text, html, picture, options }: SampleQuestion, place: (name: string) => string) => {
   const beside = picture ? `<p>{${picture}}</p>` : ''
@@ -43,14 +43,14 @@ export function questions({ now, next, push, routes, byClass, changed }: Ground)
 
   routes({
     'GET /api/v2/questions/pictures/:name.png': ({ part }) => picture(PICTURES[part.name ?? '']),
-    // A name that means none of them gets one all the same, as where somebody has mixed up the files.
+    // An unknown name gets a picture all the same, as where somebody has mixed up the files.
     'GET /api/v2/teacher-papers/assets/:paper/:digest.png': ({ part }) =>
       picture(Object.entries(PICTURES).find(([name]) => digestOf(name) === part.digest)?.[1] ?? PICTURES.garden),
   })
 
   return {
     onDesk: (classId: number) => last(classId).sent ?? null,
-    /** Some of the sample's questions, by their numbers; anything else travels along: `{ displayDurationSeconds: 60 }`. */
+    /** Sends some of the sample's questions, by their numbers. `details` are sent with them: `{ displayDurationSeconds: 60 }`. */
     send(title: string, numbers: readonly number[], details: object = {}, classId?: ClassId) {
       const delivery = next()
       const reached = push(
@@ -83,14 +83,14 @@ export function questions({ now, next, push, routes, byClass, changed }: Ground)
       note(title, reached, classId)
       return delivery
     },
-    /** All that is on view, a whole paper too. */
+    /** Ends all that is on view, a whole paper too. */
     end(classId?: ClassId): void {
       push({ type: 'desktop_quiz_end' }, classId)
       const { sent } = last(classId)
       if (sent) sent.isOver = true
       changed()
     },
-    /** A whole paper; sent again, it is a newer version of the same. */
+    /** Sends a whole paper. Sent again, it is a newer version of the same paper. */
     sendPaper(title = '第三单元练习', details: object = {}, classId?: ClassId, set: 'lesson' | 'typed' = 'lesson') {
       const questions = set === 'typed' ? TYPED : QUESTIONS
       const key = `${classId} ${title}`

@@ -13,9 +13,9 @@ export interface Reminder {
   kind?: 'dailySafety' | 'scheduledBroadcasts' | 'voiceReminders'
   title: string
   content: string
-  /** `HH:MM`; in a minute, unless it says otherwise. */
+  /** `HH:MM`; a minute from now when it is left out. */
   time?: string
-  /** `1-5`; every day, unless it says otherwise. */
+  /** `1-5`; every day when it is left out. */
   weekdays?: string
   displayMode?: string
   [detail: string]: unknown
@@ -32,7 +32,7 @@ export function reminders({ now, next, byClass, routes, announce, broadcasts }: 
     announce(['local-recurring-rules'], classId, { syncSpreadMs: 1000 })
   }
 
-  /** As the school's server has them: each kind in words of its own. */
+  /** The reminders as the school's server has them, where each kind has names of its own for the same things. */
   function rowsOf(classId: number, wanted: Reminder['kind']) {
     return remindersOf(classId)
       .filter(({ kind }) => kind === wanted)

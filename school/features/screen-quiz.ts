@@ -20,7 +20,7 @@ interface Session {
   answers: { student: string; question: string; answer: string; isCorrect: boolean }[]
 }
 
-/** Quizzes that pupils answer at the classroom's screen, each with the three digits of their own. */
+/** Quizzes that pupils answer at the classroom's screen, each with a three-digit code of their own. */
 export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, byClass, changed }: Ground) {
   const sessions = new Map<string, Session>()
   const last = byClass(() => ({ session: undefined as Session | undefined }))
@@ -78,7 +78,7 @@ export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, 
       session: last(classId).session ?? null,
     }),
     start,
-    /** The questions alone; the class may begin by itself. */
+    /** Sends questions without a quiz, which the class may begin by itself. */
     offer(numbers: readonly number[], classId?: ClassId): void {
       questions.send('自由答题', numbers, { allowClassStart: true, displayMode: undefined, settings: { displayOnly: false } }, classId)
     },
@@ -91,6 +91,6 @@ export function screenQuiz({ next, push, routes, openRoutes, pupils, questions, 
   }
 }
 
-/** As a pupil types it at the screen. */
+/** The right answer as a pupil types it at the screen. */
 const typed = ({ type, answer }: SampleQuestion) =>
   type === 'truefalse' ? String(answer === '正确') : answer.replace(/^\$\\frac\{(\d+)\}\{(\d+)\}\$$/, '$1/$2')

@@ -18,12 +18,12 @@ interface RollCall {
   id: string
   classId: number
   kind: RollCallKind
-  /** Of the command that asked for it. */
+  /** The id of the command that asked for the roll call. */
   messageId: string
   state: 'asked' | 'running' | 'review' | 'done' | 'failed' | 'stopped'
   heartbeats: number
   results: { studentId: string; name: string; status: string }[]
-  /** Of the room, and with those marked who were found. */
+  /** The addresses of the room's picture: as it was taken, and with everybody marked who was found. */
   picture: string
   annotated: string
   crops: number
@@ -164,7 +164,7 @@ export function smartAttendance({ now, next, findClass, broadcasts, attendance, 
       register(rollCall)
       changed()
     },
-    /** A roll call as soon as it has come so far. */
+    /** Waits until a roll call has reached this state. */
     reached: (id: string, state: RollCall['state']) =>
       waitFor(() => {
         const rollCall = rollCalls.get(id)

@@ -7,7 +7,7 @@ const BASE = 'GET /api/v2/teacher-papers/classroom-library'
 const PAPER = { id: 9018, title: '看图说分数', metadata: { subject: '数学', grade: '三年级', volume: '上册', textbookCode: 'm3' } }
 const BOOK = { code: 'm3', subject: '数学', grade: '三年级', volume: '上册' }
 const PAGE = 20
-/** Beside the paper itself. */
+/** A picture's address, relative to that of its paper. */
 const placeOf = (name: string) => `assets/${digestOf(name)}.png`
 
 /** The questions that the class's teachers have uploaded, and those that the school shares. */

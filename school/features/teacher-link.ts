@@ -12,7 +12,7 @@ const FROM_CLASSROOMS = [
   ...['camera.signal', 'camera-control-response'],
   ...['answer', 'accepted', 'ice', 'progress', 'completed', 'rejected', 'failed', 'cancelled'].map((step) => `file.transfer.${step}`),
 ]
-/** What a desk has not heard by then, it will not need. */
+/** How long a classroom's frames are kept for the desk. What the desk has not heard by then, it will not need. */
 const KEPT_MS = 10_000
 
 /** Teachers' browsers and classrooms connect directly; the school only carries what they agree on. */
@@ -31,7 +31,7 @@ export function teacherLink({ now, next, hear, push, byClass, changed }: Ground)
   return {
     /** What the classroom said lately. */
     onDesk: (classId: number) => said(classId).filter(({ at }) => at >= now() - KEPT_MS),
-    /** A word of the head teacher's browser for the classroom. */
+    /** Sends a frame from the head teacher's browser to the classroom. */
     say: (frame: Frame, classId?: ClassId) => push({ fromTeacherAccountId: HEAD_TEACHER.id, ...frame }, classId),
   }
 }

@@ -9,7 +9,7 @@ declare module '../ground' {
   }
 }
 
-/** Name, begin, end; lessons are what has a number. */
+/** Name, begin and end of each bell. Those with a number are lessons. */
 const BELLS = [
   ['早读', '08:00', '08:20'],
   ['第一节', '08:30', '09:10'],

@@ -11,7 +11,7 @@ declare module '../ground' {
   }
 }
 
-// The builds that come with this school trust what is signed by it.
+// The key that signs updates. Clients that are started with this school trust what it has signed.
 const MAKER = join(__dirname, '..', 'certificate', 'updates.key')
 
 const BUILT = 'dist/app'

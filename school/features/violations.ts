@@ -35,7 +35,7 @@ export function violations({ byClass, pupils, routes, changed, next }: Ground) {
         points: number(record.points_deducted),
         operatorCode: firstText(record, 'operator_code'),
       })),
-    /** Takes one back that was no violation. */
+    /** Removes a record that was no violation. */
     withdraw(id: number, classId?: ClassId) {
       const records = recordsOf(classId)
       const place = records.findIndex((record) => record.id === id)

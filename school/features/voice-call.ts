@@ -16,13 +16,13 @@ interface VoiceCall {
   /** Who asks for the teacher, or is to come to the phone. */
   student: string
   state: 'ringing' | 'connected'
-  /** What the classroom's phone says for the connection. */
+  /** What the classroom's phone has sent to set up the connection for the voices. */
   signals: Fields[]
 }
 
 const TEACHERS = [HEAD_TEACHER, { id: 1002, name: '周明远' }, { id: 1003, name: '何雨晴' }]
 
-/** Calls between a classroom and its teachers. The school rings and keeps the line; the voices take their own way. */
+/** Calls between a classroom and its teachers. The school rings and knows who talks; the voices travel directly. */
 export function voiceCall({ next, findClass, byClass, pupils, hear, push, changed }: Ground) {
   const lines = byClass(() => ({ call: undefined as VoiceCall | undefined }))
 
@@ -91,7 +91,7 @@ export function voiceCall({ next, findClass, byClass, pupils, hear, push, change
     /** A teacher takes the classroom's call. */
     answer: (classId?: ClassId) => connect(classId),
     hangUp: (classId?: ClassId, reason = 'hangup') => end(classId, reason),
-    /** What the teacher's phone says for the connection. */
+    /** Passes on what the teacher's phone sends to set up the connection for the voices. */
     signal: (signal: object, classId?: ClassId) => say(classId, { action: 'signal', callId: lines(classId).call?.callId, signal }),
   }
 }
