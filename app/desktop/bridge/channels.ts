@@ -17,7 +17,7 @@ contextBridge.exposeInMainWorld('desktop', {
 
 noteUse()
 
-// Known before anything is painted: a tool in the main window leaves out its own heading (base.css).
+// Marks a tool in the main window before anything is painted, so that it leaves out its own heading (base.css).
 if (window.parent !== window) {
   const mark = () => document.documentElement?.classList.add('framed')
   mark()

@@ -30,7 +30,7 @@ export interface Channels {
     answer: (said: Said<Requests[Name]>, speaker: Speaker) => Answer<Requests[Name]>,
     refusal?: string | (() => Answer<Requests[Name]>),
   ): void
-  /** A message from any other page is dropped. Returns its own undo, for channels tied to one window's life. */
+  /** A message from any other page is dropped. Returns what ends the listening, for channels tied to one window's life. */
   hear<Name extends keyof Messages>(
     name: Name,
     from: Sender,

@@ -4,12 +4,12 @@ import type { BackgroundFile } from './background-file'
 import { isHeldByOthers, readJson, writeWhole } from './files'
 import type { Settings } from './settings'
 
-/** A file that nobody can read for so long is not only looked at by another program: the class goes on without it. */
+/** How long a file may be held by another program. After that the class goes on without it. */
 const LONGEST_HOLD_MS = 60_000
 
 /**
- * What this PC keeps of each class, in a file of its own. Each finds its own again, at whatever server of the school, and
- * after any other class was logged in.
+ * What this PC keeps of each class, in a file of its own. Each class finds its own file again, at whatever server of
+ * the school, and after any other class was logged in.
  */
 export function createClassFiles<Kept extends { file: BackgroundFile }>({
   folder,
@@ -24,7 +24,7 @@ export function createClassFiles<Kept extends { file: BackgroundFile }>({
   const opened = new Map<string, Kept>()
   const heldSince = new Map<string, number>()
 
-  /** Taken for empty, it would soon be written over. */
+  /** Whether to wait for a file that another program holds: taken for empty, it would soon be written over. */
   function mustWait(path: string): boolean {
     const since = heldSince.get(path)
     // Many ask each second: only the first one waits.
@@ -35,7 +35,7 @@ export function createClassFiles<Kept extends { file: BackgroundFile }>({
   }
 
   return {
-    /** Of the class that is logged in, and always the same object while it is. Nothing while another program holds its file. */
+    /** What is kept of the class that is logged in, always the same object while it is. Undefined while another program holds its file. */
     own(): Kept | undefined {
       const classId = text(connection.classId())
       if (!classId) return undefined

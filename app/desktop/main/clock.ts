@@ -4,7 +4,7 @@ export interface Clock {
   now(): number
   /** Milliseconds that only ever grow, whatever the clock is set to: for how long something lasts, waits or has been silent. */
   steadyNow(): number
-  /** Runs once after `ms`; returns its own undo. */
+  /** Runs once after `ms`; returns what cancels it. */
   after(ms: number, run: () => void): () => void
 }
 
@@ -20,7 +20,7 @@ export const systemClock: Clock = {
   },
 }
 
-/** The time of day, by what this PC's clock shows now, of a moment of its steady time. 0, for none, stays 0. */
+/** Turns a moment of `steadyNow` into the time of day, by what this PC's clock shows now. 0 stands for no moment, and stays 0. */
 export const timeOfDay = ({ now, steadyNow }: Pick<Clock, 'now' | 'steadyNow'>, moment: number): number =>
   moment && now() - (steadyNow() - moment)
 
@@ -37,7 +37,7 @@ export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<v
   })
 }
 
-/** Runs every `ms` until undone; the next wait starts when the run begins. */
+/** Runs every `ms` until the returned function is called; the next wait starts when the run begins. */
 export function every(clock: Clock, ms: number, run: () => void): () => void {
   let cancel = clock.after(ms, tick)
   function tick() {

@@ -98,7 +98,7 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
       arrange(window)
       window.show()
     },
-    /** Gives a window its larger form; where others need the room it takes that when they are gone. */
+    /** Gives a window its larger bounds, or keeps them for later while others need the room. */
     expand(window: BrowserWindow, bounds: Rectangle) {
       const entry = [...registered.values()].find((one) => one.window === window)
       if (entry?.own) entry.own = { bounds, resizable: true }
@@ -108,7 +108,7 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
       }
       arrange()
     },
-    /** Messages have come or gone. */
+    /** Makes room for the messages on the screen, which now stand at `next`. */
     makeRoom(next: readonly Rectangle[]) {
       if (JSON.stringify(next) === JSON.stringify(taken)) return
       taken = next

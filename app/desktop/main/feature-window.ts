@@ -8,7 +8,7 @@ export interface PageWindowRequest {
   /** The page's name, without its extension. */
   page: string
   query?: Record<string, string>
-  /** A window that one sees through has its `backgroundColor` where Windows can't do that. */
+  /** A transparent window has its `backgroundColor` where Windows can't show it transparent. */
   options: BrowserWindowConstructorOptions
   /** An isolated page's own bridge; without it the page gets the client's channels. */
   bridge?: string
@@ -79,7 +79,7 @@ export function createPageOpener({
     }
     // The page's own title would take the place of the one that names this build.
     if (options.title) window.on('page-title-updated', (event) => event.preventDefault())
-    // A page outlives its window by a moment, in which it may still come.
+    // A page outlives its window by a moment, in which its load may still end.
     if (onLoaded) window.webContents.on('did-finish-load', () => window.isDestroyed() || onLoaded(window))
     // Nobody in a classroom can repair a blank window.
     window.webContents.on('render-process-gone', (_event, { reason }) => {

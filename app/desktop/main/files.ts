@@ -24,17 +24,17 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
   }
 }
 
-/** The same while everything else goes on. One file is replaced by one caller at a time. */
+/** Does what `writeWhole` does while everything else goes on. Two callers must not replace the same file at once. */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> => replaceFiles([[path, content]])
 
-/** Several at once, of which a later one may name those before it: it is never there without them. */
+/** Replaces several files at once. A later one may name those before it: it is never there without them. */
 export async function replaceFiles(files: readonly (readonly [path: string, content: string | Uint8Array])[]): Promise<void> {
   const temporary = (path: string) => `${path}.tmp`
   try {
     await allEnded(files.map(([path, content]) => writeSynced(temporary(path), content)))
     for (const [path] of files) await renameWhenFree(temporary(path), path)
     const folders = new Set(files.map(([path]) => dirname(path)))
-    // Windows has no such thing, and does not need it.
+    // Windows can't sync a folder, and does not need to.
     await Promise.all([...folders].map((folder) => syncFile(folder, 'r').catch(() => {})))
   } catch (error) {
     for (const [path] of files) await rm(temporary(path), { force: true }).catch(() => {})
@@ -42,13 +42,13 @@ export async function replaceFiles(files: readonly (readonly [path: string, cont
   }
 }
 
-/** Fails as the first of them that has failed, but only once none is under way any more. */
+/** Waits until all works have ended, then fails as the first one that has failed. */
 async function allEnded(works: readonly Promise<unknown>[]): Promise<void> {
   const failed = (await Promise.allSettled(works)).find((ended): ended is PromiseRejectedResult => ended.status === 'rejected')
   if (failed) throw failed.reason
 }
 
-/** Ends once the disk has all of it. */
+/** Writes a file, and ends once the disk has all of it. */
 export async function writeSynced(path: string, content: string | Uint8Array | Iterable<string>, mode?: number): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const file = await open(path, 'w', mode)
@@ -80,7 +80,7 @@ export function syncFolder(folder: string): void {
       closeSync(opened)
     }
   } catch {
-    // Windows has no such thing, and does not need it.
+    // Windows can't sync a folder, and does not need to.
   }
 }
 
@@ -122,7 +122,7 @@ export function isHeldByOthers(path: string, { waits = false } = {}): boolean {
   }
 }
 
-/** Waits no longer than it is given for whoever holds the file, or a file in the folder. */
+/** Renames a file or a folder. Waits `longestMs` at most for a program that holds it, or a file in it. */
 export async function renameWhenFree(from: string, to: string, longestMs = 150): Promise<void> {
   let waited = 0
   for (let pauseMs = 10; ; pauseMs += 10) {

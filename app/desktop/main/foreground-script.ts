@@ -1,6 +1,6 @@
 import { addClass } from './power-shell'
 
-/** Stands before each answer: PowerShell may say other things as well. */
+/** Begins each answer, since PowerShell may say other things as well. */
 export const ANSWER = 'TVR_FOREGROUND:'
 
 const DESCRIBE = String.raw`
@@ -59,7 +59,7 @@ public static class ForegroundWindowProbe {
 }
 `
 
-/** Answers every line "probe" with what stands before all other windows. It runs on the PowerShell 2.0 of Windows 7 too. */
+/** Answers every line "probe" with the window that is in front of all others. It runs on the PowerShell 2.0 of Windows 7 too. */
 export const FOREGROUND_WINDOW_PROBE_SCRIPT = `$ErrorActionPreference = 'Stop'
 ${addClass(DESCRIBE)}
 while ($null -ne ($line = [Console]::In.ReadLine())) {

@@ -37,7 +37,7 @@ test('a program that fails is left alone for half a minute', async (context) => 
   }
 })
 
-/** A real program that does this with each question. */
+/** A real program that runs `act` at each question. */
 function open(context: TestContext, act: string) {
   const clock = createFakeClock()
   const launched: ChildProcess[] = []

@@ -13,13 +13,13 @@ const startPowerShell = () =>
   spawn('powershell.exe', scriptArguments(FOREGROUND_WINDOW_PROBE_SCRIPT), { windowsHide: true, stdio: ['pipe', 'pipe', 'ignore'] })
 
 /**
- * Tells which window of the PC stands before all others. One PowerShell lives on and answers again and again: to start it
+ * Tells which window of the PC is in front of all others. One PowerShell lives on and answers again and again: to start it
  * takes a second of the processor.
  */
 export function createForegroundWindowProbe({ clock, launch = startPowerShell }: { clock: Clock; launch?: () => ChildProcess }) {
   let worker: ChildProcess | null = null
   let waiting: { answer: Promise<Fields | null>; give: (snapshot: Fields | null) => void } | null = null
-  /** For an answer, or for the next question. */
+  /** Cancels the wait for an answer, or for the next question. */
   let cancelTimer = () => {}
   let rests = false
 
@@ -68,7 +68,7 @@ export function createForegroundWindowProbe({ clock, launch = startPowerShell }:
   }
 
   return {
-    /** Null when it cannot be had now. Whoever asks meanwhile gets the same answer. */
+    /** Describes that window, or gives null when it can't be told now. Whoever asks meanwhile gets the same answer. */
     query(): Promise<Fields | null> {
       if (waiting) return waiting.answer
       if (rests) return Promise.resolve(null)

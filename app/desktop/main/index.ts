@@ -28,7 +28,7 @@ import { createTray } from './tray'
 import { createWindowPlacement, normalWindowBounds } from './window-bounds'
 import { blockDeveloperTools, windowChannels } from './window-channels'
 
-/** How much of what pages keep for themselves, such as an exam that is held, is lost when somebody cuts the power. */
+/** How often the disk gets what pages keep for themselves, such as an exam under way. A power cut loses no more than that. */
 const PAGES_KEPT_EVERY_MS = 5000
 
 /** What every feature stands on. */
@@ -73,7 +73,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
       layers,
       inOrder,
       isTaught: teachingMode.isOn,
-      // Windows 7 can do without its glass.
+      // On Windows 7 people can switch off that windows are transparent.
       seesThrough: () => platform !== 'win32' || systemPreferences.isAeroGlassEnabled(),
     }),
   }
@@ -122,7 +122,7 @@ export function createDesktop(core: Core, { start, displaySettings }: { start: C
     diagnosticsFile: join(core.userData, 'startup-diagnostics.jsonl'),
     getDefaultMinimized: () => readDisplaySettings().mainWindowManualExpandOnly,
   })
-  /** Without the client, nobody would need the code any more. */
+  /** A locked client can't be quit here: without it, nobody would need the code that unlocks the PC. */
   const leave = () => (supervision.isLocked() ? tray.balloon('电脑已锁定，解锁后才能退出程序') : supervision.quitWithApproval())
   const tray = createTray({
     ...core,

@@ -61,7 +61,7 @@ function* partsOf(value: unknown): Generator<string> {
 /** Rows that follow each other in a list: the records that are in no other list. */
 function* rowsOf(text: Buffer, pieceBytes: number): Generator<Rows> {
   const around: unknown[] = []
-  /** Of the rows that have not been read yet. */
+  /** Where the rows that have not been read yet begin and end. */
   let [from, to] = [-1, -1]
   /** How deep the row lies that is being passed; 0 between rows. */
   let rowDepth = 0

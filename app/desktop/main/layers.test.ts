@@ -53,7 +53,7 @@ test('while the PC is locked, only what people send and the PC itself is seen', 
   assert.deepEqual(order(), ['reward', 'tool', ...locked])
 })
 
-test('what slides have covered comes above them again, with all that stands above it, while they have the keyboard', () => {
+test('a window that slides have covered comes above them again, with all that stands above it, though the slides have the keyboard', () => {
   const { layers, open, order, touchSlides } = openDesk()
   open('tool')
   const popup = open('popup', 'popup')
@@ -73,7 +73,7 @@ function openDesk() {
   let isElsewhere = false
   return {
     layers,
-    /** They have the keyboard then, and nobody else comes above them without being always on top. */
+    /** Gives the slides the keyboard. Only windows that are always on top come above them then. */
     touchSlides() {
       isElsewhere = true
       stack = [...stack.filter(({ name }) => name !== 'slides'), { name: 'slides', isOnTop: true }]
@@ -89,7 +89,7 @@ function openDesk() {
         isMinimized: () => false,
         getBounds: () => ({ x: 0, y: 0, width: 400, height: 300 }),
         moveTop: raiseAsAllowed,
-        // Says nothing where the window has the keyboard already.
+        // Emits no event where the window has the keyboard already.
         focus: raiseAsAllowed,
         setAlwaysOnTop(isOnTop: boolean, _level?: string) {
           own.isOnTop = isOnTop

@@ -78,7 +78,7 @@ export function createLayers() {
         own.raise()
         keepOrder(window)
       }
-      // It raises a window without an event when that has the keyboard already.
+      // Electron's `focus` raises a window that has the keyboard already without an event.
       window.focus = () => {
         focus()
         keepOrder(window)
@@ -94,8 +94,8 @@ export function createLayers() {
       window.once('closed', () => windows.delete(window))
     },
     /**
-     * Slides lie above all others once they are touched, whatever the system says of these. This puts a window above them
-     * again, and with it what stands above it.
+     * Puts a window above a teacher's slides again, and with it all that stands above it. Once slides are touched, they
+     * cover even the windows that are always on top.
      */
     holdUp(window: Layered): void {
       const all = [...windows]
@@ -103,7 +103,7 @@ export function createLayers() {
     },
     isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
     seenAbove,
-    /** Returns what brings those above a window again that are above it now. */
+    /** Returns a function that puts the windows that are above this one now above it again. */
     rememberAbove(window: Layered): () => void {
       const above = seenAbove(window)
       return () => {

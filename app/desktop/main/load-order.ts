@@ -5,7 +5,7 @@ import type { Clock } from './clock'
 const LONGEST_WAIT_MS = 5000
 
 /**
- * In which order windows load their pages. An old PC takes its time over all at once: those that nobody sees yet come one
+ * In which order windows load their pages. All at once would be slow on an old PC: pages that nobody sees yet come one
  * after another, when those that people wait for are there.
  */
 export function createLoadOrder(clock: Clock) {
@@ -23,7 +23,7 @@ export function createLoadOrder(clock: Clock) {
     loading.add(window)
     const end = () => {
       if (!loading.delete(window)) return
-      // What the page asks for first, and its first picture, take a part of what its load took: less on a fast PC.
+      // The page still makes its first requests and draws. That takes about half as long as its load did, so less on a fast PC.
       clock.after((performance.now() - from) / 2, goOn)
     }
     window.webContents.once('did-stop-loading', end)

@@ -12,13 +12,14 @@ const DIGEST_LENGTH = 16
 const ID_LENGTH = 32
 
 /**
- * What a program of the client exports: a function as the module system makes one, in plain signs alone. To read and
- * compile it is a good part of a start on an old PC, so what V8 has made of it is kept for the next one.
+ * Returns what a program of the client exports. Its file holds one function, as the module system makes it, in ASCII
+ * alone. To read and compile it is a good part of a start on an old PC, so what V8 has made of it is kept for the next
+ * start.
  */
 export function loadProgram(file: string, { userData }: { userData: string }, clock: Pick<Clock, 'after'> = systemClock): object {
   const source = readFileSync(file)
   const kept = join(userData, 'compiled-program')
-  // Under another name until the client stands: what would keep it from starting is used only once.
+  // What V8 has made has another name until the client has started: should it keep the client from that, it is used only once.
   const tried = `${kept}.tried`
   const cachedData = take(kept, tried, source)
   const script = new Script(source.toString('latin1'), { filename: file, cachedData })

@@ -72,9 +72,9 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   /** Where it stood before the screen became too small for it. */
   let roomier: Rectangle | undefined
   let cancelUse = () => {}
-  /** The bells would put it away again at once. */
+  /** Whether the window should stay away at a start, as when the bells would put it away again at once. */
   let isUntimely = () => false
-  /** Where the pages lie that its own page frames. */
+  /** Where the pages lie that the main window's own page frames. */
   let pages = (): Record<string, string> => ({})
 
   const live = () => (window && !window.isDestroyed() ? window : null)
@@ -135,7 +135,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     return needs.showMainWindowSwitch || (!needs.startMinimized() && needs.showWelcomeOnStartup())
   }
 
-  /** Whether it is up once the client is, as far as is known now. */
+  /** Whether the main window comes up with the client, as far as is known now. */
   const comesUpAtStart = () => needs.showMainWindowSwitch || (shouldShowWelcomeOnStartupSync() && !isUntimely())
 
   function createMainWindow({ showExisting }: { showExisting?: boolean } = {}): void {
@@ -202,7 +202,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     return true
   }
 
-  /** For tools opened from outside the window; a window created for it stays hidden. */
+  /** Opens a tool from outside the main window. A window that is created for it stays hidden. */
   function openTool(tool: string, { closeFloating = false, afterwards = () => {} } = {}): void {
     // On a slow PC the page may still be loading, and would not hear it.
     const push = (shown: BrowserWindow) =>
@@ -230,7 +230,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     current: live,
     on: events.on,
     createMainWindow,
-    /** Where the pages lie that it frames, by their names. It is told by its address, and need not ask. */
+    /** Sets where the pages lie that the main window frames, by their names. Its own page is told in its address, and need not ask. */
     framePages(known: typeof pages): void {
       pages = known
     },
@@ -242,7 +242,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     },
     reveal,
     showMainWindowAndHideFloating: () => reveal(),
-    /** Shows it without a word, and returns what puts it back as it stands now; nothing where there is no window. */
+    /** Shows the main window without an event, and returns what puts it back as it stands now; undefined where there is no window. */
     showForLock(): (() => void) | undefined {
       const shown = live()
       if (!shown) return undefined
@@ -277,7 +277,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
       closing.close()
       return true
     },
-    /** Once the shell page has the login: up or away, as the start-up settings say. */
+    /** Call once the shell page has the login: shows the window or puts it away, as the start-up settings say. */
     scheduleMinimizeMainToFloatingAfterLoad(): void {
       const show = comesUpAtStart()
       clock.after(0, () => {
@@ -287,7 +287,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
         if (!show) return void hideMainWindowAndRestoreFloating()
         if (isPutAway) return
         raise(shown)
-        // A to-do may have come a moment before, unread: the floating windows make room for it.
+        // The floating windows make room, but a to-do stays: it may have come a moment before, and nobody has read it.
         events.tell('unasked')
       })
     },

@@ -6,7 +6,7 @@ const LOOK_EVERY_MS = 200
 export type LetMouseThrough = (window: BrowserWindow, through: boolean) => void
 
 /**
- * Lets the mouse through a window beside what is seen of it. The page still hears where the mouse is, but not that it has
+ * Lets the mouse through a window where nothing of it is seen. The page still hears where the mouse is, but not that it has
  * left: then the window takes it again by itself, since a finger comes without moving first and must find the window.
  */
 export function createMouseThrough(clock: Clock, screen: Pick<Screen, 'getCursorScreenPoint'>): LetMouseThrough {

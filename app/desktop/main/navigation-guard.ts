@@ -13,7 +13,7 @@ export function guardNavigation({
   app: Pick<App, 'on'>
   shell: Pick<Shell, 'openExternal'>
   isOwnPage: (url: string) => boolean
-  /** Messages are read above the lock, and lead nowhere. */
+  /** While the PC is locked, messages can be read above the lock, but their links lead nowhere. */
   isLocked: () => boolean
 }): void {
   function openOutside(url: string) {

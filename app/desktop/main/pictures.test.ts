@@ -118,7 +118,7 @@ test('pictures are converted in a page of their own, and whatever becomes of it,
   )
   assert.equal(colour, '255 255 255 255')
 
-  /** Has a picture in hand with which its page gets no further. */
+  /** Has the page begin a picture that it never finishes. */
   const hang = async () => {
     const page = await room.page('picture-converter')
     await page.evaluate(() => {

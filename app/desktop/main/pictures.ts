@@ -10,7 +10,7 @@ const TIME_LIMIT_MS = 30_000
 const IDLE_MS = 60_000
 
 export interface Pictures {
-  /** PNG, JPEG, BMP or WebP as another PNG or JPEG. What cannot be seen through in a JPEG becomes white. */
+  /** Makes a PNG or JPEG of a PNG, JPEG, BMP or WebP. In a JPEG, transparent parts become white. */
   convert(picture: Uint8Array, wish: PictureWish): Promise<Outcome<Picture>>
 }
 

@@ -7,14 +7,14 @@ export const scriptArguments = (script: string) => [
   '-NonInteractive',
   '-ExecutionPolicy',
   'Bypass',
-  // PowerShell 2.0 reads what a script is told meanwhile, and waits for its end.
+  // Without this, PowerShell 2.0 itself reads the input that is meant for the script, and waits for its end.
   '-InputFormat',
   'None',
   '-EncodedCommand',
   Buffer.from(script, 'utf16le').toString('base64'),
 ]
 
-/** Stands first in a script: Chinese would come in the code page of the PC. A hidden process may have no console to set it on. */
+/** Begins a script: otherwise, Chinese would come in the PC's code page. It may fail, since a hidden process may have no console. */
 export const SAY_UTF8 = 'try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch {}'
 
 /** Lets a script have a class, in the C# 2 of Windows 7. By itself, PowerShell takes a warning of the compiler for an error. */

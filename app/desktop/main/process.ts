@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-// By its own name, so that the browser shell can play another system.
+// Imported from here, not read from `process`, so that the browser shell can play another system.
 import { platform } from 'node:process'
 import { app, BrowserWindow, Menu } from 'electron'
 import { fields } from '../shared/read'

@@ -70,8 +70,8 @@ function send(frame: WebFrameMain, name: string, news: unknown[]): void {
 const waiting = new WeakMap<WebContents, (() => void)[]>()
 
 /**
- * Runs `send` once the page has loaded: now, or after the load that is under way. That counts as under way until it has
- * stopped, also for whoever hears that it is through.
+ * Runs `send` once the page has loaded: now, or after the load that is under way. A load is under way until
+ * `did-stop-loading`, even when `did-finish-load` has come.
  */
 export function sendWhenLoaded({ webContents }: BrowserWindow, send: () => void): void {
   const queue = waiting.get(webContents)

@@ -8,11 +8,11 @@ export interface QuickAction {
   icon: string
   /** Only a failure has to be told. */
   run: (said?: unknown) => Outcome | undefined | Promise<Outcome | undefined>
-  /** For one that is on or off. `title` says what the next press does. */
+  /** For an action that is on or off. `title` says what the next press does. */
   state?: () => { isOn: boolean; title: string }
-  /** For one that there is only at times. */
+  /** For an action that there is only at times. */
   isOffered?: () => boolean
-  /** Its place among the entries of the tray's menu; left out there without one. */
+  /** Its place among the entries of the tray's menu; without one, the action is not in that menu. */
   trayPlace?: number
 }
 
@@ -24,9 +24,9 @@ export function createQuickActions() {
       if (actions.has(action.id)) throw new Error(`Two features offer ${action.id}`)
       actions.set(action.id, action)
     },
-    /** What there is to do now. */
+    /** The actions that there are now. */
     all: () => [...actions.values()].filter(({ isOffered }) => isOffered?.() ?? true),
-    /** Whether this PC has what stands behind it. */
+    /** Whether a feature of this PC has offered the action. */
     has: (id: string) => actions.has(id),
     /** Fails in words for people, whatever went wrong. */
     async run(id: string, said?: unknown): Promise<Outcome> {

@@ -37,7 +37,7 @@ export function createQuitSequence({
 
   return {
     isQuiting: () => quiting,
-    /** Says so first: the windows would otherwise take their closing for a person's and stay. */
+    /** Sets `isQuiting` first: the windows would otherwise take their closing for a person's, and stay. */
     quitProgram() {
       quiting = true
       quit()

@@ -9,9 +9,9 @@ const PACK_DIR_NAME = 'renderer-packs'
 const ACTIVE_FILE = 'active.json'
 export const INSTALLED_MARK = 'installed.json'
 
-/** What a file of a pack was when it came, by its path in the pack. */
+/** The size and digest that each file of a pack had when it came, by its path in the pack. */
 export type PackedFiles = Record<string, { size: number; sha256: string }>
-/** For a quick way back, beside the active one. */
+/** How many older packs are kept beside the active one, for a quick way back. */
 const KEEP_OLD_PACKS = 1
 
 /** The pack in use, or why the one on disk is not. */
@@ -56,7 +56,7 @@ export function createRendererPacks({
     return compareVersions(version, appVersion) < 0 ? 'older-than-app' : undefined
   }
 
-  /** A power cut may have left a page empty, or what it needs. Each page is looked at once. */
+  /** Whether a page and all that it needs are undamaged: a power cut may have left a file empty. Each page is looked at once. */
   function isWhole(page: string): boolean {
     if (!active) return false
     const { dir, files, isSound } = active
@@ -134,7 +134,7 @@ export function createRendererPacks({
   }
 }
 
-/** By the whole number at the start of each part; a part that is missing counts as 0. */
+/** Compares versions by the whole number at the start of each part; a part that is missing counts as 0. */
 export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((version) => (version || '0').split(/[.\-_]/).map((part) => Number.parseInt(part, 10) || 0))
   for (let at = 0; at < Math.max(left?.length ?? 0, right?.length ?? 0); at++) {

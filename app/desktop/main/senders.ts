@@ -18,7 +18,7 @@ export function createSenders({
   /** The folders of the pages that may be on the screen: those installed, and each page pack that was in use. */
   pageFolders: () => string[]
 }): Senders {
-  // On Windows a path keeps the case in which the client was started by it; the addresses of pages do not.
+  // `relative` ignores case on Windows, where a page's address may differ in it from the path by which the client was started.
   const shows = (path: string, file: string) => pageFolders().some((folder) => relative(join(folder, file), path) === '')
   const isOwnPage = (url: string) => {
     const path = localPath(url)

@@ -54,7 +54,7 @@ export function createStage() {
   }
   const isThere = (kinds: readonly Appearance['kind'][]) => now().some(({ kind }) => kinds.includes(kind))
   return {
-    /** A feature hands in what tells its own appearances; it is asked each time anew. */
+    /** Takes a feature's function that tells what it shows. It is called each time anew. */
     report: (source: () => readonly Appearance[]) => void sources.push(source),
     now,
     /** The class sits an exam or is on the phone: what can wait comes after it. */

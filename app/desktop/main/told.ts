@@ -13,6 +13,6 @@ export const told =
     }
   }
 
-/** What an operation brings, as its answer; all that can go wrong is told here. */
+/** Makes an answer of an operation: what it brings, or why it has failed. */
 export const outcomeOf = <Data extends object>(run: () => Data | Promise<Data>): Promise<Outcome<Data>> =>
   told(async () => ({ success: true as const, ...(await run()) }), '操作没有完成，请重试')(undefined)

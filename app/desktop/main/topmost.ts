@@ -5,7 +5,7 @@ import { sendWhenLoaded } from './pushes'
 export interface TopmostOptions {
   focus?: boolean
   retries?: readonly number[]
-  /** Lets others above it again after so long. */
+  /** Lets other windows above this one again after so many milliseconds. */
   letGoAfterMs?: number
 }
 
@@ -19,7 +19,7 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
   /** The latest hold of each window: only that one may let it go when its time is over. */
   const holds = new WeakMap<BrowserWindow, object>()
 
-  /** At once, for one that is held for a moment only. */
+  /** Lets other windows above this one again at once. */
   function letGo(window: BrowserWindow): void {
     if (window.isDestroyed() || !holds.delete(window)) return
     window.setAlwaysOnTop(false)

@@ -10,7 +10,7 @@ test('a content window fits the work area and keeps its other options', () => {
     ...{ x: 16, y: 14, width: 1334, height: 699 },
     ...{ minWidth: 420, minHeight: 300, resizable: true, title: '作业' },
   })
-  // On Windows there is nothing to resize a window by that one sees through, and it may turn opaque.
+  // On Windows a transparent window has no edge to resize it by, and may turn opaque.
   assert.equal(fitContentWindowOptions({ transparent: true }, area(1366, 728)).resizable, false)
   const beside = fitContentWindowOptions({ width: 900, minWidth: 960, x: 5000, y: Number.NaN }, area(1920, 1040, 1920, 0))
   assert.deepEqual([beside.x, beside.y, beside.minWidth], [1920 + 1920 - 900 - 16, 170, 900])

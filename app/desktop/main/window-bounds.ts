@@ -13,7 +13,7 @@ const NORMAL = {
 /** Where the main or the login window stands by default: centred, with some of the desktop left around it. */
 export function normalWindowBounds(workArea: Rectangle, kind: keyof typeof NORMAL = 'main'): NormalBounds {
   const normal = NORMAL[kind]
-  // On a large board without display scaling the window grows, and its page with it. The taskbar has taken its part.
+  // On a large board without display scaling the window grows, and its page with it. The work area is the screen without its taskbar.
   const scale = screenScale({ width: workArea.width, height: workArea.height + 40 })
   const wanted = { ...normal, width: normal.width * scale, height: normal.height * scale }
   const { width, height, minWidth, minHeight, x = 0, y = 0 } = fitContentWindowOptions(wanted, workArea)
@@ -54,7 +54,7 @@ function fitLength({ wanted, at, start, length }: { wanted: number; at?: number;
   return { at: Math.max(first, Math.min(place, last)), length: fitted }
 }
 
-/** The place next to its own where all of a window lies in the area; the upper left of one that is larger. */
+/** Moves a window just so far that all of it lies in the area. Of a larger one, the upper left lies there. */
 export function placeInside({ x, y, width, height }: Rectangle, area: Rectangle): Rectangle {
   return {
     x: between(x, area.x, area.x + Math.max(0, area.width - width)),
@@ -64,7 +64,10 @@ export function placeInside({ x, y, width, height }: Rectangle, area: Rectangle)
   }
 }
 
-/** For a window that people cannot resize. The window system does not always give it the size that it is told; it does obey limits. */
+/**
+ * Sets the bounds of a window that people cannot resize. The window system does not always give it the size that it
+ * is told; it does obey limits.
+ */
 export function setFixedBounds(window: BrowserWindow, bounds: Rectangle): void {
   window.setMinimumSize(1, 1)
   window.setMaximumSize(bounds.width, bounds.height)
@@ -78,8 +81,8 @@ export type WindowPlacement = ReturnType<typeof createWindowPlacement>
 export function createWindowPlacement(screen: Pick<Screen, 'getDisplayMatching' | 'getDisplayNearestPoint' | 'getCursorScreenPoint'>) {
   return {
     /**
-     * For the display of a live parent, else the one under the pointer; larger on a large one without scaling of its own.
-     * Every business window goes through it.
+     * Fits a window to the display of its live parent, or else to the one under the pointer. The window is larger on a
+     * large display without scaling of its own. Every business window goes through here.
      */
     fitBusinessWindowOptions<Options extends BrowserWindowConstructorOptions>(options: Options): Fitted<Options> {
       const parent: BrowserWindow | undefined = options.parent

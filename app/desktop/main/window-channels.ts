@@ -71,7 +71,7 @@ export function windowChannels({
   })
 }
 
-/** Developer tools have no place before a class; their keys do nothing. */
+/** Switches off the keys of the developer tools, which have no place in front of a class. */
 export function blockDeveloperTools({ webContents }: BrowserWindow): void {
   webContents.on('before-input-event', (event, { type, key, control, shift }) => {
     if (type === 'keyDown' && (key === 'F12' || (control && shift && /^[ijc]$/i.test(key)))) event.preventDefault()

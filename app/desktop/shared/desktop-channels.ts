@@ -22,7 +22,7 @@ declare module './channels' {
   interface Requests {
     /** With the system that it runs on, as Node.js names it. */
     'get-app-branding': () => AppBranding & { platform: string; arch: string }
-    /** Of the script that sets formulas. It is installed with the client, wherever the page comes from. */
+    /** The address of the script that sets formulas. It is installed with the client, wherever the page comes from. */
     'get-typesetter-url': () => string
     'show-app-confirm-dialog': (dialog: ConfirmDialog) => boolean
     'get-dashboard-window-visibility-state': () => DashboardVisibilityState

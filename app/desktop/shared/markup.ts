@@ -25,7 +25,7 @@ const PART_OF = new Map([
   ...'col colgroup caption thead tbody tfoot'.split(' ').map((name) => [name, 'table'] as const),
   ...'rb rt rp'.split(' ').map((name) => [name, 'ruby'] as const),
 ])
-/** What editors write on with, and forget to end. */
+/** Elements for a style, which editors often forget to end. */
 const STYLES = words('b i s u strong em span font')
 /** An attribute needs a value, but for these. */
 const WITHOUT_VALUE = words('nowrap noshade compact hidden disabled checked selected readonly reversed controls contenteditable')
@@ -37,16 +37,19 @@ const LOOKS_LIKE_TAG = new RegExp(
   'gi',
 )
 
-/** Whoever writes `<table>` alone names the element. */
+/** A text that is nothing but `<table>` names the element. */
 const ONLY_NAME = /^\s*<\/?[a-z][a-z\d]*\s*\/?>\s*$/i
 
-/** A text as what is written between its elements, and these. What cannot be read goes, and signs that only look like an element stay text. */
+/**
+ * Splits a text into its elements and what is written between them. What nobody should read goes, and signs that only
+ * look like an element stay text.
+ */
 export const readMarkup = (given: string): (string | Tag)[] => (ONLY_NAME.test(given) ? [given] : partsOf(given))
 
 function partsOf(given: string): (string | Tag)[] {
   if (!given.includes('<')) return given ? [given] : []
   let ends: Set<string> | undefined
-  /** Most texts hold nothing of which one has to know this. */
+  /** Whether an element has an end anywhere. The ends are looked for only when this is asked, as most texts have no need of it. */
   const isClosed = (name: string) => {
     ends ??= new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, end = '']) => end.toLowerCase()))
     return ends.has(name)
@@ -87,8 +90,8 @@ const CUT_OFF = /<[a-z][\w:-]*\s[^<>]*=\s*["'][^<>]*$/i
 export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
 
 /**
- * `List<String>` and `a<b>c` hold none, and neither does `a<b and b>c`. An element that never ends is named, as in
- * `网页中的<table>标签有什么用？`
+ * Whether signs that look like an element are one. `List<String>`, `a<b>c` and `a<b and b>c` hold none. An element that
+ * never ends is only named, as in `网页中的<table>标签有什么用？`
  */
 function isElement(name: string, attributes: string, isClosed: (name: string) => boolean): boolean {
   const given = attributes
@@ -102,7 +105,7 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
   return EMPTY.has(name) ? given !== '' : attributes.endsWith('/')
 }
 
-/** Nobody knows where `<b>粗体` was to end, so it is left out in a text that has a layout. `a<b>c` compares. */
+/** Nobody knows where `<b>粗体` was to end, so it is left out in a text that has a layout. The signs in `a<b>c` compare, and stay. */
 function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatchArray, hasLayout: () => boolean): boolean {
   const name = groups?.name?.toLowerCase() ?? ''
   const isSign = name.length === 1
@@ -116,7 +119,7 @@ function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatch
 export function textOf(markup: string, picture = ''): string {
   let text = ''
   let formula: (string | Tag)[] | undefined
-  /** Its lines are one. */
+  /** Whether the text stands in a table's cell, whose lines become one. */
   let cell = false
   /** Where the elements began that are not ended yet, by their names. */
   const open = new Map<string, { from: number; mark: Mark | undefined }[]>()
@@ -189,7 +192,7 @@ const TEX: Readonly<Record<string, (parts: readonly string[]) => string>> = {
   mtext: (parts) => `\\text{${row(parts)}}`,
 }
 
-/** A formula that came in MathML, as one that can be read in a text: that of `<mfrac>` says nothing without its elements. */
+/** Turns a formula from MathML into TeX, which can be read in a text: the bare words of an `<mfrac>` would say nothing. */
 function texOf(formula: readonly (string | Tag)[]): string {
   const open: { name: string; parts: string[] }[] = [{ name: 'math', parts: [] }]
   const innermost = () => open[open.length - 1]
@@ -221,7 +224,7 @@ const onNewLine = (text: string) => (text && !text.endsWith('\n') ? `${text}\n` 
 const SIGNS = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙ' }
 const LONGEST_FORMULA = 40
 
-/** `10<sup>3</sup>` is not 103. */
+/** Raises or lowers a text without markup, since `10<sup>3</sup>` is not 103. */
 function moved(text: string, to: 'sup' | 'sub'): string {
   const signs = [...text].map((sign) => SIGNS[to]['0123456789+-−=()n'.indexOf(sign)])
   if (!signs.includes(undefined)) return signs.join('')
@@ -255,7 +258,7 @@ export const readWritten = (text: string, html = ''): { text: string; html: stri
 export const markupOf = (text: string, html: string): string =>
   text && addsNothing(html) ? layoutOf(text) : hasMarkup(html) ? html : asMarkup(html)
 
-/** The same for a page, whether it holds markup or not. */
+/** A text as markup for a page, whether it holds any or not. */
 export const asMarkup = (text: string): string => layoutOf(text) || escapeText(readMarkup(text).join(''), true)
 
 /** A plain text as markup: each sign of it means itself. */

@@ -7,15 +7,15 @@ export type Picture = PictureSize & { bytes: Uint8Array }
 /** How a picture is wanted. It keeps its shape, and never grows. */
 export type PictureWish = {
   type: 'image/png' | 'image/jpeg'
-  /** Of a JPEG, from 0 to 1. */
+  /** The quality of a JPEG, from 0 to 1. */
   quality?: number
   maxWidth?: number
   maxHeight?: number
 }
 
-/** What a picture from a school may have. */
+/** How many bytes a picture from a school may have. */
 export const MAX_BYTES = 12 * 2 ** 20
-/** As many as a phone's camera takes: a few kilobytes can stand for gigabytes of colour. */
+/** How many pixels a picture may have: as many as a phone's camera takes. A few kilobytes can stand for gigabytes of colour. */
 export const MAX_PIXELS = 52 * 2 ** 20
 
 export const UNREADABLE = '图片损坏或无法读取'

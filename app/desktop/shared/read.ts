@@ -37,7 +37,7 @@ export function firstText(record: unknown, ...names: string[]): string {
   return text(first(record, ...names))
 }
 
-/** The same, of the first record that says it in any of these fields. */
+/** `firstText` of the first record that has a text in any of these fields. */
 export function firstTextIn(records: readonly unknown[], ...names: string[]): string {
   return records.map((record) => firstText(record, ...names)).find(Boolean) ?? ''
 }
@@ -52,12 +52,12 @@ export function firstFilled(record: unknown, ...names: string[]): unknown {
   return names.map((name) => fields(record)[name]).find(Boolean)
 }
 
-/** The same, of the first record that has one. */
+/** `firstFilled` of the first record that has such a field. */
 export function firstFilledIn(records: readonly unknown[], ...names: string[]): unknown {
   return records.map((record) => firstFilled(record, ...names)).find(Boolean)
 }
 
-/** The loose flag of broadcast records and stored settings. */
+/** Whether a flag is set, in any of the ways in which broadcast records and stored settings write it. */
 export function isTrue(value: unknown): boolean {
   return value === true || value === 1 || value === '1' || value === 'true'
 }

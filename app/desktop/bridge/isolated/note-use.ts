@@ -1,6 +1,6 @@
 import { ipcRenderer } from 'electron'
 
-/** Sooner than anybody's window may be put away. */
+/** How often use is reported while it goes on. A window is put away only after it was left alone for longer. */
 const SAID_AGAIN_MS = 5000
 
 /** Says that somebody works in the page, so that its window stays. */
