@@ -4,17 +4,22 @@ import { element } from '../../../page-kit/element'
 import { brandingLines } from './branding'
 
 const COLLAPSED = 'tavrel_dashboard_sidebar_collapsed'
+/** Large letters leave so little room that the tool needs it more than the areas' names, unless somebody wants those. */
+const NARROW = matchMedia('(max-width: 959px)')
 
 export function startSidebar(): void {
   const button = element('collapse')
-  let collapsed = false
+  let chosen: string | null = null
   try {
-    collapsed = localStorage.getItem(COLLAPSED) === '1'
+    chosen = localStorage.getItem(COLLAPSED)
   } catch (error) {
     console.error('[Dashboard] 读取侧边栏状态失败:', error)
   }
 
+  const isCollapsed = () => (chosen ? chosen === '1' : NARROW.matches)
+
   function draw() {
+    const collapsed = isCollapsed()
     document.body.classList.toggle('sidebar-collapsed', collapsed)
     button.ariaExpanded = String(!collapsed)
     button.ariaLabel = collapsed ? '展开一级导航' : '收起一级导航'
@@ -22,10 +27,11 @@ export function startSidebar(): void {
   }
 
   button.onclick = () => {
-    collapsed = !collapsed
+    chosen = isCollapsed() ? '0' : '1'
     draw()
-    localStorage.setItem(COLLAPSED, collapsed ? '1' : '0')
+    localStorage.setItem(COLLAPSED, chosen)
   }
+  NARROW.onchange = draw
   draw()
 
   ask('get-app-branding').then(

@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Frame } from 'playwright-core'
+import { V3NavigationConfig } from '../app/dashboard/shared/navigation-config'
+import { openClassroom } from './classroom'
+import { shownPage } from './main-window'
+import { findUnreachable } from './unreachable'
+
+/** 整体界面字号 with which pages take their own size, and with which they are looked at. */
+const [REGULAR, LOOKED_AT] = [14, [14, 20, 24]]
+
+test('every button of every tool can be reached by finger, however large the letters are', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], size: { width: 1366, height: 768 } })
+  await room.school.connected()
+  const shell = await room.page('dashboard-shell')
+  const problems: string[] = []
+
+  /** Gives the main window's page the room that it has with such letters. Drawn larger, it would only take longer. */
+  const giveRoom = (letters: number) =>
+    room.screen.locator('iframe[data-page="dashboard-shell"]').evaluate(async (frame: HTMLElement, zoom) => {
+      const { clientWidth, clientHeight } = frame.parentElement as HTMLElement
+      Object.assign(frame.style, { width: `${clientWidth / zoom}px`, height: `${clientHeight / zoom}px` })
+      // The page puts its areas' names away in the first.
+      for (const _ of [1, 2]) await new Promise(requestAnimationFrame)
+    }, letters / REGULAR)
+
+  async function look(name: string) {
+    const tool = (await (await shell.waitForSelector('iframe:not([inert])')).contentFrame()) as Frame
+    await whenComplete(tool)
+    for (const letters of LOOKED_AT) {
+      await giveRoom(letters)
+      const found = (await Promise.all([shell, tool].map(findUnreachable))).flat()
+      if (found.length) problems.push(`${name}, ${letters}: ${found.join(', ')}`)
+    }
+    await giveRoom(REGULAR)
+  }
+
+  async function lookAtTabs(area: string) {
+    const tabs = await shell.locator('.entries').getByRole('tab').all()
+    for (const tab of tabs) {
+      await tab.click()
+      await look(`${area} › ${await tab.innerText()}`)
+    }
+    if (!tabs.length) await look(area)
+  }
+
+  for (const { id, label } of V3NavigationConfig) {
+    // A call has a window of its own.
+    if (id === 'call') continue
+    await shell.locator('#v3-primary').getByRole('button', { name: label }).click()
+    if (id !== 'settings') {
+      await lookAtTabs(label)
+      continue
+    }
+    const settings = await shownPage(shell, label)
+    await settings.getByRole('tab').first().waitFor()
+    for (const category of await settings.getByRole('tab').all()) {
+      await category.click()
+      await lookAtTabs((await category.innerText()).trim())
+    }
+  }
+  assert.deepEqual(problems, [])
+})
+
+/** Waits until nothing more is added to a page. */
+async function whenComplete(page: Frame): Promise<void> {
+  await page.waitForFunction(async () => {
+    const count = () => document.querySelectorAll('*').length
+    const before = count()
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return document.readyState === 'complete' && count() === before
+  })
+}
