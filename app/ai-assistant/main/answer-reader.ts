@@ -11,7 +11,7 @@ export interface AnswerPiece {
 }
 
 const EVENT = 'data: '
-/** What goes on for longer without an end is no answer, and must not fill the memory. */
+/** A line that goes on for longer is no answer, and must not fill the memory. */
 const LONGEST_LINE = 2 ** 23
 
 /** Reads what the school sends of an answer, wherever the line cuts it: inside of a character too. */

@@ -92,7 +92,7 @@ export function createAnswers({
   }
 
   return {
-    /** The question is the chat's last one. */
+    /** Has a model answer the last question of a chat. */
     async answer(asked: Asked, speaker: Speaker): Promise<void> {
       const request = new AbortController()
       const tell: Tell = (news) => speaker.reply('ai-answer', { id: asked.id, words: '', ...news })

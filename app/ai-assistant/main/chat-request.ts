@@ -1,7 +1,10 @@
 import { open, stat } from 'node:fs/promises'
 import type { ChatMessage } from '../shared/chat'
 
-/** Three bytes are four characters, so no piece but the last one may end within three. */
+/**
+ * How many bytes of a picture are read at a time. Base64 makes four characters of three bytes, so only the last piece
+ * may end within three.
+ */
 const PIECE_BYTES = 3 * 65_536
 
 type Piece = string | { path: string; bytes: number }
@@ -47,7 +50,7 @@ export async function chatRequest({ model, classId, messages, picturePath }: Con
 
 const lengthOf = (piece: Piece) => (typeof piece === 'string' ? Buffer.byteLength(piece) : 4 * Math.ceil(piece.bytes / 3))
 
-/** Nothing for one that somebody has deleted. */
+/** The pieces of a request that hold a picture; none for one that somebody has deleted. */
 async function pictureParts(name: string, path = ''): Promise<Piece[][]> {
   const { size: bytes } = await stat(path).catch(() => ({ size: 0 }))
   if (!bytes) return []

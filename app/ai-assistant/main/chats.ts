@@ -27,7 +27,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
   const opened = new Map<string, OpenChat>()
   let known: ChatSummary[] | undefined
   let current = ''
-  /** An answer writes only its own chat. The time of it joins the list with the next question, or at the end. */
+  /** An answer is written to its own chat only. The list gets its time with the next question, or at the end. */
   let isListBehind = false
   const listFile = createBackgroundFile(join(folder, 'chats.json'), () => JSON.stringify({ current, chats: all() }))
   const folderOf = (id: string) => join(folder, id)
@@ -78,7 +78,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
 
   function begin(): OpenChat {
     const chats = all()
-    // Two that are begun at once get a place of their own.
+    // Two chats that are begun at once must not get the same id.
     const id = String(Math.max(clock.now(), Number(chats[0]?.id ?? 0) + 1))
     const at = new Date(clock.now()).toISOString()
     const chat = open({ id, title: NEW_CHAT, createdAt: at, updatedAt: at })
@@ -91,7 +91,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
 
   return {
     all,
-    /** The one in use; there always is one. */
+    /** The chat in use; there always is one. */
     current(): OpenChat {
       const [newest] = all()
       return find(current) ?? (newest ? open(newest) : begin())
@@ -126,17 +126,17 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
       else isListBehind = true
     },
 
-    /** Answers with the name by which a question speaks of it, and by which more of the same picture follows. */
+    /** Adds bytes to a picture. Returns its name, by which a question speaks of it and more of its bytes follow. */
     async keepPicture(id: string, { type, name, bytes }: { type: string; name: string; bytes: Uint8Array }): Promise<string> {
       const known = PICTURE.test(name) ? name : pictureName(type)
       await mkdir(folderOf(id), { recursive: true })
       await appendFile(join(folderOf(id), known), bytes)
       return known
     },
-    /** Nothing but a chat's own pictures has a place. */
+    /** Where a chat's own picture lies; undefined for any other name. */
     picturePath: (id: string, name: string): string | undefined => (PICTURE.test(name) ? join(folderOf(id), name) : undefined),
 
-    /** False when the disk does not take it; then it can be tried again. */
+    /** Keeps a chat of an earlier version. False when the disk does not take it; then it can be tried again. */
     async takeOver(stored: unknown): Promise<boolean> {
       const id = firstText(stored, 'id')
       if (!/^\d{1,15}$/.test(id)) return true

@@ -46,7 +46,7 @@ export function createScreenCapture({ clock, channels, openPage }: Pick<Core, 'c
       captureWindow = window
       const end = (result: ScreenCaptureResult | null) => {
         cancelWait()
-        // Its end says that nothing was chosen, which is too late then.
+        // Comes first: the end of the window would say that nothing was chosen.
         resolve(result)
         if (!window.isDestroyed()) window.destroy()
       }

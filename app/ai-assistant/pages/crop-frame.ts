@@ -9,11 +9,11 @@ export interface Region {
 interface CropFrame {
   /** Lies over the picture and has its size. */
   layer: HTMLElement
-  /** In pixels of the page: whoever draws less has only touched it. */
+  /** The least width and height of a frame, in pixels of the page: whoever draws less has only touched the picture. */
   least: number
   /** Called while a frame is being drawn. */
   drawing?: (region: Region) => void
-  /** A region stands, or none does. */
+  /** Called when a frame has been drawn, or was taken away. */
   drawn: (region: Region | undefined) => void
 }
 
@@ -75,9 +75,9 @@ export function createCropFrame({ layer, least, drawing, drawn }: CropFrame) {
   return { reset }
 }
 
-/** The same part in pixels of the picture itself. */
+/** A region in pixels of the picture itself. */
 export function inPixels({ left, top, width, height }: Region, picture: { width: number; height: number }) {
-  // A whole pixel may have lost a hair on its way through the fractions.
+  // Dividing and multiplying may have made a whole number slightly smaller.
   const whole = (length: number) => Math.max(1, Math.floor(length + 0.001))
   return {
     x: Math.round(left * picture.width),

@@ -40,7 +40,7 @@ test('formulas come through Markdown as they were written, and get marks where t
     ['我们先设角的大小是 \\alpha 度', '$我们先设角的大小是 \\alpha 度$'],
     ['\\sum_{i=1}^n i', '\\sum_{i=1}^n i'],
     ['苹果 $5 一斤，\\times 2', '苹果 $5 一斤，\\times 2'],
-    // Neither a minus nor a part of the formula.
+    // The dash of a list is neither a minus nor a part of the formula.
     ['- \\frac{1}{2}', '- $\\frac{1}{2}$'],
     ['### 求 \\sqrt{2}', '### $求 \\sqrt{2}$'],
     ['设MATHBLOCK_0_END，则 \\alpha>0', '设MATHBLOCK_0_END $，则 \\alpha>0$ '],

@@ -1,11 +1,11 @@
-/** What stands for a formula only. */
+/** Commands that stand in formulas only. */
 const LATEX_MATH_COMMANDS =
   'frac dfrac tfrac sqrt root sum prod lim int oint iint iiint matrix pmatrix bmatrix vmatrix Vmatrix cases alpha beta gamma delta Delta epsilon varepsilon zeta eta theta Theta iota kappa lambda Lambda mu nu xi Xi pi Pi rho sigma Sigma tau upsilon phi Phi chi psi Psi omega Omega cdot times div pm mp leq geq neq approx equiv sim rightarrow leftarrow Rightarrow Leftarrow leftrightarrow overset underset overline underline vec hat bar dot ddot tilde left right lvert rvert lVert rVert lceil rceil lfloor rfloor langle rangle text mathrm mathbf mathbb mathcal boldsymbol sin cos tan cot sec csc arcsin arccos arctan sinh cosh tanh log ln lg exp max min sup inf det dim stackrel xrightarrow xleftarrow'.split(
     ' ',
   )
 const BARE_LATEX_REGEX = new RegExp(`\\\\(?:${LATEX_MATH_COMMANDS.join('|')})(?![A-Za-z0-9_])`)
 
-/** Models tell each other where a turn ends; it is not meant for people. */
+/** Removes the marks that tell a model where a turn ends, which are not meant for people. */
 export const withoutControlTokens = (answer: string): string => answer.replace(/<\|[^|]*\|>/g, '').trim()
 
 export interface AnswerSection {
@@ -70,7 +70,7 @@ export function splitAnswer(answer: string): AnswerSection[] {
 
 const FORMULAS = /\$\$[\s\S]*?\$\$|\\\[[\s\S]*?\\\]|\\\([\s\S]*?\\\)|\\begin\{([^{}]+)\}[\s\S]*?\\end\{\1\}|\$[^$\n]+\$/g
 const BEGUN = /\$\$|\\\[|\\\(|\\begin\{|\$(?=[^\n]*$)/
-/** Longer ones are none: somebody speaks of money. */
+/** What begins like a formula and goes on for longer is none: somebody speaks of money. */
 const LONGEST_BEGUN = 300
 
 /** What people can read of an answer while it grows: no half formula, and no mark whose other half is still to come. */
@@ -119,7 +119,7 @@ export function autoWrapBareMathLines(answer: string): string {
   return answer.split('\n').map(wrapLine).join('\n')
 }
 
-/** What makes a line a heading, a quote or an item is no part of its formula: `- \frac{1}{2}` is not less than nothing. */
+/** What makes a line a heading, a quote or an item is no part of its formula: `- \frac{1}{2}` is no negative number. */
 const LEAD = /^\s*(?:(?:#{1,6}|>|[-*+]|\d+[.)])\s+)*/
 
 function wrapLine(line: string): string {

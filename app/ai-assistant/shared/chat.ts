@@ -3,7 +3,7 @@ import { fields, firstText, list, text } from '../../desktop/shared/read'
 
 /** What the list of chats shows of one. */
 export interface ChatSummary {
-  /** When it was begun, in milliseconds: the list goes by it. */
+  /** When the chat was begun, in milliseconds. The list is in this order. */
   id: string
   title: string
   /** As ISO texts. */
@@ -25,7 +25,7 @@ export type ShownMessage = { role: ChatMessage['role']; text: string }
 
 export interface AiDocumentAttachment {
   filename: string
-  /** By which the school knows it. */
+  /** The id by which the school knows the document. */
   file_id: string
 }
 
@@ -65,7 +65,10 @@ export function titleOf(messages: readonly ChatMessage[]): string {
 export const shownMessages = (messages: readonly ChatMessage[]): ShownMessage[] =>
   messages.map((message) => ({ role: message.role, text: textsOf(message).join('\n') }))
 
-/** Of a chat that earlier versions kept in the page's storage, with its pictures as data URLs; `keep` puts one into a file. */
+/**
+ * Reads the messages of a chat that earlier versions kept in the page's storage, with its pictures as data URLs.
+ * `keep` puts a picture into a file.
+ */
 export function readEarlierMessages(stored: unknown, keep: (dataUrl: string) => string | undefined): ChatMessage[] {
   return list(stored).flatMap((message): ChatMessage[] => {
     const { role, content } = fields(message)

@@ -33,7 +33,7 @@ let shown: Conversation | undefined
 const awaited = new Map<number, { chatId: string; conversation: Conversation; answer: AwaitedAnswer }>()
 /** Chats whose answer has failed while another one was open: there is nothing else to say why. */
 const unseen = new Map<string, Conversation>()
-/** Not from 0: an answer to the page's last life must not be taken for one to this one. */
+/** Does not begin at 0: an answer to a question that was asked before the page was loaded anew must not be taken for another one. */
 let lastQuestion = Date.now()
 
 const drawChats = createChatList({
@@ -59,7 +59,7 @@ async function change(asked: Promise<AiChats>): Promise<void> {
   }
 }
 
-/** What earlier versions kept in the page's storage, which a single photo could fill. It goes from there once it is safe. */
+/** Moves the chats that earlier versions kept in the page's storage, which a single photo could fill, and clears it once they are safe. */
 async function takeOverEarlierChats(): Promise<void> {
   const stored = localStorage.getItem(EARLIER_CHATS)
   if (!stored) return
@@ -171,14 +171,14 @@ async function sendMessage({ continueAfterVisionSwitch = false } = {}): Promise<
     awaited.delete(id)
     answer.fail(connectionFeedback(textForPeople(error) || '问题没有发出去，请再试一次'))
     if (conversation !== shown) unseen.set(chatId, conversation)
-    // The chat does not have it: one press asks it again.
+    // The chat does not have the question. It goes back into its field, where one press asks it again.
     if (question.value.trim() || !attachments.isEmpty()) return
     write(words)
     attachments.giveBack(attached)
   }
 }
 
-/** Piece by piece: a whole photo would keep everybody else waiting. */
+/** Hands a picture over piece by piece: a whole photo would keep everybody else waiting. */
 async function handOver(chatId: string, picture: Blob): Promise<string> {
   let name = ''
   for (let at = 0; at < picture.size; at += PIECE_BYTES) {

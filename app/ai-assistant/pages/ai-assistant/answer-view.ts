@@ -32,7 +32,7 @@ const markdown = new Marked({
       const [raw, text = ''] = /^\*\*(?=[^\s*])((?:[^*\n]|\*(?!\*))*?[^\s*])\*\*(?!\*)/.exec(source) ?? []
       return raw ? { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) } : false
     },
-    /** Only two waves strike a text out: a single one is a range, as in 3~5 人. */
+    /** Only two tildes strike a text out: a single one is a range, as in 3~5 人. */
     del: (source) => (source.startsWith('~~') ? false : undefined),
     /** An address ends where Chinese goes on. */
     url(source) {
@@ -42,7 +42,7 @@ const markdown = new Marked({
   },
 })
 
-/** Has what sets formulas there before the first one comes. */
+/** Loads what sets formulas before the first one comes. */
 export const prepareFormulas = () => typesetFormulas(Object.assign(document.createElement('p'), { textContent: '$1$' }))
 
 /** The texts that parts of answers were drawn from. */

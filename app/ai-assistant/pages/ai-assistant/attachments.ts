@@ -10,7 +10,7 @@ const MAX_IMAGE_ATTACHMENTS = 6
 
 export interface AttachedPicture {
   blob: Blob
-  /** For pages to show it. */
+  /** The address by which the page shows the picture. */
   url: string
 }
 
@@ -96,7 +96,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
     for (const file of taken) if (!isPicture(file)) await showMessage(`文件 ${file.name} 不是图片格式，已跳过`)
   }
 
-  /** True when there was a picture to take. */
+  /** Attaches the pictures that somebody pastes. True when there were any. */
   function consumePastedImages(clipboard: DataTransfer | null): boolean {
     const items = [...(clipboard?.items ?? [])].flatMap((item) => (item.kind === 'file' && isPicture(item) ? (item.getAsFile() ?? []) : []))
     const filled = ({ size }: File) => size > 0
@@ -154,7 +154,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
     isEmpty: () => !pictures.length && !document,
     hasPictures: () => pictures.length > 0,
     isUploading: () => uploading !== '',
-    /** Hands them over to a question; the pictures' addresses stay good, since the question shows them. */
+    /** Hands the attachments over to a question; the pictures' addresses stay good, since the question shows them. */
     take(): { pictures: readonly AttachedPicture[]; document?: AiDocumentAttachment } {
       const taken = { pictures, document }
       pictures = []
@@ -162,7 +162,7 @@ export function createAttachments({ changed, model }: { changed: () => void; mod
       draw()
       return taken
     },
-    /** What was taken for a question that could not be asked. */
+    /** Attaches again what was taken for a question that could not be asked. */
     giveBack(taken: { pictures: readonly AttachedPicture[]; document?: AiDocumentAttachment }): void {
       add(...taken.pictures.map(({ blob }) => blob))
       document = taken.document

@@ -45,7 +45,7 @@ export function createCameraScan(take: (picture: Blob) => void) {
     const { phase, lock } = state
     const opened = openedDevice(state)
     if (opened && !lock) localStorage.setItem(AI_ASSISTANT_CAMERA_DEVICE_KEY, opened)
-    // The one used last may be taken or broken; any other one will do.
+    // The camera that was used last may be taken or broken; any other one will do.
     if (phase === 'error' && !lock && !hasFallenBack && dialog.open && state.devices.length) {
       hasFallenBack = true
       localStorage.removeItem(AI_ASSISTANT_CAMERA_DEVICE_KEY)

@@ -11,7 +11,7 @@ import { renderMarkdownAndMath } from './answer-view'
 const NEAR_PX = 80
 
 const scroller = element('conversation')
-/** So soon after somebody has touched the conversation, it scrolls because of that; else because something has another size. */
+/** For how long after a touch the conversation scrolls because of it. Later it scrolls because something has changed its size. */
 const HAND_MS = 1000
 /** Whether the view follows new words. It stays where it is while somebody reads further up. */
 let isFollowed = true
@@ -47,7 +47,7 @@ export function createConversation(messages: readonly ShownMessage[]) {
     else render(html`<p>${text}</p>`, content)
   }
 
-  /** Returns what the message is written into. */
+  /** Adds a message, and returns the element that it is written into. */
   function append(role: ShownMessage['role']): HTMLElement {
     const message = document.createElement('article')
     message.className = `message ${role}`
@@ -65,7 +65,7 @@ export function createConversation(messages: readonly ShownMessage[]) {
   return {
     area,
     append,
-    /** What one has just asked is seen, wherever one was reading. */
+    /** Brings the end into view: people see what they have just asked, wherever they were reading. */
     follow(): void {
       isFollowed = true
     },
@@ -105,7 +105,7 @@ function createAnswer(content: HTMLElement) {
   let box: HTMLElement | undefined
   render(html`<p class="status"><i class="spinner"></i>AI 思考中...</p>`, content)
 
-  /** What was waited for has begun. */
+  /** Puts the answer in the place of the words that told people to wait. */
   function begin(): HTMLElement {
     if (!answer) {
       render(null, content)
@@ -145,7 +145,7 @@ function createAnswer(content: HTMLElement) {
     hear({ words, status, end }: Omit<AiAnswerNews, 'id'>): void {
       text += words
       if (status) say('tool' in status ? html`正在执行: <b>${status.tool}</b>` : status.text)
-      // However many pieces come at once, each frame is drawn once.
+      // However many pieces come at once, the answer is drawn once for each frame of the screen.
       if (words && !frame) frame = requestAnimationFrame(() => draw())
       if (!end) return
       cancelAnimationFrame(frame)

@@ -45,7 +45,7 @@ export function createModelChoice(changed: () => void) {
     take(localStorage.getItem(LAST_MODEL) ?? '', false) || take(first, false)
   }
 
-  /** Returns what went wrong. */
+  /** Reads the school's list of models. Returns what went wrong, if anything. */
   async function load(): Promise<string> {
     const ticket = ++newest
     hasFailed = false

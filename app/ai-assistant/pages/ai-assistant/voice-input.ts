@@ -15,11 +15,11 @@ type VoiceLanguage = keyof typeof VOICE_LANGUAGES
 const UNSUPPORTED = '当前设备不支持浏览器语音识别，请改用文字输入。'
 /** How long a recogniser may say nothing. Some browsers have one without a service behind it, which never reports that. */
 const SILENCE_MS = 15_000
-/** For one that does not even say that it has stopped. */
+/** How long to wait for a recogniser to say that it has stopped. Some never do. */
 const STOP_MS = 3000
 const RESTART_MS = 150
 
-/** What browsers have of it. */
+/** The speech recogniser of browsers, as far as it is used here. */
 interface Recogniser extends EventTarget {
   lang: string
   continuous: boolean
@@ -107,7 +107,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
         draw()
       })
     hear('result', ({ results, resultIndex = 0 }) => {
-      // Once it has been told to stop, only its end counts.
+      // Words end the wait for a silent recogniser. Once it has been told to stop, only its end is waited for.
       if (!own.pending) own.cancelTimer()
       own.transcript = Array.from(results ?? [])
         .slice(resultIndex)
@@ -122,7 +122,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
     recogniser.start()
   }
 
-  /** At most one thing is waited for at a time. */
+  /** Runs something after `ms`, in place of what was waited for until now. */
   function wait(own: Session, ms: number, run: () => void): void {
     own.cancelTimer()
     const timer = setTimeout(() => session === own && run(), ms)
@@ -161,7 +161,7 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
     handleVoiceActionAfterStop()
   }
 
-  /** The later of the two that stop does what was wanted. */
+  /** Does what was wanted once both the recogniser and the recorder have stopped. */
   function handleVoiceActionAfterStop(): void {
     if (!session?.pending || isRunning()) return
     const { pending, transcript } = session

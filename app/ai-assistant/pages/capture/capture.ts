@@ -6,7 +6,7 @@ import { createCropFrame, inPixels, type Region } from '../crop-frame'
 
 const LEAST_REGION = 10
 const TOOLBAR_GAP = 10
-/** Until then the stream may still show what was there before. */
+/** How long the stream may still show what was on the screen before. */
 const SETTLE_MS = 100
 
 const snapshot = element('screen') as HTMLCanvasElement
@@ -47,7 +47,7 @@ const crop = createCropFrame({
   },
 })
 
-/** Below what is chosen, or above it where there is no room. */
+/** Puts the toolbar below what is chosen, or above it where there is no room. */
 function placeToolbar({ left, top, width, height }: Region): void {
   toolbar.hidden = width === 0 || height === 0
   const { clientWidth, clientHeight } = layer
