@@ -10,7 +10,7 @@ import { customPhrases } from '../shared/settings'
 /** A voice of two minutes has to get through a school's slow line. */
 const UPLOAD_TIMEOUT_MS = 180_000
 
-/** Once more is better than never. */
+/** Shown when nobody knows whether the school has a message: one that comes twice is better than none. */
 const NO_ANSWER = '老师可能没有收到，请再发一次或拨打老师'
 
 /** What pupils tell their teacher without a call: a word, or their voice. */

@@ -53,7 +53,7 @@ function resampleMono(samples: Float32Array, inputRate: number, outputRate: numb
   return resampled.map((_, index) => sampleAt(samples, index * ratio, (index + 1) * ratio))
 }
 
-/** Of all that was heard between two moments. */
+/** The mean of the samples between two places. */
 function meanOf(samples: Float32Array, from: number, to: number): number {
   const start = Math.floor(from)
   const part = samples.subarray(start, Math.max(start + 1, Math.floor(to)))

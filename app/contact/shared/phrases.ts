@@ -1,6 +1,6 @@
 import { list, text } from '../../desktop/shared/read'
 
-/** Where phrases stand; the first one holds all of them. */
+/** The categories of phrases; the first one holds all phrases. */
 export const CATEGORIES = {
   all: '全部',
   help: '求助',
@@ -49,7 +49,7 @@ export const DEFAULT_PHRASE_TEXTS: readonly string[] = DEFAULT_PHRASES.map((phra
 /** Two phrases that differ only in their blanks are the same one. */
 export const normalizePhrase = (value: unknown): string => [...text(value).replace(/\s+/g, ' ')].slice(0, LONGEST_PHRASE).join('')
 
-/** As they are kept: each once, and no more than there is room for. */
+/** Phrases as they are kept: each once, and no more than there is room for. */
 export const normalizePhrases = (phrases: unknown): string[] =>
   [...new Set(list(phrases).map(normalizePhrase))].filter(Boolean).slice(0, MOST_CUSTOM_PHRASES)
 

@@ -119,10 +119,10 @@ function preview() {
   })
 }
 
-/** It may still wait for what else the class hears. */
+/** Whether the recording is played, or waits until the class has heard something else. */
 const isPreviewed = () => !player.paused || isHeldBack()
 
-/** Of a voice, to the nearest second. */
+/** The length of a recording, to the nearest second. */
 const formatDuration = (milliseconds: number): string => clockOf(Math.round(milliseconds / 1000))
 
 function drawVoice() {
@@ -158,7 +158,7 @@ function drawTalk() {
 
 function draw() {
   const phase = recorder.status()
-  // Speaking begins and ends with the same press.
+  // The same button begins and ends a recording: two quick presses must not do both.
   if (phase !== shownPhase && (phase === 'recording' || phase === 'stopping')) takeNoPress()
   shownPhase = phase
   const keys = html`

@@ -49,7 +49,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     draw()
   }
 
-  /** What is on view is what is stored. */
+  /** Stores the phrases of the class, and shows them as they are stored. */
   async function persistCustomPhrases(phrases: readonly string[], done: string, failed: string): Promise<boolean> {
     try {
       custom = orThrow(await ask('save-contact-teacher-custom-phrases', phrases)).data
@@ -166,7 +166,7 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
   return { load, draw }
 }
 
-/** How the classes of this PC word what the client brings along. */
+/** The built-in phrases that the classes of this PC have put into words of their own. */
 function readOverrides(): Readonly<Record<string, unknown>> {
   try {
     return fields(JSON.parse(localStorage.getItem(DEFAULT_PHRASE_OVERRIDE_KEY) ?? '{}'))

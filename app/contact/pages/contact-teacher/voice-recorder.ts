@@ -22,11 +22,11 @@ export function createVoiceRecorder(say: Say) {
   let status: VoiceStatus = 'idle'
   let note: VoiceNote | undefined
   let capture: Capture | undefined
-  /** By a clock that nobody can set. */
+  /** When the recording began, by a clock that nobody can set. */
   let began = 0
   let duration = 0
   let limit = 0
-  /** Rises whenever what is being done no longer counts. */
+  /** Rises whenever something that is still under way no longer counts. */
   let revision = 0
 
   /** Forgets everything and lets the microphone go. */
