@@ -51,7 +51,7 @@ export function createCollectionForm(element: HTMLElement, place: FormPlace) {
       questions = next
       entries = new Map()
       missing = []
-      // Entries of the form before would keep what was typed there.
+      // The fields of the last form would keep what was typed in them.
       render(nothing, element)
       draw()
     },

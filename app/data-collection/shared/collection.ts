@@ -110,7 +110,7 @@ function answersText(questions: readonly DataCollectionField[], answers: Fields)
   return pairs.join('；') || JSON.stringify(answers)
 }
 
-/** How a question is answered. The window only shows one of which it knows nothing; the hub lets people write. */
+/** How a question is answered. The window only shows a question of an unknown type; the hub lets people write an answer. */
 export function controlOf({ type, options }: DataCollectionField, place: FormPlace): Control {
   const otherwise = place === 'hub' ? 'text' : 'none'
   if (type === 'text' || type === 'number') return type

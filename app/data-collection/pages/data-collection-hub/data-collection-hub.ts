@@ -19,7 +19,7 @@ const refresh = element('refresh') as HTMLButtonElement
 const form = createCollectionForm(element('questions'), 'hub')
 
 let classId = ''
-/** What is filled in now. Each opening is one of its own: the next pupil may open the same form. */
+/** The form that is being filled in. Each opening has an object of its own, since the next pupil may open the same form. */
 let filling: { task: DataCollectionTask } | undefined
 let seatLayout: unknown
 let newest = 0
@@ -152,7 +152,7 @@ async function submit() {
   void load()
   const fault = answer.success ? '' : answer.message || '提交失败'
   if (filling !== own) {
-    // The next one is at it already.
+    // The next pupil is already filling in a form.
     if (fault && submission.classId === classId) void showMessage(`${pupil.name}的“${own.task.title || '数据收集'}”没有提交成功：${fault}`)
     return
   }
