@@ -67,7 +67,7 @@ test('only what can be opened is drawn, and the rest keeps its place in the list
   assert.deepEqual(settings.get(edgeShortcuts).items, defaults.slice(1))
 })
 
-test('a list that the disk does not take is not lost before the eyes of whoever chose it', (context) => {
+test('a list that the disk refuses stays on the screen, and can be saved again', (context) => {
   const { panel, state, settings, folder } = open(context)
   panel.expand()
   panel.customize(true)

@@ -46,9 +46,9 @@ export interface EdgePanelNeeds {
   wallpaper?: WallpaperControl
 }
 
-/** From there on a press is a drag. */
+/** How many pixels a finger moves before its press is a drag. */
 const SLACK = 6
-/** What stands beside the menu, on a screen of 1920 × 1080. */
+/** How wide the part beside the menu is, on a screen of 1920 × 1080. */
 const SECONDARY_WIDTH: Partial<Record<EdgeView, number>> = { reading: 180, wallpaper: 200 }
 
 /** The handle at the screen's edge with its panel: what they show, when they come and go, and where they are dragged to. */
@@ -195,7 +195,7 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
 
   const panel = {
     refresh,
-    /** Once a second. Seconds are counted, not read from a clock that somebody may set. */
+    /** Call once a second. Seconds are counted, not read from a clock that somebody may set. */
     tick(): void {
       idleSeconds = holding || busy || drag ? 0 : idleSeconds + 1
       const { autoHideSeconds } = config()
@@ -203,7 +203,7 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
       refresh()
       if (isVisible) windows.raise()
     },
-    /** To a page that has just come. */
+    /** Tells the state again, for a page that has just loaded. */
     tellAnew(): void {
       lastTold = ''
       update()
@@ -266,7 +266,7 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
         },
       )
     },
-    /** By the handle, or by the panel's grip. A press on the handle that moves nothing opens the panel, or closes it. */
+    /** Drags the handle itself, or the panel by its grip. A press on the handle that moves nothing opens the panel, or closes it. */
     drag(said: unknown, byHandle: boolean): void {
       const { phase, screenX, screenY } = fields(said)
       const [x, y] = [number(screenX), number(screenY)]
@@ -290,7 +290,7 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
       windows.letMouseThrough(through === true && !drag && (view === 'reading' || view === 'wallpaper')),
 
     settings: (): EdgeShortcutsSettings => ({ ...choicesOf(config()), catalog: entries(catalog) }),
-    /** Puts the handle to the other edge of its screen, as high as it stands, when that was chosen. */
+    /** Keeps what was chosen. When that is the other edge of the screen, the handle goes there at the same height. */
     saveSettings(said: unknown): void {
       const changes: Partial<EdgeShortcutsConfig> = fields(said)
       const { dockSide = config().dockSide } = changes

@@ -102,7 +102,7 @@ export function createEdgeWindows({
       half.ready = true
       settle(half)
     },
-    /** Again and again: full-screen programs take the top for themselves. */
+    /** Call again and again: full-screen programs take the top for themselves. */
     raise: () => halves.filter(({ wanted }) => wanted).forEach(raise),
     tell(state: EdgeShortcutsState): void {
       for (const { window } of halves) announcer.pushToWindow(window, 'edge-shortcuts-state', state)

@@ -53,11 +53,11 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   connection.onGateway('status', ({ authenticated }) => {
     online = authenticated
   })
-  // The first that a class sees of the client in the morning.
+  // The handle comes as soon as a class has logged in: it is the first that the class sees of the client in the morning.
   connection.onLogin('entered', panel.refresh)
   connection.onLogin('restored', panel.refresh)
   teachingMode.on('changed', panel.refresh)
-  // A class that sits an exam has no use for it, and children press whatever is in reach.
+  // A class that sits an exam has no use for the handle, and children press whatever is in reach.
   mainWindow.on('screenTaken', (isTaken) => {
     isScreenTaken = isTaken
     panel.refresh()
@@ -103,7 +103,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
   const settingsPage = senders.page('settings')
   const tellSettings = () => announcer.pushToPages(settingsPage, 'edge-shortcuts-settings-updated', panel.settings())
 
-  /** The disk may refuse what is to be kept. */
+  /** Makes a change that is to be kept, which the disk may refuse. */
   function keep(change: () => void, message?: string): Outcome {
     try {
       change()
@@ -115,7 +115,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
     }
   }
 
-  /** Takes the handle away. The AI icon, which it stands for, does not come in its place: somebody wants the desktop clear. */
+  /** Takes the handle away. The AI icon, whose place it has taken, does not come back: somebody wants the desktop clear. */
   const disable = () =>
     keep(() => {
       panel.saveSettings({ enabled: false })
@@ -128,7 +128,7 @@ export function createEdgeShortcuts(core: Core, { connection, mainWindow, widget
       const { enabled } = panel.settings()
       panel.saveSettings(edited)
       if (panel.settings().enabled === enabled) return
-      // The handle stands for it.
+      // The AI icon is on the desktop only while the handle is not.
       if (enabled) aiIcon.open()
       else aiIcon.refresh()
     }),

@@ -10,7 +10,7 @@ export interface EdgeEntry<Id extends string = MenuId | ReadingMode> {
   id: Id
   label: string
   icon: string
-  /** For one that is on or off: what the next press does, in words. */
+  /** For an entry that is on or off. `title` says what the next press does. */
   toggle?: { isOn: boolean; title: string }
 }
 
@@ -39,7 +39,7 @@ export interface EdgeShortcutsState {
   /** A shortcut is being opened. */
   busy: boolean
   online: boolean
-  /** Seconds until the panel closes, out of so many; null while it stays. */
+  /** Seconds until the panel closes, out of `autoHideSeconds`; null while it stays open. */
   remaining: number | null
   autoHideSeconds: number
   menu: EdgeEntry<MenuId>[]
@@ -77,7 +77,7 @@ export interface EdgeShortcutsBridge {
   /** Somebody uses the panel; `holding` while a finger is on it. */
   activity(report: { holding: boolean }): void
   drag(drag: PointerDrag): void
-  /** Where the window shows nothing, the mouse is for what lies behind it. */
+  /** Lets the mouse through the window, where that shows nothing. */
   setIgnoreMouse(ignore: boolean): void
 }
 

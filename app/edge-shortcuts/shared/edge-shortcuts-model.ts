@@ -45,14 +45,14 @@ export type Point = { x: number; y: number }
 /** What this PC keeps of the handle at the screen's edge. */
 export interface EdgeShortcutsConfig {
   version: 4
-  /** Quiz and grading came to the lists that were there before them, once. */
+  /** Says that quiz and grading were added to the list, which is done once: whoever removes them does not get them again. */
   practiceShortcutsVersion: 1
-  /** Of earlier versions, which may come back. */
+  /** The order that earlier versions use. It is kept, since one of them may be installed again. */
   menuOrder?: MenuId[]
   enabled: boolean
-  /** Without any activity; 0 keeps the panel open. */
+  /** After how many seconds without any activity the panel closes; 0 keeps it open. */
   autoHideSeconds: 0 | 10 | 15 | 30
-  /** Away while a teacher's own program fills the screen. */
+  /** Whether the handle is away while a teacher's own program fills the screen. */
   hideDuringTeaching: boolean
   dockSide: Side
   items: ShortcutId[]
@@ -70,7 +70,7 @@ export const defaults: readonly ShortcutId[] = [
   'voiceCall',
   'home',
 ]
-/** What came before version 2, which nobody has chosen. */
+/** The list that every PC had before version 2, and nobody has chosen. */
 const LEGACY_DEFAULTS = 'reading,noon,study,attendance,random,countdown,home'
 
 /** The menu of a stored list. */
@@ -86,7 +86,7 @@ export function normalize(input: unknown): EdgeShortcutsConfig {
     fields(input)
   let chosen = Array.isArray(items) ? known(items, [...catalog, ...readingModes, ...fixedTools]) : [...defaults]
   if (![2, 3, 4].includes(version as number) && chosen.join() === LEGACY_DEFAULTS) chosen = [...defaults]
-  // Earlier versions put it there by themselves; later on it is somebody's choice.
+  // Earlier versions put the countdown there by themselves; later on it is somebody's choice.
   if (version !== 3 && version !== 4) chosen = chosen.map((id) => (id === 'countdown' ? 'homework' : id))
   const grouped = chosen.map((id) => (readingModes.some((mode) => mode === id) ? 'readingGroup' : id))
   const shortcuts = known(grouped, catalog)

@@ -28,7 +28,7 @@ test('on a large screen everything is larger', () => {
   assert.deepEqual([capsule, panel], [box(3800, 1352, 40, 120), box(3576, 780, 224, 1264)])
 })
 
-test('it goes to the nearer edge of the display where it was left', () => {
+test('the handle goes to the nearer edge of the display where it was left', () => {
   const two = [display(0), display(1920)]
   const rows: [position: Point, displays: EdgeDisplay[], side: Side, x: number][] = [
     [{ x: 900, y: 10 }, ONE, 'left', 0],

@@ -26,7 +26,7 @@ export interface Placement {
 }
 
 export interface PlacementOptions {
-  /** At the edge, or where the finger is that drags it. */
+  /** Whether the handle stands at the edge, or where the finger is that drags it. */
   snap?: boolean
   /** How many shortcuts the menu has. */
   entries: number
@@ -113,7 +113,7 @@ function cornersOn({ workArea: { x, y, width, height }, scale }: EdgeDisplay) {
   }
 }
 
-/** Low enough for a child, and clear of what programs have in their corners. */
+/** Where a handle stands that nobody has moved: low enough for a child, and clear of what programs have in their corners. */
 function unmoved(display: EdgeDisplay, dockSide: Side) {
   const { left, right } = cornersOn(display)
   const { y, height } = display.workArea

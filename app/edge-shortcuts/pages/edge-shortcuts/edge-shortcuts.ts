@@ -20,7 +20,7 @@ edgeShortcuts.onState((state) => {
   // An entry that comes or goes by itself moves all others under the finger.
   if (isPanel && (before?.view !== state.view || before.menu.length !== state.menu.length)) takeNoPress()
   draw(state)
-  // Once, when there is something to catch.
+  // The grip is there only after the first state was drawn.
   if (!before) reportDrag(element('grip'), drag)
   before = state
 })
@@ -43,7 +43,7 @@ function drawCapsule({ online, view }: EdgeShortcutsState): void {
   )
 }
 
-/** A finger's press is told as a drag that went nowhere. */
+/** Opens or closes the panel for the keyboard only: a press by hand is told as a drag that moves nothing. */
 function pressedByKey({ detail }: MouseEvent): void {
   if (!detail) edgeShortcuts.toggle()
 }

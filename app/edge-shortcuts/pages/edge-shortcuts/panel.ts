@@ -73,7 +73,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
   /** The chosen entries that this client can open; the others keep their place in the list. */
   const chosen = ({ catalog }: EdgeShortcutsState) => catalog.filter(({ id }) => selection.includes(id))
 
-  /** In the order in which it came up: nothing jumps away under a finger. */
+  /** Draws the list to choose from in the order that it had when it opened: nothing jumps away under a finger. */
   function drawChooser(now: EdgeShortcutsState): TemplateResult {
     const { catalog, items } = now
     const sorted = [...catalog.filter(({ id }) => !items.includes(id)), ...catalog.filter(({ id }) => items.includes(id))]
@@ -169,7 +169,7 @@ export function createPanel(edge: EdgeShortcutsBridge): (state: EdgeShortcutsSta
   // Beside a lower panel one sees what lies behind the window, and can press it. A finger tells of itself only when it
   // presses, so for fingers the window is always there.
   function ignoreMouse(ignore: boolean): void {
-    // Said again at each move: once the mouse has left, the window takes it by itself, without a word.
+    // Said again at each move: once the mouse has left, the window takes it again by itself, and the page is not told.
     if (!ignore && !ignoresMouse) return
     ignoresMouse = ignore
     edge.setIgnoreMouse(ignore)

@@ -9,7 +9,7 @@ import { choicesOf, normalize, type ShortcutId } from '../../shared/edge-shortcu
 type Values = ReturnType<typeof toForm>
 type Form = SettingsForm<Values>
 
-/** In the words of the form's choices. */
+/** The settings in the values that the form offers. */
 const toForm = ({ autoHideSeconds, hideDuringTeaching, ...others }: EdgeShortcutsSettings) => ({
   ...others,
   closesAfter: autoHideSeconds ? (`${autoHideSeconds}s` as const) : ('never' as const),
