@@ -35,7 +35,7 @@ test('what cannot be right counts as not set', () => {
   assert.equal(normalizeWelcomeQuoteSettings('damaged').dynamicDesktop.layoutMode, 'automatic')
 })
 
-test('the keys of their own that older versions write count before the record', () => {
+test('the separate keys that older versions write count more than the record', () => {
   const { display } = open({
     welcomeQuoteSettings: { welcomeWallpaperMode: true, enableCourseDisplay: true, courseDisplayAutoExpand: false },
     welcomeWallpaperModeEnabled: false,
@@ -49,7 +49,7 @@ test('the keys of their own that older versions write count before the record', 
   )
 })
 
-test('storing one thing changes nothing else, and everybody who keeps a copy agrees', () => {
+test('storing one setting changes no other, and all copies of it agree', () => {
   const { display, changes, stored } = open({
     welcomeQuoteSettings: { manualLatitude: '22.5', ofLaterVersion: 7 },
     desktopStartup: { forceStartup: true, startMinimized: true },
@@ -64,7 +64,7 @@ test('storing one thing changes nothing else, and everybody who keeps a copy agr
   assert.deepEqual(welcomeQuoteSettings, changes[0])
 })
 
-test('a PC whose start nobody has set up does not get it set up by the way', () => {
+test('storing a display setting does not decide how the client starts where nobody has chosen that', () => {
   const { display, stored } = open({})
   display.persistWelcomeQuoteSettingsSync({ mainWindowManualExpandOnly: false })
   assert.equal('desktopStartup' in stored(), false)

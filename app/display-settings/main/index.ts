@@ -4,7 +4,7 @@ import { fields } from '../../desktop/shared/read'
 import { courseDisplayEnabled, wallpaperModeEnabled } from '../../desktop/shared/settings'
 import { normalizeWelcomeQuoteSettings, type WelcomeQuoteSettings } from '../shared/display-settings'
 
-/** The fields that older readers and writers know by a key of their own, which counts before the record. */
+/** The fields that older versions read and write under a separate key, whose value counts more than the record's. */
 const MIRRORS = {
   welcomeWallpaperMode: wallpaperModeEnabled.key,
   mainWindowManualExpandOnly: 'mainWindowManualExpandOnlyEnabled',

@@ -45,7 +45,7 @@ export function bigTextDisplayText(bigText: DynamicDesktopBigText): string {
   return [...bigText.presets, bigText.text].filter(Boolean).join('\n')
 }
 
-/** By whole characters: half an emoji would show as a box. */
+/** Shortens a text by whole characters: half an emoji would show as a box. */
 function shorten(text: string): string {
   return text.length > LONGEST ? [...text.slice(0, 2 * LONGEST)].slice(0, LONGEST).join('') : text
 }

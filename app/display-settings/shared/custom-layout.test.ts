@@ -35,7 +35,7 @@ test('modules that nobody placed find a free place, the tall ones at the right',
 
   const few = arrangeCustomModules(['safety', 'courses', 'homework', 'notices', 'duty', 'seats']).items
   assert.deepEqual([Object.keys(few).length, few.duty?.h, few.homework?.w], [5, 0.8, 0.5])
-  // Even all of them, each smaller.
+  // Even all modules at once find a place, each in a smaller size.
   const all = arrangeCustomModules(CUSTOM_CANVAS_MODULES).items
   assert.equal(Object.keys(all).length, 22)
   for (const places of [Object.values(few), Object.values(all)])

@@ -15,7 +15,7 @@ const MARGIN = 0.006
 const GAP = 0.012
 /** Smaller than this, nobody could read a module. */
 export const LEAST = { w: 0.12, h: 0.08 }
-/** Of the preset sizes, the largest that has room for all. */
+/** The parts of the preset sizes that are tried: the largest one that has room for all modules is taken. */
 const SIZES = [1, 0.9, 0.8, 0.7, 0.65, 0.6, 0.55, 0.5]
 /** Up to version 3 a header took the top of the screen, and places counted from below it. */
 const OLD_HEADER = 0.125
@@ -92,7 +92,7 @@ export function arrangeCustomModules(ids: readonly string[]): DynamicDesktopCust
   return normalizeCustomLayout({ version: 4, items })
 }
 
-/** Nothing when some would cover others, unless `anyhow`. */
+/** Places modules one after another. Undefined when some would cover others, unless `anyhow`. */
 function placeAll(order: readonly CanvasModuleId[], size = 1, anyhow = false) {
   const area = order.map((id) => sizeOf(id, size)).reduce((sum, { w, h }) => sum + w * h, 0)
   if (area > 1 && !anyhow) return undefined
@@ -115,7 +115,7 @@ export function customLayoutFor(raw: unknown, modules: unknown): DynamicDesktopC
   return normalizeCustomLayout({ version: 4, items: { ...arrangeCustomModules(shown).items, ...saved.items } })
 }
 
-/** The safety line keeps its width. */
+/** A part of a module's preset size. The safety line keeps its width. */
 function sizeOf(id: CanvasModuleId, part: number) {
   const { w, h } = CUSTOM_MODULE_PRESETS[id]
   return { w: id === 'safety' ? w : Math.max(LEAST.w, w * part), h: Math.max(LEAST.h, h * part) }

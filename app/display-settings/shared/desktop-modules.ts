@@ -1,16 +1,19 @@
 import type { ClassDataModule } from '../../class-data/shared/class-data'
 
-/** All that is said once of a card of the wallpaper. What it shows is made in `wallpaper-data.ts` and drawn by `module-rows.ts`. */
+/**
+ * All that has to be said about a card of the wallpaper, in one place. What it shows is made in `wallpaper-data.ts`
+ * and drawn by `module-rows.ts`.
+ */
 export interface Card {
-  /** As the settings call it. What stands in brackets is left out where there is no room. */
+  /** The card's name in the settings. What stands in brackets is left out where there is no room. */
   label: string
-  /** On until a teacher says otherwise. */
+  /** Whether the card is on until a teacher has chosen. */
   enabled: boolean
   /** On a teacher's own layout: the size that suits its kind of information, in fractions of the screen, and that shape's name. */
   box?: { w: number; h: number; shape: string }
-  /** How its data is called while it has not come: `值日待同步`. */
+  /** What the card's data is called as long as it has not come: `值日待同步`. */
   data?: string
-  /** What it says when there is none. */
+  /** What the card says when there is no data. */
   nothing?: string
   /** The class data without which it has nothing to show. */
   needs?: readonly ClassDataModule[]

@@ -102,7 +102,7 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
   }
 }
 
-/** Of all settings these alone, which are asked for with each notice. */
+/** Reads only the two settings that are needed for each notice. */
 export const noticeRetention = (stored: Fields): Pick<DynamicDesktopSettings, 'noticeRetentionMode' | 'noticeRetentionMinutes'> => ({
   noticeRetentionMode: word(stored.noticeRetentionMode, 'default', 'custom'),
   noticeRetentionMinutes: whole(stored.noticeRetentionMinutes, RETENTION_MINUTES),

@@ -66,7 +66,7 @@ export function normalizeWelcomeQuoteSettings(raw?: unknown): WelcomeQuoteSettin
   }
 }
 
-/** Of what a page sends, the fields of the record. */
+/** The fields of the record in what a page has sent. */
 export function displaySettingsFields(sent: unknown): Partial<WelcomeQuoteSettings> {
   const known = Object.keys(normalizeWelcomeQuoteSettings())
   return Object.fromEntries(Object.entries(fields(sent)).filter(([field]) => known.includes(field)))
