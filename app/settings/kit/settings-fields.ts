@@ -19,7 +19,7 @@ export interface Field {
   help?: string
   /** What else is good to know, for those who read on. */
   more?: string
-  /** Where its name in the record is not its name on the page. */
+  /** The control's id on the page, where that is not the field's name in the record. */
   id?: string
   disabled?: boolean
 }
@@ -56,7 +56,7 @@ export function choice<Values extends object, Key extends KeysOf<Values, string 
     : Object.entries<string>(field.options as Record<string, string>)
   const chosen = options.findIndex(([value]) => form.values[key] === value)
   const button = ([value, label]: readonly [unknown, string], index: number) =>
-    // An older record may hold what is none of them; keys must find them all the same.
+    // An older record may hold none of these values; the keyboard must reach the buttons all the same.
     html`<button role="radio" aria-checked=${index === chosen} tabindex=${index === Math.max(0, chosen) ? 0 : -1} ?disabled=${field.disabled}
       @click=${() => edit(form, key, value)}>${label}</button>`
   return row(
@@ -131,10 +131,10 @@ interface NumberField extends Field {
   least: number
   most: number
   step?: number
-  /** Buttons below it, for those that are wanted most. */
+  /** Buttons below the number, for the values that are wanted most. */
   presets?: readonly number[]
   unit?: string
-  /** Keeps what is typed though it is none, or beyond the limits: the save has to tell. Otherwise it is taken back to them. */
+  /** Keeps what is typed, even when it is no number or beyond the limits: the save has to tell people so. Otherwise the limits are kept. */
   asTyped?: boolean
 }
 
@@ -155,7 +155,7 @@ export function numberEntry<Values extends object>(
     input.value = String(value)
     if (!Number.isNaN(wanted)) set(wanted)
   }
-  /** What is not yet a number within the limits may become one with the next key. */
+  /** Takes only what is within the limits: anything else may get there with the next key. */
   const followTyping = ({ target }: Event) => {
     const typed = (target as HTMLInputElement).valueAsNumber
     if (asTyped || isWithin(typed, field)) edit(form, key, typed)
@@ -190,7 +190,7 @@ export const timeEntry = <Values extends object>(form: SettingsForm<Values>, key
   )
 
 interface DaysField extends Field {
-  /** The plan that they belong to is off. They can be chosen all the same. */
+  /** The plan that the days belong to is off. They can be chosen all the same. */
   isOff?: boolean
 }
 
@@ -208,7 +208,7 @@ export function weekdayEntry<Values extends object>(
   )
 }
 
-/** The buttons alone, for days that are no value of their own. */
+/** The buttons for weekdays alone, where the days are not a value of the form by themselves. */
 export const weekdays = (chosen: readonly number[], change: (days: number[]) => void, { id, label, disabled, isOff }: DaysField) => html`
   <div id=${id ?? nothing} class="weekdays ${isOff ? 'off' : ''}" role="group" aria-label=${label}>
     ${WEEKDAYS.map((name, index) => {
@@ -223,10 +223,10 @@ export const weekdays = (chosen: readonly number[], change: (days: number[]) => 
 export const unfolding = (label: string, content: unknown) =>
   html`<details class="unfolding" @toggle=${showUnfolded}><summary>${icon('down')}${label}</summary>${content}</details>`
 
-/** At the lower end it would stay out of sight. */
+/** Scrolls to what has unfolded, which would be out of sight at the lower end. */
 const showUnfolded = ({ target }: Event) => (target as HTMLDetailsElement).open && (target as HTMLElement).scrollIntoView()
 
-/** Puts the form, and nothing else, back to how the client comes. */
+/** A button that puts the client's defaults into the form. They are stored with the next save. */
 export const restoreDefaults = <Values extends object>(form: SettingsForm<Values>, defaults: Values) => html`
   <button class="button quiet" ?disabled=${form.busy}
     @click=${() => form.edit(defaults, '已恢复当前分类的默认配置，保存后生效。')}>恢复当前默认</button>`

@@ -19,12 +19,12 @@ export interface SettingsPanel<Values extends object = object> {
   follow?(take: (changes: Partial<Values>) => void): void
   /** Gets only what was edited, so that nothing older than that can be written. A panel without it has nothing to save. */
   save?(edited: Partial<Values>, form: SettingsForm<Values>): Promise<SaveOutcome<Values>>
-  /** What the button says: "保存" otherwise. Nothing, and the button is not there. */
+  /** What the save button says, which is "保存" without this. An empty text leaves the button out. */
   saveLabel?(tab: SettingsTab): string
-  /** What is said after it, unless `save` answers with a message of its own. */
+  /** What is said after a save, unless `save` answers with a message of its own. */
   saved?: string
   draw(form: SettingsForm<Values>): TemplateResult
-  /** Beside the button that saves. */
+  /** Draws more buttons beside the one that saves. */
   drawButtons?(form: SettingsForm<Values>): TemplateResult
 }
 
@@ -35,19 +35,19 @@ export type SaveOutcome<Values> = Outcome<{
   warning?: boolean
 }>
 
-/** A panel's card, as its functions see it. Always asked anew, never copied: what it tells goes on changing. */
+/** A panel's card, as its functions see it. Read its members each time and never copy them: they go on changing. */
 export interface SettingsForm<Values extends object = object> {
   /** The tab that is shown. */
   readonly tab: SettingsTab
-  /** As they stand in the form. */
+  /** The values as they stand in the form. */
   readonly values: Readonly<Values>
-  /** As they were last read or saved. */
+  /** The values as they were last read or saved. */
   readonly stored: Readonly<Values>
   /** While something is under way; whatever could disturb it rests. */
   readonly busy: boolean
-  /** In sight, with nothing that waits to be saved. */
+  /** Whether the card is in sight and has nothing to save. */
   readonly isSettled: boolean
-  /** `said` tells of a change that more than one press has made. */
+  /** Changes values in the form. `said` tells people what has happened, where one press changes several values. */
   edit(changes: Partial<Values>, said?: string): void
   save(): Promise<void>
   /**
@@ -57,6 +57,6 @@ export interface SettingsForm<Values extends object = object> {
   run(act: () => Promise<Outcome<{ warning?: boolean }> | undefined>): Promise<void>
   /** Goes to another tab, and there to the control with this id. */
   show(tab: SettingsTab, control?: string): void
-  /** For what the card shows beside its values. */
+  /** Draws the card again, for a change in what it shows beside its values. */
   redraw(): void
 }

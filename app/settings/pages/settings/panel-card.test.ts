@@ -76,7 +76,7 @@ test('a save sends what was edited, once, and keeps what is typed meanwhile', as
   await status.getByText('已保存。').waitFor()
   assert.deepEqual([await name.inputValue(), await place.inputValue(), await isEdited()], ['下课铃', '走廊', true])
 
-  // Read before the save was over: its answer is of no use any more.
+  // What is read while a save is still under way is out of date, and is not shown.
   await run(`void bell.card.open('general/fonts')`)
   await save.click()
   await answerSave({ success: true })

@@ -19,7 +19,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
   card.className = 'card panel'
   card.hidden = true
   let tab = panel.tabs[0] as SettingsTab
-  /** Unknown until they have been read once. */
+  /** Undefined until the values have been read once. */
   let draft: Draft<object> | undefined
   let failed = false
   let busy = false
@@ -82,7 +82,7 @@ export function createPanelCard(panel: SettingsPanel, needs: { changed: () => vo
     draw()
     try {
       const loaded = await panel.load()
-      // Whatever was saved or asked since then tells more.
+      // Whatever was saved or read since then is newer.
       if (ticket !== epoch) return
       const stored = { ...loaded, ...toldMeanwhile }
       change(draft ? follow(draft, stored) : { stored, values: stored })

@@ -1,7 +1,7 @@
 import type { SettingsPanel } from '../../kit/settings-panel'
 import { SettingsCategoryRoutes, type SettingsTab, settingsTabs } from '../../shared/settings-category-routes'
 
-/** What of the settings centre's contents is there, and what others mean by the names they open it with. */
+/** Knows which tabs of the settings centre there are, and which one is meant by the name with which others open it. */
 export function createSettingsNavigation(panels: readonly Pick<SettingsPanel, 'id' | 'tabs'>[]) {
   const tabs = settingsTabs.filter(({ id }) => panels.some((panel) => panel.tabs.includes(id)))
   const remembered = new Map<string, SettingsTab>()
@@ -12,14 +12,14 @@ export function createSettingsNavigation(panels: readonly Pick<SettingsPanel, 'i
     tabsOf: (category: string) => tabs.filter((tab) => tab.category === category),
     shown: () => shown,
 
-    /** Nothing for a tab that is not there. */
+    /** Shows a tab, and returns its id. Undefined for a tab that is not there. */
     choose(id?: string): SettingsTab | undefined {
       shown = tabs.find((tab) => tab.id === id)
       if (shown) remembered.set(shown.category, shown.id)
       return shown?.id
     },
 
-    /** By the name of a category or of a panel, perhaps with a group. A category opens where it was left. */
+    /** Finds a tab by the name of its category or panel, perhaps with a group. A category opens where it was left. */
     find(name: string, group?: string): SettingsTab | undefined {
       const named = tabs.filter(
         ({ id, category }) => category === name || panels.some((panel) => panel.id === name && panel.tabs.includes(id)),

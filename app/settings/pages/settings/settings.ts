@@ -11,13 +11,13 @@ import { createSettingsNavigation } from './settings-navigation'
 
 drawIcons()
 const navigation = createSettingsNavigation(panels)
-/** Where the settings were left; a part that the main window shows by itself leaves that as it is. */
+/** The tab at which the settings were left. A panel that the main window shows by itself does not change it. */
 let left = navigation.shown()?.id
 const workspace = element('settingsWorkspace')
 const cards = panels.map((panel) => createPanelCard(panel, { changed: drawCategories, show: lead }))
 workspace.append(...cards.map((card) => card.element))
 
-/** Opens a tab; again when it is open, which reads its values anew. */
+/** Opens a tab. One that is already open reads its values anew. */
 function show(wanted?: string, control?: string): void {
   const tab = navigation.choose(wanted)
   element('coming').hidden = tab !== undefined
@@ -33,7 +33,7 @@ function show(wanted?: string, control?: string): void {
   if (control) void Promise.all(loading).then(() => document.getElementById(control)?.focus())
 }
 
-/** For a panel that goes to another tab. Where the main window shows it by itself, the tabs are that window's own. */
+/** Goes to another tab for a panel. Where the main window shows the panel by itself, the tabs are that window's own, so it is told. */
 function lead(tab: SettingsTab, control?: string): void {
   show(tab, control)
   const group = navigation.shown()?.group
