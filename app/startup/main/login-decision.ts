@@ -26,7 +26,10 @@ export function savedCredential(auth: AuthData | null): string {
   return [auth.token, auth.sessionToken, auth.accessToken, auth.jwt].map(text).find(Boolean) ?? ''
 }
 
-/** At a start: the saved login at once, whether the server answers or not; else the login window. */
+/**
+ * Decides at a start who is logged in: the class of the saved login at once, whether the server answers or not.
+ * Without one, the login window opens.
+ */
 export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
   const { policy, authSession } = needs
   await needs.prepareLogin()
@@ -40,7 +43,7 @@ export async function decideLogin(needs: LoginDecisionNeeds): Promise<void> {
   authSession.scheduleValidation(30_000 + Math.floor(needs.random() * 270_000), (current) => {
     void validate(needs, credential, () => authSession.isCurrent(current))
   })
-  // The PC is known to the school of its class. The class's screen does not wait for a slow answer.
+  // The connection needs to know the school of the class. The main window, which is open by now, does not wait for a slow answer.
   await needs.refreshSchool().catch((error) => console.warn('[startup] school not refreshed:', error))
   if (authSession.isCurrent(scope)) needs.connect()
 }

@@ -26,7 +26,7 @@ export function createLogonTask({ run, startupName, executable, userData }: Logo
   const description = describeStartup(startupName)
   let identity: Promise<string> | undefined
 
-  /** Asked once; a failure is asked about again. */
+  /** The id of this user. Windows is asked for it once, and again only after a failure. */
   function currentUser(): Promise<string> {
     identity ??= run('whoami.exe', '/user', '/fo', 'csv', '/nh')
       .then((said) => {
@@ -113,7 +113,7 @@ const valuesOf = (xml: string, element: string): string[] =>
     value.replace(/&(amp|lt|gt|quot|apos);/g, (entity) => ENTITIES[entity as keyof typeof ENTITIES]),
   )
 
-/** With a pause after the logon: a classroom's PC has much to do then. */
+/** The definition of the task. It waits a while after the logon, when a classroom's PC has much to do. */
 function taskDefinition(task: { description: string; user: string; executable: string }): string {
   const [description, user, command, folder] = [task.description, task.user, task.executable, win32.dirname(task.executable)].map(escapeXml)
   return `<?xml version="1.0" encoding="UTF-16"?>

@@ -14,7 +14,7 @@ test('the system starts the client once, unless somebody has switched that off',
     const told: Settings[] = []
     const items = enabled === undefined ? [] : [{ name: 'tavrel', path: executable, args: [], scope: 'user', enabled }]
     const app = {
-      // Electron takes the path for a command line, and speaks of a login item without a name beside its list.
+      // Electron takes the path for a command line. `openAtLogin` tells only of an item without a name; the client's is in the list.
       getLoginItemSettings: ({ path }: LoginItemSettingsOptions) =>
         ({ openAtLogin: false, launchItems: path === `"${executable}"` ? items : [] }) as unknown as LoginItemSettings,
       setLoginItemSettings: (settings: Settings) => void told.push(settings),

@@ -8,7 +8,7 @@ const NOT_FOUND = -2147024894
 /** What is quoted for PowerShell may hold the signs that it takes for quotes: these stand twice. */
 const quoted = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
 
-/** For the PowerShell of Windows 7 too. The answer is in plain signs, since a path may hold what the PC's code page has not. */
+/** Works in the PowerShell of Windows 7 too. The answer is Base64, since a path may hold characters that the PC's code page lacks. */
 const scriptFor = (task: string) => `
 $ErrorActionPreference = 'Stop'
 try {

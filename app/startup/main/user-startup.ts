@@ -45,7 +45,7 @@ export function createUserStartup({ run, links, startupName, executable, appData
 
   const writeValue = ({ key, name, type, data }: RegistryValue) => run('reg.exe', 'add', key, '/v', name, '/t', type, '/d', data, '/f')
 
-  /** People switch entries off in the Task Manager, which leaves them where they are. */
+  /** Whether an entry may start the client: the Task Manager, where people switch entries off, leaves them where they are. */
   async function approval(branch: string, name: string): Promise<EntryState> {
     const value = await readValue(`${APPROVED}\\${branch}`, name).catch(() => null)
     if (value === undefined) return 'enabled'

@@ -28,7 +28,7 @@ export const createWindowsCommand =
     throw new WindowsCommandFailure(program, said, code === 1 && (MISSING.test(said) || said.trim() === 'missing'))
   }
 
-/** These programs speak UTF-16 into files, and otherwise what the PC's language had before there was Unicode. */
+/** Reads what a program of Windows has written: in UTF-16, or in the code page of the PC's language. */
 export function decodeWindowsOutput(bytes: Buffer): string {
   const isWide = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes.length > 3 && bytes[1] === 0 && bytes[3] === 0)
   if (isWide) return bytes.toString('utf16le').replace(/^\uFEFF/, '')
