@@ -9,7 +9,7 @@ import { followClock } from '../shared/exam-display-model'
 import { clockMoves, heldExam, readHeldExam } from '../shared/settings'
 
 const LOOK_EVERY_MS = 1000
-/** Less than this is how clocks go. */
+/** A smaller move is not told: clocks are never quite exact. */
 const LEAST_MOVE_MS = 2000
 
 export interface ExamNeeds {
@@ -46,7 +46,10 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
     lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
   })
 
-  /** From when the class waits for it before its screen, until its time is up, whatever is on the screen then. */
+  /**
+   * Whether the class sits an exam: from when it waits in front of the exam's screen until the time is up, whatever
+   * the screen shows then.
+   */
   function isHeld(): boolean {
     const now = clock.now()
     return held?.classId === text(connection.classId()) && now < held.endAt && (now >= held.startAt || lit !== undefined)
@@ -57,7 +60,7 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
   channels.hear('exam-held', page, (exam) => hold(readHeldExam(exam)))
   channels.answer('get-clock-moves', page, () => moves)
 
-  /** Before a clock that nobody can set. */
+  /** How far the PC's clock is ahead of one that nobody can set. */
   const ahead = () => clock.now() - performance.now()
   let known = ahead()
   quit.stopAtQuit(

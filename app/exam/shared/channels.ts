@@ -12,7 +12,7 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** The same, now that somebody has set the clock. */
+    /** Tells what `get-clock-moves` answers from now on, since somebody has set the clock. */
     'clock-was-set': (moves: number) => void
   }
 }

@@ -61,7 +61,7 @@ test('an exam tells how it stands, and warns before its end', () => {
   assert.equal(snapshot(session, at('09:45')).progress, 0.5)
 })
 
-test('who writes already has as much time as before when the clock is set', () => {
+test('whoever is already writing has as much time left as before when the clock is set', () => {
   const session = begin()
   const remaining = (clock: string, moved: number) => {
     const now = at(clock) + moved

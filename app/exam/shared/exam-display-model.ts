@@ -222,7 +222,10 @@ export const extend = (session: ExamSession, minutes = EXTENSION_MINUTES) =>
     return { ...session, endAt: session.endAt + minutes * MINUTE_MS, duration }
   })
 
-/** After the PC's clock was set: who writes already has as much time left as before. One that waits begins by the new clock. */
+/**
+ * Follows the PC's clock after that was set: whoever is already writing has as much time left as before, and an exam
+ * that has not begun does so by the new clock.
+ */
 export function followClock<Exam extends Pick<ExamSession, 'startAt' | 'endAt'>>(exam: Exam, moved: number, now: number): Exam {
   const [startAt, endAt] = [exam.startAt + moved, exam.endAt + moved]
   return startAt <= now && now < endAt ? { ...exam, startAt, endAt } : exam

@@ -69,7 +69,7 @@ test('what is no exam any more is left out of what was stored', () => {
   assert.throws(() => readRecord('{"version":1'), SyntaxError)
 })
 
-test('exams of the time before the present colours stand on the blackboard', () => {
+test('exams that were stored before the present colours get the blackboard', () => {
   const record = readRecord(JSON.stringify({ version: 1, draft: { theme: 'desktop' }, customModes: [mode('custom-1')] }))
   assert.deepEqual([record.hadOldColours, record.draft.theme, record.customModes[0]?.theme], [true, 'blackboard', 'blackboard'])
 })

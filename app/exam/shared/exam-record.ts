@@ -37,7 +37,7 @@ export interface ExamDisplayRecord {
   draft: ExamDraft
   customModes: readonly ExamCustomMode[]
   session: ExamSession | null
-  /** The class's name, as forms and modes have it by themselves. */
+  /** The class's name, as forms and modes have it where nobody has typed another room. */
   className?: string
   /** How far the PC's clock had been set when the session's times were written down. */
   clockMoves?: number
@@ -66,7 +66,7 @@ export function readRecord(stored: string): ExamDisplayRecord & { hadOldColours:
   const fresh = newRecord()
   if (record.version !== 1) return { ...fresh, hadOldColours: false }
   const hadOldColours = record.paletteVersion !== PALETTE_VERSION
-  // The names of the colours meant others then.
+  // The names of the colours stood for other colours then.
   const recolour = (exam: unknown) => (hadOldColours ? { ...fields(exam), theme: 'blackboard' } : exam)
   return {
     stage: isStage(record.stage) ? record.stage : fresh.stage,

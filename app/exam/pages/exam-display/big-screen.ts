@@ -15,7 +15,7 @@ interface BigScreenNeeds {
 }
 
 const CONTROLS_MS = 3500
-/** From the lower edge; who points there looks for the buttons. */
+/** How near to the lower edge a pointer brings up the buttons, in pixels. */
 const CONTROLS_REACH = 90
 
 /** Widths of the camera's panel, as parts of the screen's: a larger screen is looked at from farther away. */
@@ -48,7 +48,7 @@ export function createBigScreen({ camera, back, toggleFullScreen, extend, end }:
     const picture = shown?.querySelector('.picture')
     if (!shown || !picture) return
     place = placeWithin({ width: innerWidth, height: innerHeight }, wanted, shown.offsetHeight - picture.clientHeight)
-    // At once, not with the next tick of the clock: it follows a finger.
+    // The panel follows a finger, so it moves at once and not with the next tick of the clock.
     shown.classList.add('floating')
     shown.style.cssText = styleOf(place)
   }

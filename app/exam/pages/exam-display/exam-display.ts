@@ -33,14 +33,14 @@ import { type SetupActions, setupView } from './setup-view'
 
 // An exam is counted by this PC alone: it needs no network, and goes on while the page, the window or the client is away.
 
-/** The papers are collected by then, and the class has its screen again. */
+/** How long the big screen stays after an exam. By then the papers are collected, and the class gets its screen back. */
 const SHOWN_AFTERWARDS_MS = 10 * 60_000
 
 /** Undefined until it is known whose exam this is. */
 let classId: string | undefined
 let className = ''
 let record: ExamDisplayRecord = newRecord()
-/** A look at the screen as the form would make it. */
+/** The exam that the form would make, while a teacher looks at its screen in advance. */
 let preview: ExamSession | undefined
 let isOnScreen = false
 /** Since when the big screen says that the exam is over, by a clock that nobody can set. */
@@ -60,7 +60,7 @@ function change(changes: Partial<ExamDisplayRecord>): void {
   draw()
 }
 
-/** The class is left in peace until the end of its exam, wherever this page is by then. */
+/** Tells the client of the exam, so that the class is left in peace until its end, wherever this page is by then. */
 function tellHeld(): void {
   if (!hasChannels || !classId) return
   const { session } = record
@@ -72,11 +72,11 @@ function followClock(moves: number): void {
   if (record.clockMoves !== moves) change(followMoves(record, moves, Date.now()))
 }
 
-/** A change that belongs to the exam itself goes to the one that is held now, too. */
+/** Makes a change in the exam that is held now, too. */
 function changeSession(changes: Partial<ExamConfig>): void {
   if (!record.session) return
   const next = { ...record.session, ...changes }
-  // While somebody types, what they mean is not there yet.
+  // While somebody types, a value may not be complete yet.
   if (config(next).success) record = { ...record, session: next }
 }
 
@@ -137,7 +137,7 @@ function keepOldColours(key: string, stored: string): void {
 
 const plan = (now = Date.now()) => create({ stage: record.stage, ...record.draft }, { now, ...record.draft })
 
-/** What came out of it, or undefined once its message is shown. */
+/** The result of an outcome. A failure shows its message and gives undefined. */
 function accepted<Result>(outcome: Outcome<{ result: Result }>): Result | undefined {
   if (outcome.success) return outcome.result
   feedback = outcome.message
@@ -278,7 +278,7 @@ async function fillScreen(): Promise<void> {
 
 const leaveFullScreen = () => document.exitFullscreen().catch((error) => console.warn('[exam] still on full screen:', error))
 
-/** To the settings; the exam goes on. */
+/** Goes back from the big screen to the form; the exam goes on. */
 function back(): void {
   if (!isOnScreen) return
   isOnScreen = false

@@ -15,7 +15,7 @@ export interface ScreenView {
   isPreview: boolean
   /** Takes the place of any other warning. */
   trouble?: string
-  /** Above the times. */
+  /** The camera's panel, which stands above the times. */
   camera?: TemplateResult | typeof nothing
 }
 
