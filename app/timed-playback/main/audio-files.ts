@@ -58,7 +58,7 @@ export function createAudioFiles({
     return { id, name, size: found.size, localMediaUrl: pathToFileURL(copied).href }
   }
 
-  /** Deletes those that no rule has any more. */
+  /** Deletes the files that no rule has any more. */
   async function cleanUp(addresses: readonly string[]): Promise<void> {
     const used = scheduler.mediaInUse()
     for (const address of new Set(addresses)) {
@@ -106,7 +106,7 @@ export function createAudioFiles({
 
 export type AudioFiles = ReturnType<typeof createAudioFiles>
 
-/** What a name keeps of itself on any disk. */
+/** A file's name without its extension, and without what not every disk can hold. */
 function safeStem(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not get into a name.
   const plain = name.slice(0, name.length - extname(name).length).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '-')

@@ -55,7 +55,7 @@ async function openPresets(context: TestContext) {
       const rules = scheduler.localRules().filter(({ systemPresetKey }) => systemPresetKey === preset)
       return rules.map(({ scheduleTime }) => scheduleTime).join(' ')
     },
-    /** The school says that something has changed. Whether that concerned the presets; if so, they have followed it. */
+    /** Has the school say that something has changed. False when that does not concern the presets; otherwise they have followed it. */
     async announce(scopes?: string[]) {
       const [timers, done] = [clock.waiting(), refreshes()]
       frames.get('class.data.updated')?.({ scopes, syncSpreadMs: 1000 })

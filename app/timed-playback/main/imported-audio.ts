@@ -25,7 +25,7 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
 
   async function run(rule: LocalRecurringRule, key: string, show: () => void, current: AbortController): Promise<void> {
     const ended = () => current.signal.aborted
-    // Not by the time of day, which somebody may set meanwhile.
+    // The wait is counted, not read from the time of day, which somebody may set meanwhile.
     for (let waitedMs = 0; !ended() && waiting.has(key) && !line.isFreeFor(rule); waitedMs += LOCAL_RECURRING_PRIORITY_RETRY_MS) {
       if (waitedMs >= LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) return
       await pause(clock, LOCAL_RECURRING_PRIORITY_RETRY_MS, current.signal)
@@ -44,7 +44,7 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
 
   return {
     stop,
-    /** Nobody waits for an occurrence any more. One that is heard already goes on. */
+    /** Drops an occurrence that still waits. One that is heard already goes on. */
     withdraw: (key: string) => void waiting.delete(key),
     /** `show` tells the class what it hears, once it does. */
     enqueue(rule: LocalRecurringRule, key: string, show: () => void): void {

@@ -127,7 +127,7 @@ test('a PC that slept or was off plays what is not too old, and a failure is not
   }
 })
 
-test('of a reminder and the school’s own copy of it the class gets one', async (context) => {
+test('the class gets a reminder or the school’s own copy of it, and never both', async (context) => {
   const pc = await openScheduler(context, { at: '07:44:00' })
   const copy = { metadata: { scheduledBroadcastId: 42 } }
   const scheduledBroadcasts = [

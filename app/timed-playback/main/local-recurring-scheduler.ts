@@ -42,11 +42,11 @@ export const VOICE_REMINDER_MAX_LATENESS_MS = 60_000
 /** How far the school's own copy of a reminder may lie from its minute. */
 const DEFAULT_REMOTE_MATCH_MS = 600_000
 
-/** A clock that was wrong by more has rung the bell at hours that are still to come, and it rings again then. */
+/** What was played later than now by more than this was played by a wrong clock, and plays again at its right time. */
 const SET_BACK_MS = 600_000
 
 const MINUTE_MS = 60_000
-/** A clock that is set tells nobody: looked at so often, it costs no reminder. */
+/** How often the clock is looked at. Nobody tells when it is set, and that must not cost a reminder. */
 const LONGEST_WAIT_MS = 1000
 
 export interface SchedulerNeeds {
@@ -59,7 +59,7 @@ export interface SchedulerNeeds {
   execute: (rule: LocalRecurringRule, occurrence: LocalRecurringOccurrence) => void
   /** Whether an occurrence still waits for the notices on the screen, and may never get its turn. */
   waitsForNotices: (occurrenceKey: string) => boolean
-  /** The class gets it otherwise. */
+  /** Drops an occurrence that waits, since the class has had it from the school. */
   withdraw: (occurrenceKey: string) => void
 }
 
@@ -150,7 +150,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
         return file.execution(key) ? [] : [[key, { rule, scheduledAt }]]
       }),
     )
-    // Before they play: what then ends the client must not bring them again.
+    // They are recorded before they play: should the client end then, its next start must not play them again.
     file.record([...due.keys()].map((key) => ({ key, source: 'local', status: 'started', at: now })))
     for (const [key, { rule, scheduledAt }] of due) {
       try {
@@ -195,7 +195,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
 
   const stateNow = () => open?.file.state() ?? NOTHING
 
-  /** All but those of the school that were deleted here. */
+  /** All rules but those of the school that were deleted here. */
   function visibleRules(): LocalRecurringRule[] {
     const deleted = new Set(stateNow().deletedRuleIds)
     return rulesOf(stateNow()).filter(({ id }) => !deleted.has(id))
@@ -247,13 +247,13 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     getState,
     /** The class whose reminders play; empty before the first login. */
     classId: () => open?.classId ?? '',
-    /** What was made here, by teachers and presets. */
+    /** The rules that were made here, by teachers and presets. */
     localRules: () => stateNow().localRules,
     systemPreset: (key: string) => stateNow().systemPresets[key],
     /** False where the disk has lost some. */
     knowsAllRules: () => open?.file.isWhole === true,
     hasRules: () => rulesOf(stateNow()).length > 0,
-    /** Of those that `getState` tells. */
+    /** Finds a rule among those that `getState` tells. */
     findRule: (ruleId: string) => visibleRules().find(({ id }) => id === ruleId),
     /** The rules whose picture or sound lies on a server. */
     rulesWithMedia: () => visibleRules().filter(({ mediaUrl = '' }) => /^https?:/i.test(mediaUrl)),
@@ -284,7 +284,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
       if (changed) await keep(changed)
     },
 
-    /** An occurrence never got its turn: the school's copy of it may still come. */
+    /** Notes that an occurrence never got its turn, so that the school's copy of it may still come. */
     noteMissed: (key: string) => open?.file.record([{ key, source: 'local', status: 'failed', at: clock.now() }]),
 
     /** Whether the class gets this broadcast of the school from this PC, or has had it already. */
@@ -294,7 +294,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
       return played?.source === 'local' && played.status !== 'failed' && !waitsForNotices(key)
     },
 
-    /** The class has had a broadcast of the school, so that this PC need not play it too. */
+    /** Notes that the class has had a broadcast of the school, so that this PC does not play it too. */
     noteRemoteBroadcastProcessed(frame: Fields, at: number): void {
       const key = copiedOccurrence(frame, at)
       if (!key || (open?.file.execution(key) && !waitsForNotices(key))) return

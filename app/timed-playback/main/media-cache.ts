@@ -73,7 +73,7 @@ export function createMediaCache({
     }
   }
 
-  /** Asked for while it fetches, it looks once more afterwards. */
+  /** Fetches what is missing. Called again meanwhile, it looks once more afterwards. */
   return function cacheLocalRecurringMediaRules(): void {
     isWanted = true
     running ??= (async () => {
@@ -87,7 +87,7 @@ export function createMediaCache({
   }
 }
 
-/** By what the server says it is, else by its address. */
+/** The extension for a file: by the type that the server names, or else by the file's address. */
 export function localRecurringMediaExtension(address: string, contentType = ''): string {
   const known = EXTENSIONS[contentType.split(';')[0]?.trim().toLowerCase() ?? '']
   return known ?? /\.[a-z\d]{1,8}$/i.exec(new URL(address).pathname)?.[0].toLowerCase() ?? '.bin'

@@ -74,7 +74,7 @@ export function createOccurrencePlayer({ clock, classData, importedAudio, line, 
   }
 }
 
-/** Modes of the school's that this client shows as a banner, and those that the display knows by itself. */
+/** How a rule is shown. Some of the school's modes become a banner; all others are left to the display. */
 function displayModeOf({ displayMode }: LocalRecurringRule): string {
   const mode = displayMode.toLowerCase()
   return ['', 'welcome', 'scroll'].includes(mode) ? 'banner' : mode

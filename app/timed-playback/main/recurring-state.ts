@@ -41,7 +41,7 @@ export function readRecurringState(stored: unknown, storedRules: readonly unknow
   }
 }
 
-/** The school's rules were read when they came; what may have happened to the file since must not stop the others. */
+/** Whether a stored rule can be used. The school's rules were checked when they came, but a damaged one must not stop the others. */
 const isRule = (rule: unknown) =>
   isFields(rule) &&
   !!text(rule.id) &&
@@ -129,7 +129,7 @@ export function deleteRule(state: RecurringState, ruleId: string, now: number): 
   return withPreset(left, key, { enabled: left.localRules.some(isOf(key)), savedRules: [], updatedAt: now })
 }
 
-/** The rules that a preset was made of, and how they join those that it had. */
+/** New rules for a preset, and how they join those that it had. */
 export interface PresetRules {
   key: string
   label: string

@@ -9,11 +9,11 @@ export const LOCAL_RECURRING_PRIORITY_RETRY_MS = 5000
 export const LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS = 300_000
 
 const LOOK_EVERY_MS = 1000
-/** What is due in one minute comes within it. */
+/** Reminders that are due at the same minute are all to come within it. */
 const ON_TIME_MS = 60_000
-/** By then it waits for nothing but what stands in its place: several may be due. */
+/** A reminder that has waited for so long waits only for what stands in its own place: several may be due. */
 const PRESSING_MS = 30_000
-/** To look up and to read a text, or to hear it. */
+/** How long it takes to look up, and to read or hear each character of a text. */
 const LOOK_UP_MS = 2000
 const CHARACTER_MS = 220
 
@@ -33,7 +33,7 @@ export interface ReminderRun {
   key: string
   /** The occurrence was shown at least once. */
   isSeen?: boolean
-  /** The class gets it otherwise. */
+  /** The class has had the occurrence from the school. */
   isWithdrawn?: boolean
 }
 
@@ -54,7 +54,10 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
   let turn: { run?: ReminderRun; startedAt: number; readMs: number } = { startedAt: Number.NEGATIVE_INFINITY, readMs: 0 }
   let cancelLook = () => {}
 
-  /** By the steady clock, `since` when it waits: what people send one after the other does not hold it back for ever. */
+  /**
+   * Whether the class is free for a reminder that waits since `since`, by the steady clock. What people send one
+   * after the other does not hold it back for ever.
+   */
   function isFreeFor(message: Pick<BroadcastMessage, 'displayMode'>, since = clock.steadyNow()): boolean {
     if (stage.isLeftInPeace()) return false
     const isPressing = clock.steadyNow() - since >= PRESSING_MS
@@ -66,7 +69,7 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     return heard?.rank === 'reminder' && heard.kind === kind
   }
 
-  /** Whether the class has had its time for the last one. A sound that it plays may take minutes: others come meanwhile. */
+  /** Whether the class has had its time for the last reminder. A sound that the reminder plays may take minutes: others come meanwhile. */
   function isTurnOver(now: number): boolean {
     const { startedAt, readMs } = turn
     const passed = now - startedAt
@@ -91,7 +94,7 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     const now = clock.steadyNow()
     tidy(now)
     if (!waiting.length) return
-    // What sounds more than once is not heard over itself.
+    // A reminder that comes more than once waits for the end of its own sound.
     const isReady = ({ message, run, since }: Waiting) => isFreeFor(message, since) && !(run === turn.run && isReminderHeard('sound'))
     const next = isTurnOver(now) ? waiting.find(isReady) : undefined
     if (next) {
@@ -117,7 +120,7 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     /** Whether an occurrence waits for notices on the screen, and may never get its turn. */
     waitsForNotices: (key: string): boolean =>
       !stage.isLeftInPeace() && waiting.some(({ run, message }) => run.key === key && !run.isSeen && broadcast.holdsBack(message)),
-    /** The class gets an occurrence otherwise. */
+    /** Drops an occurrence that the class has had from the school. */
     withdraw(key: string): void {
       for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
     },

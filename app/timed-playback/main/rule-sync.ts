@@ -10,15 +10,15 @@ export const RULE_CREDENTIALS = ['sessionToken', 'accessToken', 'jwt', 'token'] 
 
 const MINUTE_MS = 60_000
 const JITTER_MS = 5000
-/** A school that could not answer is asked again after that, since the line may now hold all day. */
+/** When a school that could not answer is asked again. The next connection may be a day away. */
 const RETRY_MS = 10 * MINUTE_MS
-/** Within which the PCs of a school ask for their rules. */
+/** The times over which the PCs of a school spread their requests for rules. */
 const WINDOW_MS = { afterNews: 15_000, longest: 15 * MINUTE_MS, withRules: 5 * MINUTE_MS, withoutRules: 10 * MINUTE_MS }
 
 /** The school's lists of rules; one that it leaves out is empty. */
 const KINDS = ['dailySafety', 'scheduledBroadcasts', 'voiceReminders']
 
-/** The news of a class's data after which its rules may be others. */
+/** The news of a class's data after which its rules may have changed. */
 const SCOPES = [
   'daily-safety',
   'scheduled-broadcasts',
@@ -59,13 +59,13 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
       failed: '服务器同步失败，本机已有规则仍会继续运行',
     })
     if (!answer.success) {
-      // What it refuses, it will refuse again.
+      // What the school refuses, it will refuse again.
       if (answer.cause !== 'left' && !(answer.status >= 400 && answer.status < 500)) askLater()
       return answer
     }
     const snapshot = fields(answer.data)
     const lists = KINDS.map((kind) => first(snapshot, kind)).filter((rules) => rules !== undefined)
-    // An answer to something else would leave the class without any.
+    // An answer without proper lists would leave the class without any rules.
     if (!lists.length || !lists.every(Array.isArray)) {
       return failure('服务器同步失败，本机已有规则仍会继续运行')
     }
@@ -80,7 +80,7 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     return { success: true }
   }
 
-  /** Some reminders come before each lesson. */
+  /** Fetches the timetable when a reminder comes before each lesson. */
   async function lessonsFor(reminders: readonly unknown[]): Promise<Outcome<{ rows: Fields }>> {
     const goesByLessons = (reminder: unknown) => firstText(reminder, 'reminderType', 'reminder_type').toLowerCase() === 'course'
     if (!reminders.some(goesByLessons)) return { success: true, rows: {} }

@@ -31,9 +31,9 @@ export interface Editor<Draft extends object = object> {
   leaveLabel?: string
   draw(form: SettingsForm<Draft>): TemplateResult
   drawButtons?(form: SettingsForm<Draft>): TemplateResult
-  /** What is kept from then on, when the editor stays open for it. */
+  /** Saves the draft. The editor stays open when the answer has a `draft`, which is what it edits from then on. */
   save(draft: Draft, before: Draft): Promise<Outcome<{ draft?: Draft; warning?: boolean }>>
-  /** Its changes are given up. */
+  /** Called when a teacher gives the changes up. */
   giveUp?(draft: Draft): void
 }
 
@@ -41,19 +41,19 @@ type Card = { isEdited: () => boolean; open: (editor: Editor | undefined) => voi
 
 let card: Card | undefined
 
-/** The card that has room for an editor. */
+/** Takes the card in which editors open. */
 export const offerRoom = (offered: Card): void => {
   card = offered
 }
 
-/** False when what is being edited there is to stay. */
+/** Opens an editor. False when a teacher wants to keep what is being edited already. */
 export async function openEditor<Draft extends object>(editor: Editor<Draft>): Promise<boolean> {
   if (card?.isEdited() && !(await askConfirm('正在编辑的内容还没有保存，确定放弃吗？', { yes: '放弃', danger: true }))) return false
   card?.open(editor)
   return true
 }
 
-/** For a rule that was made on this PC. */
+/** An editor for a rule that was made on this PC. */
 export function editorOf(rule: LocalRecurringRule, notice?: Editor['notice']): Editor {
   const shared = { notice, ruleId: rule.id, saveLabel: '保存修改' }
   if (rule.messageType !== 'audio') {
@@ -72,7 +72,7 @@ export function editorOf(rule: LocalRecurringRule, notice?: Editor['notice']): E
   return editor
 }
 
-/** A further text for the week, which the built-in ones are a beginning of. */
+/** An editor for a new text of the week, beside the built-in ones. */
 export const newWeeklyVoice = (): Editor =>
   textEditor({
     heading: '新增每周语音提醒',

@@ -6,7 +6,7 @@ import type { TextDraft } from '../shared/rule-drafts'
 
 /** The form of a new text, once it has been seen. */
 let newText: SettingsForm<TextDraft> | undefined
-/** Waits until that form is there. */
+/** The chosen text, until that form is there to take it. */
 let waiting: TextDraft | undefined
 
 /** What most classes want to hear. A text goes into the form of a new rule; nothing plays before a teacher has saved it. */

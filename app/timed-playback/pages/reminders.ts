@@ -9,7 +9,7 @@ const shown: ((changes: Reminders) => void)[] = []
 
 export const loadState = async (): Promise<LocalRecurringStateView> => orThrow(await ask('get-local-recurring-runtime-state')).state
 
-/** Keeps a card up with what changes elsewhere: one question serves all cards. */
+/** Tells a card of changes from elsewhere. The state is read once for all cards. */
 export const followState = (take: (changes: Reminders) => void) => void shown.push(take)
 
 listen('local-recurring-state-changed', async () => {
@@ -21,7 +21,7 @@ listen('local-recurring-state-changed', async () => {
   }
 })
 
-/** What is said once it has worked. */
+/** Waits for an answer, which says `done` when it is a success. */
 export async function telling<Answer extends Outcome>(asked: Promise<Answer>, done: string): Promise<Answer> {
   const answer = await asked
   return answer.success ? { ...answer, message: done } : answer

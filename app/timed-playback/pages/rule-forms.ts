@@ -20,12 +20,12 @@ import { MAX_MEDIA_ITEMS } from '../shared/local-rule'
 import { type AudioDraft, localAudioSizeLabel, type TextDraft } from '../shared/rule-drafts'
 import { DISPLAY_MODES, VOICES } from '../shared/rule-labels'
 
-// The forms for what this PC says and plays. Each stands in two cards, one for a new rule and one for a rule that is
-// there; `ids` begins the names of the one's controls.
+// The forms for what this PC says and plays. Each stands in two cards, for a new rule and for an existing one. In each
+// card, the ids of its controls begin with `ids`.
 
 const schedules = { daily: '每天', weekly: '每周指定日期' } as const
 
-/** What is said at the left, when and how at the right; `beside` takes the right side and leaves the rest to be unfolded. */
+/** Draws what is said at the left, and when and how at the right. Where `beside` takes the right side, these can be unfolded. */
 export function drawText(form: SettingsForm<TextDraft>, ids: string, beside?: TemplateResult): TemplateResult {
   const when = html`
     ${timeEntry(form, 'scheduleTime', { label: '播放时间' })}
@@ -125,7 +125,7 @@ async function importFiles(form: SettingsForm<AudioDraft>): Promise<Outcome | un
   return answer
 }
 
-/** Files that no rule has taken are of no use to anybody. */
+/** Deletes sound files that no rule has taken. */
 export function discard(items: readonly ImportedLocalAudioItem[]): void {
   if (!items.length) return
   tell('stop-imported-local-audio')

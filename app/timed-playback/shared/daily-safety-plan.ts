@@ -14,7 +14,7 @@ export type DailySafetyPresetConfiguration = {
   /** What `recommended` means: a theme for each weekday, or a text after each break. */
   recommendationMode: 'weekday' | 'break'
   scheduleTime: string
-  /** After the end of a lesson. */
+  /** How long after the end of a lesson the reminder comes. */
   breakOffsetMinutes: number
   displayMode: 'banner' | 'popup' | 'fullscreen'
   popupDuration: number
@@ -43,7 +43,7 @@ export const USUAL_FORM = {
 /** From Monday to Friday. */
 const USUAL_TEXTS = normalizeContentPool(['anti-bullying', 'drowning-prevent', 'anti-fraud', 'traffic-trip', 'weekend-safe'].map(get))
 const [MONDAY] = USUAL_TEXTS as [ContentPoolEntry]
-/** Where neither timetable nor bells tell of any. */
+/** When breaks begin where neither timetable nor bells tell of any. */
 const USUAL_BREAKS = ['09:40', '10:40', '15:00', '16:00']
 const LONGEST = { key: 100, title: 120, content: 1000, category: 50, categoryLabel: 50 }
 

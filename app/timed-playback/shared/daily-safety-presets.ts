@@ -450,7 +450,7 @@ export const presets: readonly DailySafetyPreset[] = [
   }),
 ]
 
-/** In library order; all of them without a category, none for one that there is not. */
+/** The texts of a category in their order: all texts without a category, none for an unknown one. */
 export const byCategory = (category: string = 'all'): DailySafetyPreset[] =>
   presets.filter((preset) => category === 'all' || preset.category === category)
 

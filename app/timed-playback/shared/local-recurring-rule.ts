@@ -16,7 +16,10 @@ export interface LocalRecurringRule {
   title: string
   /** What is shown and spoken; a voice reminder's may hold places for the names of those on duty. */
   content: string
-  /** Before a lesson whose courses take turns: what is said in 单周 and 双周, nothing where none is held. Else `content` is said. */
+  /**
+   * For a reminder of a lesson whose courses take turns: what is said in 单周 and in 双周, nothing in weeks without a
+   * course. All other rules say `content`.
+   */
   contentByTurn?: { odd?: string; even?: string }
   scheduleType: 'daily' | 'weekly' | 'once'
   /** `HH:MM`. */

@@ -3,7 +3,7 @@ import { CONTENT_STRATEGIES, type ContentPoolEntry, type ImportedLocalAudioItem,
 import { bounded, filledText, normalizeTime, parseWeekdays } from './rule-reading'
 
 export const LOCAL_RULE_PREFIX = 'local-broadcast:'
-/** More than a term's school days have texts for. */
+/** How many texts a rule may have: more than one for each school day of a term. */
 const MAX_POOL = 150
 export const MAX_MEDIA_ITEMS = 20
 
@@ -61,7 +61,7 @@ export function normalizeLocalBroadcastRule(given: unknown): LocalRecurringRule 
   }
 }
 
-/** Earlier versions kept each list twice more here, and sent all of them along with what was shown. */
+/** Metadata without the lists of which earlier versions kept further copies there, and sent them along with what was shown. */
 function withoutLists({ contentPool, content_pool, mediaItems, media_items, ...rest }: Fields): Fields {
   return rest
 }

@@ -10,7 +10,7 @@ interface Day {
   date: string
   weekday: number
   startsAt: number
-  /** Of its week, where the school counts them. */
+  /** Whether the day's week is odd or even, where the school counts its weeks. */
   turn?: 'odd' | 'even'
 }
 
@@ -34,7 +34,7 @@ export function occurrencesOn(at: number, term?: TermStart): (rule: LocalRecurri
   return (rule) => occurrenceOn(rule, day)
 }
 
-/** The same for one occurrence after any restart. */
+/** Names an occurrence. The name is the same after any restart. */
 export const occurrenceKey = ({ id, scheduleTime }: LocalRecurringRule, scheduledAt: number) =>
   `${id}:${chinaDate(scheduledAt)}:${scheduleTime}`
 

@@ -26,7 +26,7 @@ test('texts are found by what they say, within their category', () => {
   assert.equal(findTexts('all', '').length, 101)
 })
 
-test('recommended are a theme a day, or one a break', () => {
+test('a recommended plan has a text for each day, or for each break', () => {
   const draft = safetyDraftOf()
   const told = recommendedTexts(draft).map(({ when, text }) => `${when} ${text}`)
   assert.deepEqual([told.length, told[1]], [5, '周二 六不准则 · 防溺水牢记六不'])

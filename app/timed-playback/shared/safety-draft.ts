@@ -29,7 +29,7 @@ export function safetyDraftOf(saved?: DailySafetyPresetConfiguration): SafetyDra
   }
 }
 
-/** With all texts that it needs. */
+/** A plan as it is saved, with all texts that it needs. */
 export function planOf({ selectedKeys, ...form }: SafetyDraft): DailySafetyPresetConfiguration {
   const selectedTemplates = presets.filter(({ key }) => selectedKeys.includes(key))
   const [fixedTemplate = presets[0]] = selectedTemplates

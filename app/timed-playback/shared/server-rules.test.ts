@@ -76,7 +76,7 @@ test('a voice reminder comes at its own time, or before each lesson', () => {
   assert.equal(plain[1]?.specificDate, '2026-09-01')
 })
 
-test('of two courses that take turns the one whose week it is is announced, once', () => {
+test('where two courses take turns, only the one of this week is announced, and only once', () => {
   const pair = { dayOfWeek: 1, periodName: '第1节', startTime: '08:00' }
   const courses = [
     { ...pair, id: 'a', subjectName: '美术', weekType: 'single' },

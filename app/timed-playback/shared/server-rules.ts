@@ -118,7 +118,7 @@ function readLessons(courseRows: unknown, periodRows: unknown): Lesson[] {
   return [...lessons.values()]
 }
 
-/** As one says it. */
+/** The subjects of a lesson as people say them. */
 const spoken = (courses: readonly Course[], turn?: 'odd' | 'even') => subjectsOf(courses, turn).replaceAll(' / ', '或')
 
 /** What teachers have the PC say: at a time of its own, or before each lesson. */
@@ -157,7 +157,7 @@ function voiceReminderRules(row: Fields, lessons: readonly Lesson[]): LocalRecur
   })
 }
 
-/** All but the times. */
+/** The rule of a voice reminder without its times. */
 function voiceReminder(row: Fields) {
   const sourceId = text(row.id)
   const content = filledText([row], 'contentTemplate', 'content_template')

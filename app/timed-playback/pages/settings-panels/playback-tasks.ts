@@ -16,7 +16,7 @@ type Form = SettingsForm<Values>
 
 let editor: Editor | undefined
 let editedClass = ''
-/** Known once it has been shown. */
+/** The card's form, known once the card has been shown. */
 let card: Form | undefined
 let take: (changes: Partial<Values>) => void = () => {}
 
