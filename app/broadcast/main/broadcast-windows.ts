@@ -140,7 +140,7 @@ export function createBroadcastWindows({
     // Its script listens by then, and what the class reads need not wait for pictures.
     window.webContents.on('dom-ready', () => {
       if (window.isDestroyed()) return
-      if (!isUp && fillsScreen(page)) fillScreen(window)
+      if (!isUp && fillsScreen(page)) fillScreen(broadcast)
       isUp = true
       sendMessage(window, page, message)
       queue().noteSeen(window)
@@ -196,10 +196,13 @@ export function createBroadcastWindows({
     return window
   }
 
-  function fillScreen(window: BrowserWindow) {
-    window.show()
+  function fillScreen({ window, before }: BroadcastWindow) {
+    if (before.size) window.showInactive()
+    else window.show()
     window.setFullScreen(true)
-    reinforceWindowTopmost(window, { focus: true })
+    if (!before.size) reinforceWindowTopmost(window, { focus: true })
+    // Somebody has opened these while its page was loading.
+    for (const one of before) if (one.isVisible()) one.moveTop()
   }
 
   /** What somebody here wants to see comes at once. The message that fills the screen keeps its time for when that has gone. */
