@@ -43,10 +43,12 @@ function openClass(context: TestContext) {
   })
   const { clock, userData } = school
   let classId: number | null = 7
+  let isSchoolTimeKnown = true
   let left = () => {}
   const connection = {
     ...school,
     classId: () => classId,
+    isSchoolTimeKnown: () => isSchoolTimeKnown,
     onLogin: (_name: string, hear: () => void) => {
       left = hear
     },
@@ -163,6 +165,7 @@ function openClass(context: TestContext) {
       return confirmation.commit(popup, { id: popup.task.id })
     },
     sent: () => school.requests.flatMap(({ body }) => (body ? [(body as { id: string }).id] : [])),
+    hearSchoolTime: (isKnown: boolean) => void (isSchoolTimeKnown = isKnown),
     restart() {
       confirmation.stop()
       confirmation = start()
@@ -268,6 +271,23 @@ test('a question that nobody has answered ends with its day; a clock that is beh
   if (active) active.date = '2031-01-01'
   await room.pass(5000)
   assert.deepEqual([kept.active?.id, room.missed.length], ['morning-1', 1])
+})
+
+test('a PC that starts a year ahead gives up no question before the school has said which day it is', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  room.confirmation.ready()
+  room.restart()
+  room.hearSchoolTime(false)
+  // Nothing is due at that hour.
+  const ahead = 365 * DAY + 60 * MINUTE
+  room.clock.set(ahead)
+  await room.pass(5000)
+  assert.deepEqual([room.task()?.id, room.missed], [undefined, []])
+  room.hearSchoolTime(true)
+  room.clock.set(-ahead)
+  await room.pass(1000)
+  assert.equal(room.task()?.id, 'morning-0')
 })
 
 test('a question steps aside for what goes on in the class, comes back as it was, and brings along what fell due meanwhile', async (context) => {

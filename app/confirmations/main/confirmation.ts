@@ -174,6 +174,8 @@ export function createConfirmation<
       keep(standing)
       popup.close()
     }
+    // A PC that is a year ahead learns only now which day it is.
+    if (!connection.isSchoolTimeKnown()) return
     const { active } = kept
     const isLate = kept.waiting.some(isOver)
     if (!isLate && !(active && isOver(active))) return

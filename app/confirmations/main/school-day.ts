@@ -1,6 +1,8 @@
 import type { Clock } from '../../desktop/main/clock'
 
 const DAY_MS = 86_400_000
+/** A PC on which somebody has mixed up morning and evening is half a day off, which must not be now this day and now that. */
+const LEEWAY_MS = 3_600_000
 
 /**
  * This PC's clock on the school's day: a class is asked when its bells ring, which go by the PC's own hour, but a PC may be
@@ -10,6 +12,6 @@ export const onSchoolDay = (clock: Clock, schoolTime: () => number): Clock => ({
   ...clock,
   now() {
     const now = clock.now()
-    return now - DAY_MS * Math.round((now - schoolTime()) / DAY_MS)
+    return now - DAY_MS * Math.round((now - schoolTime() - LEEWAY_MS) / DAY_MS)
   },
 })
