@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { chinaWeekday } from '../app/desktop/shared/china-time'
+import { chinaDate, chinaWeekday } from '../app/desktop/shared/china-time'
 import { fields } from '../app/desktop/shared/read'
 import { sendPowerEvent, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
@@ -24,6 +24,8 @@ test('the class is asked at its minute who is there, and all count as present wh
   const { comes } = await planConfirmation(room, AFTERNOON)
   await comes()
   const popup = await room.page('scheduled-attendance')
+  const today = Date.now()
+  await popup.getByText(`${chinaDate(today)} 星期${'一二三四五六日'[chinaWeekday(today) - 1]}`).waitFor()
   await popup.getByText('除已登记异常外，其余同学都到齐了吗？').waitFor()
   await popup.getByText('距默认全勤还有').waitFor()
   // The question floats over the main window, but not over the way out.
@@ -191,7 +193,7 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   await popup.getByText(/^0[5-9]:\d\d$/).waitFor()
   await school.stop()
   // The clock was an hour ahead until now.
-  await setClock(client.process, -60 * MINUTE)
+  await setClock(client.process, -60 * MINUTE - MONTH)
   await popup.locator(READY).getByRole('button', { name: '确定打扫完毕' }).click()
   await popup.getByText('已确认并保存到本机，等待联网同步').waitFor()
   await popup.locator(READY).getByRole('button', { name: '关闭窗口' }).click()

@@ -13,7 +13,7 @@ const SHOWN_MS = 30 * 86_400_000
 const LONGEST_ID = 64
 
 export interface HygieneRecordsNeeds {
-  connection: Pick<Connection, 'request' | 'classId' | 'onLogin'>
+  connection: Pick<Connection, 'request' | 'classId' | 'onLogin' | 'schoolTime'>
   hygiene: {
     records(): (HygieneCompletedRecord & { pending: boolean })[]
     amend(id: string, given: Participation): Promise<void>
@@ -22,7 +22,7 @@ export interface HygieneRecordsNeeds {
 
 /** The window in which a teacher corrects who did not clean. */
 export function createHygieneRecords(core: Core, { connection, hygiene }: HygieneRecordsNeeds): void {
-  const { clock, channels, senders, openPage, placement } = core
+  const { channels, senders, openPage, placement } = core
   const window = createFeatureWindow(() =>
     openPage({
       page: 'hygiene-records',
@@ -36,7 +36,7 @@ export function createHygieneRecords(core: Core, { connection, hygiene }: Hygien
 
   async function read() {
     const classId = ownClass()
-    const now = clock.now()
+    const now = connection.schoolTime()
     const answer = await connection.request({
       path: '/hygiene-confirmation/records',
       query: { classId, startDate: chinaDate(now - SHOWN_MS), endDate: chinaDate(now) },

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import { seatChart } from '../../../class-data/kit/seat-chart'
 import { planSeats } from '../../../class-data/shared/seat-plan'
-import { chinaDateTime, chinaWeekday, clockOf, WEEKDAYS } from '../../../desktop/shared/china-time'
+import { chinaDateTime, chinaMoment, chinaWeekday, clockOf, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
@@ -104,7 +104,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
   function drawPrompt() {
     const all = attendees(state)
     const away = all.filter(({ status }) => status !== 'present').length
-    const now = Date.now()
+    const date = state.task?.date ?? ''
     return html`
       <header class="title-bar handle board">
         <h1>${heading()}</h1>
@@ -118,8 +118,8 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
         <div class="times">
           <div>
             <span>当前时间</span>
-            <time>${chinaDateTime(now).slice(11)}</time>
-            <span>${state.task?.date} ${WEEKDAYS[chinaWeekday(now) - 1]?.replace('周', '星期')}</span>
+            <time>${chinaDateTime(Date.now()).slice(11)}</time>
+            <span>${date} ${WEEKDAYS[chinaWeekday(chinaMoment(date)) - 1]?.replace('周', '星期')}</span>
           </div>
           ${drawCountdown()}
         </div>
