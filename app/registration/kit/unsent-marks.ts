@@ -1,6 +1,7 @@
 import type { StudentPicker } from '../../class-data/kit/student-picker'
 import { fields, list, text } from '../../desktop/shared/read'
 import { ask, tell } from '../../page-kit/channels'
+import { showToast } from '../../page-kit/dialogs'
 import { everyMinute } from '../../page-kit/every-minute'
 import type { KeptForm } from '../shared/channels'
 
@@ -77,7 +78,7 @@ export function keepForm<Choices>(
     lasts: TEN_MINUTES_MS,
     take(kept) {
       const { chosen, unconfirmed, choices: others, isSending } = fields(kept)
-      if (isSending) return
+      if (isSending) return showToast('刚才提交的名单还在登记中，请勿重复提交', { milliseconds: 8000 })
       const known = (ids: unknown) => picker.pupils.filter(({ id }) => list(ids).map(text).includes(id))
       choices?.take(others as Choices)
       picker.choose([...known(chosen), ...picker.chosen], known(unconfirmed))

@@ -67,9 +67,10 @@ export function createRegistrations(
   async function registerList(said: PupilList, speaker: Speaker, how: { what: string; register: Register }): Promise<Registered> {
     const press = text(fields(said).press)
     const progress = (done: number) => speaker.reply('registration-progress', { press, done })
+    const sent = unsentMarks.send(speaker)
     const result = await registerAll(list(fields(said).pupils).map(readPupil), { ...how, progress })
     const registered = result && { stored: result.stored, left: result.left.map(idOf), unconfirmed: result.unconfirmed.map(idOf) }
-    if (registered) unsentMarks.sent(speaker, registered)
+    sent(registered)
     return registered
   }
 

@@ -32,13 +32,18 @@ export function rememberUnsentMarks(
   })
 
   return {
-    /** A form was sent, and its page may be gone: whom the school does not have is chosen again for who comes back to it. */
-    sent({ url }: Speaker, { left, unconfirmed }: NonNullable<Registered>): void {
+    /** To be called when a page begins to send its form; returns what is called at the end, when that page may be gone. */
+    send({ url }: Speaker) {
       const key = keyOf(basename(localPath(url)), connection.classId())
-      const { isSending, choices } = fields(kept.get(key)?.marks)
-      if (!isSending || !left.length) return
-      const marks: KeptForm = { chosen: left, unconfirmed, choices, isSending: false }
-      kept.set(key, { marks, end: clock.steadyNow() + TEN_MINUTES_MS })
+      return (registered: Registered): void => {
+        const { isSending, choices } = fields(kept.get(key)?.marks)
+        if (!isSending) return
+        kept.delete(key)
+        if (!registered?.left.length) return
+        // Whoever comes back to the form finds those chosen whom the school does not have.
+        const marks: KeptForm = { chosen: registered.left, unconfirmed: registered.unconfirmed, choices, isSending: false }
+        kept.set(key, { marks, end: clock.steadyNow() + TEN_MINUTES_MS })
+      }
     },
   }
 }
