@@ -643,7 +643,7 @@ test('a second start hands its command line over and ends', async () => {
   assert.deepEqual(await firstHeard(), [['--show-main-window']])
 })
 
-test('of many starts at once, after a power cut, one runs', async () => {
+test('when many starts come at once, after a power cut, one of them runs', async () => {
   const home = join(room.userData, 'other')
   const start = () => startClient({ main, environment: { XDG_CONFIG_HOME: home, SCREEN_PORT: '0' } })
   const first = start()

@@ -35,7 +35,7 @@ const relaunches: string[][] = []
 
 process.on('exit', () => {
   for (const [program = '', ...args] of relaunches) {
-    // Whoever has started this one and looks after it starts the next one too.
+    // A script that looks after this client starts the next one itself, with the arguments in this file.
     if (process.env.BROWSER_SHELL_SUCCESSOR) writeFileSync(process.env.BROWSER_SHELL_SUCCESSOR, JSON.stringify(args))
     else spawn(program, args, { stdio: 'inherit', detached: true }).unref()
   }
@@ -87,9 +87,9 @@ class App extends EventEmitter implements Offered<App, Electron.App, 'commandLin
     for (const window of open) if (!window.isDestroyed()) window.close()
     if (!open.length) leave()
   }
-  /** A helper that waits for the end of this process, in Electron; whatever is given takes the place of all arguments. */
+  /** Has the program started again after its end. `args` or `execPath` take the place of all arguments of this start, as in Electron. */
   relaunch({ args, execPath }: Electron.RelaunchOptions = {}) {
-    // The program of an installer needs not be told which client it runs.
+    // An installed program knows which client it runs. Here Node.js has to be told, by its first argument.
     const [client = ''] = process.argv.slice(1)
     const program = [process.execPath, ...process.execArgv, ...(this.isPackaged ? [client] : [])]
     const own = process.argv.slice(this.isPackaged ? 2 : 1)
@@ -146,7 +146,7 @@ async function start(): Promise<void> {
   const { pass = randomBytes(24).toString('hex'), viewport } = recall(userData)
   remember(userData, { pass })
   link.hear('hello', (width, height) => remember(userData, { viewport: { width, height } }))
-  // Windows made before a screen comes are placed for the last one.
+  // Windows that are made before a screen comes are placed for the last screen.
   if (viewport) followViewport(viewport.width, viewport.height)
   link.files().serveFolder(appFolder)
   const port = Number(process.env.SCREEN_PORT ?? 39300)
@@ -197,7 +197,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 function usualPath(of: PathName): string {
   const home = homedir()
   const usual = { win32: process.env.APPDATA ?? join(home, 'AppData/Roaming'), darwin: join(home, 'Library/Application Support') }
-  // XDG_CONFIG_HOME keeps the files of a client that is only being tried apart, on any system.
+  // Whoever tries a client can keep its files apart with XDG_CONFIG_HOME, on any system.
   const appData = process.env.XDG_CONFIG_HOME || (usual[process.platform as keyof typeof usual] ?? join(home, '.config'))
   const userData = () => paths.get('userData') ?? join(appData, name)
   const known: Partial<Record<PathName, () => string>> = {

@@ -268,7 +268,7 @@ export class BrowserWindow
     return [width, height - (hasTitleBar ? TITLE_BAR : 0)]
   }
 
-  // Pages over this one's
+  // Pages that lie over this window's own
 
   addBrowserView(view: BrowserView) {
     attach(view, this)
@@ -533,7 +533,7 @@ link.hear('closeByPage', (id) => {
   const window = windows.get(id)
   if (window && !window[own].closing) askPage(window)
 })
-// A touch raises a window only as it gives it the keyboard.
+// A press raises a window only when it also gives the window the keyboard.
 link.hear('activate', (id) => {
   const pressed = windows.get(id)
   const window = pressed && (modalAbove(pressed) ?? pressed)

@@ -255,7 +255,7 @@ function remove(view: View) {
   view.element.remove()
 }
 
-/** The page has said all that it had to say. */
+/** Forgets a frame whose page has said all that it had to say. */
 function end(frame: Frame) {
   if (!frames.has(frame.id)) return
   forget(frame)
