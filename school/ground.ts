@@ -16,7 +16,7 @@ export type ClassCall = Call & { classId: number }
 /** What the school keeps sending whole, so that nobody needs to ask. */
 export interface Snapshot {
   data: object
-  /** Now, unless it says otherwise. */
+  /** The present time where it is left out. */
   updatedAt?: number
 }
 

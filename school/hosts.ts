@@ -21,7 +21,7 @@ export type Hosts = ReturnType<typeof createHosts>
 /** A machine on which the school runs, as its gateway sees it. */
 export interface Host {
   id: HostId
-  /** Logins and broadcasts only. */
+  /** Whether the machine answers for logins and broadcasts only. */
   isBasic: boolean
   /** Whether this server answers now; the others stand by until it fails. */
   serves(): boolean

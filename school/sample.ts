@@ -1,4 +1,4 @@
-// One believable school, small enough to know by heart. All people are made up. What only one feature needs of it lies in that feature's file.
+// One believable school, small enough to know by heart. All people are made up. What only one feature needs lies in that feature's file.
 
 export const DAY = 86_400_000
 

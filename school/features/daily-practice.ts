@@ -14,13 +14,13 @@ interface Pack {
   id: string
   classId: number
   mode: string
-  /** By the ids that the class knows them by. */
+  /** The questions, with the ids by which the class knows them. */
   questions: { id: string; question: SampleQuestion }[]
   /** What each pupil's first attempt has come to. */
   attempts: Map<string, object>
 }
 
-/** The text of a question. When the question is one of those that were typed as they are, its layout is sent too, if it has any. */
+/** The text of a question, or the layout of one that was typed as it is, where it has any. */
 const stemOf = ({ point, html = '', text }: SampleQuestion) => (point === AS_TYPED && !isBlank(html) ? html : text)
 
 /** What a class practises with every day. */
