@@ -7,7 +7,7 @@ import type { AssistantFeedback } from './feedback'
 export type AiChats = { chats: readonly ChatSummary[]; current: string; messages: readonly ShownMessage[] }
 
 export type AiQuestion = {
-  /** The page's own number of it, by which it knows the answer. */
+  /** The page's own number of the question, by which it finds the answer. */
   id: number
   chatId: string
   model: string
@@ -40,8 +40,8 @@ declare module '../../desktop/shared/channels' {
     /** Keeps a chat that an earlier version has left in the page's storage. */
     'take-over-ai-chat': (chat: unknown) => void
     /**
-     * Puts a picture beside the chat in which it is to be asked about, and answers with its name there; what follows under that
-     * name is more of it. Its kind is a MIME type.
+     * Keeps bytes of a picture beside the chat in which it is to be asked about. Answers with the picture's name, under
+     * which more of its bytes may follow. `type` is a MIME type.
      */
     'keep-ai-picture': (picture: { chatId: string; type: string; name: string; bytes: Uint8Array }) => string
     /** Answers once the question is kept; what the model says follows as `ai-answer`. */

@@ -32,7 +32,7 @@ export interface AiDocumentAttachment {
 export const NEW_CHAT = '新对话'
 const LONGEST_TITLE = 20
 
-/** What the model is told, in the order in which people see it. A question of words alone is just these. */
+/** What the model is told, in the order in which people see it. A question without pictures and documents is just its text. */
 export function questionContent(
   words: string,
   pictures: readonly string[],

@@ -24,7 +24,7 @@ test('the hub and the window send what the school has always got from them', () 
   )
 })
 
-test('what was filled in is told by the questions, and as it is where none fits', () => {
+test('answers are shown with their questions, and as they are where no question fits', () => {
   const item = (response_data: unknown, beside: object = {}) => ({
     task_fields: [{ id: 'a', label: '午餐' }, { id: 'b' }],
     response_data,
@@ -43,7 +43,7 @@ test('what was filled in is told by the questions, and as it is where none fits'
   )
 })
 
-test('a pupil is sent with the number of the seat, else with its place', () => {
+test('a pupil is sent with the seat’s number, or else with its place', () => {
   const layout = { seats: [{ student_id: 7, row_number: 3, col_number: 4 }] }
   assert.deepEqual(seatOf({ id: '7', record: {} }, layout), { label: '3-4', number: '3-4' })
   assert.deepEqual(seatOf({ id: '7', record: { seat_number: 12 } }, layout), { label: '3-4', number: '12' })

@@ -42,7 +42,7 @@ export interface Core {
   /** The installed program: `renderer`, `preload` and `assets` lie in it. */
   appFolder: string
   platform: NodeJS.Platform
-  /** From an installer, not a build as it lies in the project. */
+  /** Whether this is an installed client, not a build in the project. */
   isPackaged: boolean
   version: string
   displayName: string

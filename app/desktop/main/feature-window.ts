@@ -61,7 +61,7 @@ export function createPageOpener({
   inOrder: LoadOrder['inOrder']
   /** A teacher shows slides. */
   isTaught: () => boolean
-  /** False where windows that one sees through are black. */
+  /** False where transparent windows would be black. */
   seesThrough: () => boolean
 }): OpenPage {
   return ({ page, query, options, bridge, uninvited, unseen = false, layer, onLoaded }) => {

@@ -84,7 +84,7 @@ export function syncFolder(folder: string): void {
   }
 }
 
-/** Adds to the end of a file what then outlasts a power cut. */
+/** Adds to the end of a file, and returns once the disk has it. */
 export function appendWhole(path: string, content: string): void {
   const file = openSync(path, 'a')
   try {
@@ -98,7 +98,7 @@ export function appendWhole(path: string, content: string): void {
 const MOST_ATTEMPTS = 6
 const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 
-/** On Windows a virus scanner that looks at a file keeps others from it for some milliseconds. */
+/** Uses a file as soon as it is free: on Windows, a virus scanner that looks at it keeps others out for some milliseconds. */
 export function whenFree<Result>(use: () => Result): Result {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -73,7 +73,7 @@ export function createCore({ identity, userData, appFolder, environment, platfor
       layers,
       inOrder,
       isTaught: teachingMode.isOn,
-      // On Windows 7 people can switch off that windows are transparent.
+      // On Windows 7, transparent windows can be switched off.
       seesThrough: () => platform !== 'win32' || systemPreferences.isAeroGlassEnabled(),
     }),
   }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Script } from 'node:vm'
 import { type Clock, systemClock } from './clock'
 
-/** By then all that a start needs has run once. */
+/** How long after its start the client has run all that a start needs. */
 const STARTED_MS = 20_000
 const DIGEST_LENGTH = 16
 /** How many characters the digest has that stands at the end of each build. */
@@ -19,7 +19,7 @@ const ID_LENGTH = 32
 export function loadProgram(file: string, { userData }: { userData: string }, clock: Pick<Clock, 'after'> = systemClock): object {
   const source = readFileSync(file)
   const kept = join(userData, 'compiled-program')
-  // What V8 has made has another name until the client has started: should it keep the client from that, it is used only once.
+  // The compiled code has this name until the client has started, so code that keeps the client from starting is used only once.
   const tried = `${kept}.tried`
   const cachedData = take(kept, tried, source)
   const script = new Script(source.toString('latin1'), { filename: file, cachedData })

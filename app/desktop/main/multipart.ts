@@ -9,7 +9,7 @@ interface AttachedFile {
 
 /** Values and one file, as the form of a web page sends them. */
 export function multipart(values: Readonly<Record<string, string>>, { field, name, type, bytes }: AttachedFile) {
-  // Nothing in the parts can look like it.
+  // It is random, so that nothing in the parts can look like it.
   const boundary = `form-${randomUUID()}`
   const part = (disposition: string) => `--${boundary}\r\nContent-Disposition: form-data; ${disposition}\r\n`
   const body = Buffer.concat([

@@ -34,7 +34,7 @@ export function guardNavigation({
   })
 }
 
-/** What a page saves by itself, the browser asks for in a dialog that shows all folders of the PC. */
+/** Refuses downloads while the PC is locked: the browser's dialog for them shows all folders of the PC. */
 export const guardDownloads = (session: Pick<Session, 'on'>, isLocked: () => boolean): void =>
   void session.on('will-download', (event) => {
     if (isLocked()) event.preventDefault()

@@ -6,7 +6,7 @@ import { fromWindow } from './senders'
 
 /** More than a slow PC takes for the largest picture, its page included. */
 const TIME_LIMIT_MS = 30_000
-/** Pictures seldom come alone. */
+/** How long the page stays open after a picture, since pictures seldom come alone. */
 const IDLE_MS = 60_000
 
 export interface Pictures {
@@ -16,7 +16,7 @@ export interface Pictures {
 
 /**
  * Decodes and encodes pictures in a page that is never shown: a large one would keep everything else waiting here.
- * It has one at a time, since each takes as much memory as its pixels.
+ * The page gets one picture at a time, since each takes as much memory as its pixels.
  */
 export function createPictures(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>): Pictures {
   const { clock, channels, announcer } = core

@@ -6,7 +6,7 @@ export interface CommandOptions {
   input?: string
   maxOutputBytes?: number
   environment?: Record<string, string>
-  /** Ends the program. */
+  /** Ends the program when it is aborted. */
   signal?: AbortSignal
 }
 

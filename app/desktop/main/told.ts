@@ -1,6 +1,6 @@
 import { type Failure, failure, type Outcome, Refusal } from '../shared/outcome'
 
-/** Makes what an operation throws its answer: a refusal in its own words, anything else as `otherwise`, with the fault in the log. */
+/** Turns what an operation throws into its answer: a refusal in its own words, anything else as `otherwise`, with the fault in the log. */
 export const told =
   <Said, Reply>(run: (said: Said) => Reply | Promise<Reply>, otherwise = '操作失败，请重试') =>
   async (said: Said): Promise<Reply | Failure> => {

@@ -12,7 +12,7 @@ export interface TrayNeeds {
   quit: () => void
 }
 
-/** The client's permanent handle while the main window is away. */
+/** The icon in the tray, by which people reach the client while the main window is away. */
 export function createTray(needs: TrayNeeds) {
   let tray: Tray | null = null
 

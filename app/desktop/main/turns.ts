@@ -1,4 +1,4 @@
-/** Less than a dropped frame. */
+/** How long one turn may take, in milliseconds: too short for the screen to miss a frame. */
 const TURN_MS = 8
 
 /** Collects what takes long to make one by one; between pieces everything else has its turn, also before the first. */

@@ -77,7 +77,7 @@ export function setFixedBounds(window: BrowserWindow, bounds: Rectangle): void {
 
 export type WindowPlacement = ReturnType<typeof createWindowPlacement>
 
-/** The same rules for the displays of this PC. */
+/** Applies these rules to the displays of this PC. */
 export function createWindowPlacement(screen: Pick<Screen, 'getDisplayMatching' | 'getDisplayNearestPoint' | 'getCursorScreenPoint'>) {
   return {
     /**

@@ -1,2 +1,2 @@
-/** How many digits a code has that somebody types to unlock the PC or to leave: whoever makes one and whoever takes it agree. */
+/** How many digits the codes have that unlock the PC or let people quit. All who make or check such a code use this number. */
 export const CODE_LENGTH = 6

@@ -16,11 +16,11 @@ export const NO_TEXT =
 const ENDS_LINE = words(
   'p div li tr h1 h2 h3 h4 h5 h6 pre blockquote section article header footer center figure figcaption caption dt dd address fieldset',
 )
-/** What means something without an end of its own. A formula may have been cut off. */
+/** Elements that mean something without an end of their own. A formula may have been cut off. */
 const NEEDS_NO_END = words('br hr wbr p li tr td th dt dd math')
-/** What never has an end, and says nothing without attributes. */
+/** Elements that never have an end, and say nothing without attributes. */
 const EMPTY = words('img input col link meta source embed param area base')
-/** What may lack its end in the element that it is a part of. */
+/** Elements that may lack their end, by the element that each is a part of. */
 const PART_OF = new Map([
   ...'col colgroup caption thead tbody tfoot'.split(' ').map((name) => [name, 'table'] as const),
   ...'rb rt rp'.split(' ').map((name) => [name, 'ruby'] as const),
@@ -168,7 +168,7 @@ function markOf(part: Tag): Mark | undefined {
   return /text-decoration[\w-]*\s*:[^;]*underline/.test(style) ? 'u' : undefined
 }
 
-/** Room to write in. */
+/** Stands for an underlined gap, in which pupils write. */
 const BLANK = '____'
 function withMark(text: string, mark: Mark): string {
   if (mark !== 'u') return moved(text, mark)
@@ -232,7 +232,7 @@ function moved(text: string, to: 'sup' | 'sub'): string {
   return isFormula ? `$${to === 'sup' ? '^' : '_'}{${text}}$` : text
 }
 
-/** A text as markup where it holds any, with its own lines; empty where it says the same without. */
+/** The layout of a text that holds markup, with the text's own lines; empty where it holds none. */
 export function layoutOf(text: string): string {
   const parts = readMarkup(text)
   const names = parts.flatMap((part) => (typeof part === 'string' ? [] : part.name))
@@ -245,7 +245,7 @@ export function layoutOf(text: string): string {
 export const PICTURE = '□'
 /** Editors leave `<p><br></p>` where nobody has written. */
 export const isBlank = (written: string): boolean => !textOf(written, PICTURE).trim()
-/** Markup that says nothing beside a text. */
+/** Whether markup adds nothing to its text. */
 export const addsNothing = (html: string) => ONLY_NAME.test(html) || isBlank(html)
 
 /** What somebody has written: as plain text, and with its layout, which is empty where it has none. */

@@ -43,7 +43,7 @@ export function createEdgeWindows({
         ...bounds,
         movable: false,
         fullscreenable: false,
-        // Keys go on to the slides, and back to them when the panel closes.
+        // The handle leaves the keyboard to the slides. The panel takes it, and gives it back when it closes.
         focusable: half.kind === 'panel',
         webPreferences: { backgroundThrottling: false },
       },

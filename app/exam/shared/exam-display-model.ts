@@ -189,7 +189,7 @@ function startOf({ now, startMode = 'now', startTime = '' }: ExamStart): number 
   return startAt
 }
 
-/** A stored exam, when it is still one. */
+/** Reads a stored exam; undefined when it is none any more. */
 export function restore(raw: unknown): ExamSession | undefined {
   const exam = config(raw)
   const { id, startAt, endAt, endedAt = null } = fields(raw)
@@ -210,7 +210,7 @@ export function snapshot({ startAt, endAt, endedAt, reminders }: ExamSession, no
   return { status: 'running', remaining, progress: (now - startAt) / (endAt - startAt), warning: reminders ? warning : '' }
 }
 
-/** What one press gives those who write. */
+/** How much time one press adds to an exam. */
 export const EXTENSION_MINUTES = 5
 
 /** The same exam with more time. */
@@ -243,7 +243,7 @@ export interface ExamDetail {
   value: string
 }
 
-/** What of the details is to be shown. */
+/** The details that are to be shown. */
 export function details(exam: ExamDetails): ExamDetail[] {
   const pages = (count: string) => `${Number(count)}页`
   const all: (ExamDetail | false)[] = [

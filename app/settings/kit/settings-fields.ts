@@ -15,7 +15,7 @@ type KeysOf<Values, Type> = { [Key in keyof Values]: Values[Key] extends Type ? 
 
 export interface Field {
   label: string
-  /** What it does, in a short sentence. */
+  /** What the field does, in a short sentence. */
   help?: string
   /** What else is good to know, for those who read on. */
   more?: string
@@ -44,7 +44,7 @@ const words = ({ label, help, more, id }: Field) => html`
 /** Numbers are given in pairs: as names of a record they would lose their order. */
 type Options<Value> = Readonly<Record<Value & string, string>> | readonly (readonly [value: Value, label: string])[]
 
-/** One out of a few, all in sight. */
+/** A choice of one out of a few, all in sight. */
 export function choice<Values extends object, Key extends KeysOf<Values, string | number>>(
   form: SettingsForm<Values>,
   key: Key,
@@ -112,7 +112,7 @@ export function linesEntry<Values extends object>(
     </div>`
 }
 
-/** One out of many, in a list that opens. */
+/** A choice of one out of many, in a list that opens. */
 export function selection<Values extends object, Key extends KeysOf<Values, string>>(
   form: SettingsForm<Values>,
   key: Key,

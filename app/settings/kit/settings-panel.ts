@@ -7,7 +7,7 @@ import type { SettingsTab } from '../shared/settings-category-routes'
  * tabs as it needs. `docs/settings-panels.md` tells how.
  */
 export interface SettingsPanel<Values extends object = object> {
-  /** Others open it by this name, and one of its tabs by its group. Panels that are opened as one share a name. */
+  /** Other pages open the panel by this name, and one of its tabs by the tab's group. Panels that are opened as one share a name. */
   id: string
   tabs: readonly SettingsTab[]
   /** The card's heading; otherwise it is the tab's. A panel with several tabs may call each of them something else. */
@@ -15,7 +15,7 @@ export interface SettingsPanel<Values extends object = object> {
   note?: string | ((tab: SettingsTab) => string)
   /** Reads what is stored: at each opening, and when another class has logged in. */
   load(): Promise<Values>
-  /** Tells what has changed elsewhere. What is edited here and not saved stays as it is. */
+  /** Calls `take` with what has changed elsewhere. What is edited here and not saved stays as it is. */
   follow?(take: (changes: Partial<Values>) => void): void
   /** Gets only what was edited, so that nothing older than that can be written. A panel without it has nothing to save. */
   save?(edited: Partial<Values>, form: SettingsForm<Values>): Promise<SaveOutcome<Values>>

@@ -107,7 +107,7 @@ test('where the task scheduler refuses, the entries of the user start the client
   assert.deepEqual(await user.state(), { shortcut: 'enabled', run: 'enabled', enabled: true })
 })
 
-test("nothing of others is touched: neither a task with the client's name, nor entries when not all of them can be made", async (context) => {
+test("somebody else's task with the client's name is left alone, and no entry is changed when not all can be made", async (context) => {
   const { pc, control, run, user, policy } = openPc(context)
   const theirs = '<Task><Description>backup</Description><Enabled>true</Enabled></Task>'
   pc.refuse = ({ program, args }) => (program === 'schtasks.exe' && args.includes('/XML') && args[0] === '/Query' ? theirs : undefined)

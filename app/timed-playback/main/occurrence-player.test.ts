@@ -114,7 +114,7 @@ test('what is due at once comes one after another, each to its end, and all in t
   }
 })
 
-test('a reminder lets a message be heard to its end, though not beyond its minute, and does not wait for another reminder’s sound', async (context) => {
+test('a reminder waits for the end of a message, but not beyond its minute, and not for another reminder’s sound', async (context) => {
   for (const [[rank, kind], after, expected] of [
     [['sent'], 12, ['15 集合']],
     [['sent'], 100, ['30 集合']],

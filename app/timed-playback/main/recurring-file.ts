@@ -74,9 +74,9 @@ export async function openRecurringFile({ userData, settings, classId }: { userD
 
   return {
     state: () => state,
-    /** The disk had all that was ever kept. */
+    /** False when the disk has lost some of the rules that were kept. */
     isWhole: !kept?.includes(undefined),
-    /** Says whether the disk has it or has refused it. */
+    /** Keeps a new state. Says whether the disk has it or has refused it. */
     save(next: RecurringState): Promise<boolean> {
       state = next
       return file.save()

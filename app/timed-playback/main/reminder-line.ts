@@ -33,7 +33,7 @@ export interface ReminderRun {
   key: string
   /** The occurrence was shown at least once. */
   isSeen?: boolean
-  /** The class has had the occurrence from the school. */
+  /** Nobody waits for the occurrence any more. */
   isWithdrawn?: boolean
 }
 
@@ -120,7 +120,7 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     /** Whether an occurrence waits for notices on the screen, and may never get its turn. */
     waitsForNotices: (key: string): boolean =>
       !stage.isLeftInPeace() && waiting.some(({ run, message }) => run.key === key && !run.isSeen && broadcast.holdsBack(message)),
-    /** Drops an occurrence that the class has had from the school. */
+    /** Drops an occurrence that nobody waits for any more: the class has had it from the school, or a teacher only wanted to try it. */
     withdraw(key: string): void {
       for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
     },

@@ -4,7 +4,7 @@ import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connec
 import type { Fields } from '../../desktop/shared/read'
 import { createRuleSync } from './rule-sync'
 
-test('a school that could not give the rules is asked again, one that refuses them is not, and no failure costs a class its own', async (context) => {
+test('a school that could not answer is asked again, one that refuses is not, and a class keeps its rules either way', async (context) => {
   for (const name of ['info', 'warn'] as const) context.mock.method(console, name, () => {})
   const rules = { body: { success: true, data: { scheduledBroadcasts: [{ id: 1 }], version: '2' } } }
   const broken = { body: { success: true, data: { dailySafety: [], scheduledBroadcasts: 'error' } } }

@@ -4,7 +4,7 @@ import { readCourses } from '../../class-data/shared/timetable-rows'
 /** A lesson that a class has on a weekday. */
 export type Slot = { period: LessonTime; weekday: number }
 
-/** When nothing says on which days something is. */
+/** The days that are taken where no timetable names any. */
 export const SCHOOL_DAYS = [1, 2, 3, 4, 5]
 
 /** When the class has which lesson. Nothing, where no timetable was entered. */

@@ -212,7 +212,7 @@ listen('ai-answer', ({ id, ...news }) => {
 question.oninput = fitQuestion
 window.addEventListener('resize', fitQuestion)
 question.onkeydown = (event) => {
-  // A word that is still being spelled takes the key itself.
+  // While a Chinese word is still being typed by its sounds, Enter belongs to that word.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
   event.preventDefault()
   void sendMessage()

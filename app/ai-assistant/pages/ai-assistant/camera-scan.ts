@@ -24,7 +24,7 @@ export function createCameraScan(take: (picture: Blob) => void) {
     least: LEAST_REGION,
     drawn(next) {
       region = next
-      // What the frame is drawn around stands still.
+      // The picture stands still as soon as somebody has drawn a frame in it.
       const video = picture()
       if (region) video?.pause()
       else if (video?.srcObject) video.play().catch((error) => console.warn('[ai-assistant] the picture stands:', error))

@@ -74,7 +74,7 @@ export function createVoiceRecorder(say: Say) {
     duration = elapsed()
     status = 'stopping'
     say('正在整理录音，请稍候...', 'info')
-    // The page shows that before it is busy.
+    // Lets the page show that text before it is busy.
     setTimeout(() => ticket === revision && finalizeVoiceRecording())
   }
 
