@@ -47,7 +47,7 @@ export interface SettingsForm<Values extends object = object> {
   readonly busy: boolean
   /** Whether the card is in sight and has nothing to save. */
   readonly isSettled: boolean
-  /** Changes values in the form. `said` tells people what has happened, where one press changes several values. */
+  /** Changes values in the form. `said` tells people what has happened. */
   edit(changes: Partial<Values>, said?: string): void
   save(): Promise<void>
   /**

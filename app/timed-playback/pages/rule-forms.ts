@@ -25,7 +25,7 @@ import { DISPLAY_MODES, VOICES } from '../shared/rule-labels'
 
 const schedules = { daily: '每天', weekly: '每周指定日期' } as const
 
-/** Draws what is said at the left, and when and how at the right. Where `beside` takes the right side, these can be unfolded. */
+/** Draws what is said at the left, and when and how at the right. Where `beside` takes the right side, all of it stands at the left. */
 export function drawText(form: SettingsForm<TextDraft>, ids: string, beside?: TemplateResult): TemplateResult {
   const when = html`
     ${timeEntry(form, 'scheduleTime', { label: '播放时间' })}
