@@ -80,7 +80,7 @@ const note = (character: string): [number, number] => [
   0.16,
 ]
 
-/** A teacher's head and shoulders. It is a PNG, since clients keep a teacher's picture in no other format. */
+/** A teacher's head and shoulders. It is a PNG, since clients would keep a drawing in SVG under the name of a JPEG. */
 function portrait(size: number) {
   const [ground, dress, hair, skin] = ['e2f2ec', '0f7b5f', '2b2320', 'f2cdb0'] as const
   const within = (x: number, y: number, centreX: number, centreY: number, width: number, height: number) =>
