@@ -70,7 +70,7 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
   let isScreenTaken = false
   let isInUse = false
   /** Where it stood before the screen became too small for it. */
-  let roomier: Rectangle | undefined
+  let boundsWithRoom: Rectangle | undefined
   let cancelUse = () => {}
   /** Whether the window should stay away at a start, as when the bells would put it away again at once. */
   let isUntimely = () => false
@@ -97,11 +97,11 @@ export function createMainWindowControl(needs: MainWindowNeeds) {
     shown.setMinimumSize(minWidth, minHeight)
     if (shown.isMaximized() || shown.isFullScreen()) return
     const now = shown.getBounds()
-    const wanted = roomier ?? now
+    const wanted = boundsWithRoom ?? now
     const area = needs.workArea(wanted)
     const fitted = placeInside({ ...wanted, width: Math.min(wanted.width, area.width), height: Math.min(wanted.height, area.height) }, area)
     const isWhole = fitted.width === wanted.width && fitted.height === wanted.height
-    roomier = isWhole ? undefined : wanted
+    boundsWithRoom = isWhole ? undefined : wanted
     if (!isDeepStrictEqual(fitted, now)) shown.setBounds(fitted)
   }
 

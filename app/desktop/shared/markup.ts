@@ -60,11 +60,11 @@ function partsOf(given: string): (string | Tag)[] {
     return layout
   }
   const parts: (string | Tag)[] = []
-  /** The element that is left out just now. */
-  let left = ''
+  /** The element whose content is being left out. */
+  let skipped = ''
   let end = 0
   const add = (text: string) => {
-    if (text && !left) parts.push(text)
+    if (text && !skipped) parts.push(text)
   }
   for (const match of given.matchAll(LOOKS_LIKE_TAG)) {
     const { end: slash, name: written, attributes = '' } = match.groups ?? {}
@@ -75,9 +75,9 @@ function partsOf(given: string): (string | Tag)[] {
     add(given.slice(end, match.index))
     end = match.index + match[0].length
     if (isNoElement) continue
-    if (left) {
-      if (isEnd && name === left) left = ''
-    } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) left = name
+    if (skipped) {
+      if (isEnd && name === skipped) skipped = ''
+    } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) skipped = name
     else if (name) parts.push({ name, isEnd, source: match[0] })
   }
   add(given.slice(end).replace(CUT_OFF, ''))
@@ -119,8 +119,8 @@ function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatch
 export function textOf(markup: string, picture = ''): string {
   let text = ''
   let formula: (string | Tag)[] | undefined
-  /** Whether the text stands in a table's cell, whose lines become one. */
-  let cell = false
+  /** The lines of a table's cell become one. */
+  let isInCell = false
   /** Where the elements began that are not ended yet, by their names. */
   const open = new Map<string, { from: number; mark: Mark | undefined }[]>()
   for (const part of readMarkup(markup)) {
@@ -142,10 +142,10 @@ export function textOf(markup: string, picture = ''): string {
     } else if (name === 'br') text += '\n'
     else if (name === 'img') text += picture
     else if (name === 'td' || name === 'th') {
-      cell = !isEnd
+      isInCell = !isEnd
       if (isEnd) text += '\t'
     } else if (name === 'tr') text = isEnd ? `${text.replace(/\t$/, '')}\n` : onNewLine(text)
-    else if (ENDS_LINE.has(name) && !cell) text = isEnd ? `${text}\n` : onNewLine(text)
+    else if (ENDS_LINE.has(name) && !isInCell) text = isEnd ? `${text}\n` : onNewLine(text)
     if (!isEnd) {
       const same = open.get(name) ?? []
       same.push({ from: text.length, mark: markOf(part) })

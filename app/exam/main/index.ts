@@ -25,7 +25,7 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
   const { clock, settings, quit, announcer, channels, senders, stage } = core
   let held = settings.get(heldExam)
   let moves = settings.get(clockMoves)
-  let lit: number | undefined
+  let wakeLock: number | undefined
 
   function keep<Value>(setting: Setting<Value>, value: Value): void {
     try {
@@ -41,9 +41,9 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
   }
 
   mainWindow.on('screenTaken', (isTaken) => {
-    if (lit !== undefined) powerSaveBlocker.stop(lit)
+    if (wakeLock !== undefined) powerSaveBlocker.stop(wakeLock)
     // The screen stays lit though nobody touches the PC for two hours.
-    lit = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
+    wakeLock = isTaken ? powerSaveBlocker.start('prevent-display-sleep') : undefined
   })
 
   /**
@@ -52,7 +52,7 @@ export function createExam(core: Core, { connection, mainWindow }: ExamNeeds) {
    */
   function isHeld(): boolean {
     const now = clock.now()
-    return held?.classId === text(connection.classId()) && now < held.endAt && (now >= held.startAt || lit !== undefined)
+    return held?.classId === text(connection.classId()) && now < held.endAt && (now >= held.startAt || wakeLock !== undefined)
   }
   stage.report(() => (isHeld() ? [{ kind: 'exam', origin: 'live', state: 'shown' }] : []))
 
