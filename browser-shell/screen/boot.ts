@@ -8,7 +8,7 @@ import type { Entered, FromFrame, Point, Relay, ToFrame } from './relay'
 
 const documentOf = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentDocument')?.get as () => Document | null
 /** Marks the window of a frame that was read while the frame was still empty. */
-const TAKEN = 'browserShellTaken'
+const READ_WHILE_EMPTY = 'browserShellTaken'
 
 document.currentScript?.remove()
 const relay = window.top?.classroomScreen
@@ -79,7 +79,7 @@ function start(relay: Relay, entered: Entered) {
   guardLinks(entered)
   if (entered.isPage) followTitle(entered)
   watchFrames()
-  if (TAKEN in window) console.error('As in Electron, no preload script: this window was asked for before its first page came')
+  if (READ_WHILE_EMPTY in window) console.error('As in Electron, no preload script: this window was asked for before its first page came')
   else if (entered.preload) runPreload(entered.preload, ipcRenderer)
 }
 
@@ -94,7 +94,7 @@ function watchFrames() {
     const read = Object.getOwnPropertyDescriptor(frames, name)?.get as () => unknown
     const get = function (this: HTMLIFrameElement) {
       const { URL: address, defaultView } = documentOf.call(this) ?? {}
-      if (defaultView && address === 'about:blank') Object.assign(defaultView, { [TAKEN]: true })
+      if (defaultView && address === 'about:blank') Object.assign(defaultView, { [READ_WHILE_EMPTY]: true })
       return read.call(this)
     }
     Object.defineProperty(frames, name, { get, configurable: true })
