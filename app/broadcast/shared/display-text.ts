@@ -3,18 +3,6 @@ import type { BroadcastMessage } from './broadcast-message'
 
 // Texts and addresses of a broadcast, as pages and windows show them.
 
-/** What `tts-speak` carries for a message; null when it is not to be spoken. */
-export function speechOf(message: BroadcastMessage) {
-  if (!message.enableTTS || !message.content.trim()) return null
-  return {
-    text: message.content,
-    voiceType: message.ttsVoiceType || 'female-lively',
-    rate: 0,
-    volume: 100,
-    audioUrl: message.ttsAudioUrl,
-  }
-}
-
 /** The words of a text or a notice, and of any kind of message that this client does not know. */
 export const plainTextOf = ({ type, textDescription, content }: BroadcastMessage) =>
   (type !== 'text' && textDescription.trim()) || content || '收到新消息'

@@ -6,7 +6,8 @@ import { fitText } from '../../../page-kit/fit-text'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
-import { fileTypeIcon, headingOf, plainTextOf, speechOf } from '../../shared/display-text'
+import { fileTypeIcon, headingOf, plainTextOf } from '../../shared/display-text'
+import { speechOf } from '../../shared/message-speech'
 import { createCloseCountdown } from '../close-countdown'
 import {
   actionButton,
