@@ -102,10 +102,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   // A class cannot listen to two at once.
   await page.evaluate(() => Object.assign(document.querySelector<HTMLVideoElement>('dialog video') ?? {}, { loop: true }))
   school.broadcasts.send({ content: '请各班到操场集合。', enableTTS: true })
-  await page.waitForFunction(() => {
-    const film = document.querySelector<HTMLVideoElement>('dialog video')
-    return film?.paused && !film.ended
-  })
+  await page.locator('dialog').getByText('其他声音结束后播放').waitFor()
   await page.waitForFunction(() => !document.querySelector<HTMLVideoElement>('dialog video')?.paused)
   await (await room.page('banner')).getByRole('button', { name: '关闭', exact: true }).click()
   // The home page has no button that would stop the voice.

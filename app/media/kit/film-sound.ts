@@ -1,5 +1,11 @@
+import { html } from 'lit-html'
 import { listen, tell } from '../../page-kit/channels'
 import type { SoundState } from '../../speech/shared/channels'
+
+/** Marks a film that waits, for film-sound.css. */
+const HELD_BACK = 'data-held-back'
+/** Stands right after a film, and is seen while that waits: somebody may press play again and again. */
+export const heldBackHint = html`<span class="held-back" role="status">其他声音结束后播放</span>`
 
 /** How often a film says that it goes on. */
 const SIGN_OF_LIFE_MS = 5000
@@ -22,7 +28,8 @@ export function shareSound(film?: Element): () => boolean {
   const holdBack = film.pause.bind(film)
   /** Of the request under which it is heard, or waits. */
   let id = ''
-  let isHeldBack = false
+  const isHeldBack = () => film.hasAttribute(HELD_BACK)
+  const setHeldBack = (is: boolean) => film.toggleAttribute(HELD_BACK, is)
   let saidAt = 0
 
   function join(): void {
@@ -34,16 +41,16 @@ export function shareSound(film?: Element): () => boolean {
   function leave(): void {
     if (line.delete(id)) tell('sound-stop', id)
     id = ''
-    isHeldBack = false
+    setHeldBack(false)
   }
 
   const hear = (state: SoundState['state']) => {
     if (state === 'waiting') {
-      isHeldBack = true
+      setHeldBack(true)
       holdBack()
     } else if (state !== 'playing') leave()
-    else if (isHeldBack) {
-      isHeldBack = false
+    else if (isHeldBack()) {
+      setHeldBack(false)
       film.play().catch((error) => console.warn('[film] does not go on:', error))
     }
   }
@@ -54,7 +61,7 @@ export function shareSound(film?: Element): () => boolean {
     holdBack()
   }
   film.addEventListener('play', () => {
-    if (film.paused || (id && !isHeldBack)) return
+    if (film.paused || (id && !isHeldBack())) return
     // Whoever presses play on one that waits wants it before other films.
     leave()
     join()
@@ -69,8 +76,8 @@ export function shareSound(film?: Element): () => boolean {
   for (const over of ['pause', 'ended', 'error', 'emptied']) {
     film.addEventListener(over, () => {
       // The word of a pause comes late: the film may have been let go on by then.
-      if (over !== 'pause' || (!isHeldBack && film.paused)) leave()
+      if (over !== 'pause' || (!isHeldBack() && film.paused)) leave()
     })
   }
-  return () => isHeldBack
+  return isHeldBack
 }
