@@ -52,12 +52,12 @@ test('a newer draft has its own half minute', async () => {
   await preview.start(draft)
   await clock.advance(20_000)
   assert.equal(preview.isRunning(), true)
-  // An empty one is refused, and the one that is shown goes on.
+  // An empty draft is refused, and the one that is shown stays.
   assert.deepEqual(await preview.start({}), { success: false, message: '请选择预设文字或输入自定义文字。' })
   assert.equal(preview.isRunning(), true)
 })
 
-test('whoever cannot see it is told why', async () => {
+test('a preview that nobody could see is refused, with the reason', async () => {
   const cases: [pc: Parameters<typeof open>[0], message: string][] = [
     [{ platform: 'linux' }, '本机桌面预览需要 Windows。'],
     [{ classId: null }, '请先登录并选择班级。'],

@@ -21,7 +21,7 @@ export function createBigTextPreview({ core: { clock, platform }, connection, su
   let draft: Draft | null = null
   let cancelEnd = () => {}
 
-  /** Forgets it. Whoever calls this brings the wallpaper up to date. */
+  /** Forgets the draft. Whoever calls this brings the wallpaper up to date. */
   function clear(): void {
     cancelEnd()
     draft = null
@@ -61,7 +61,7 @@ export function createBigTextPreview({ core: { clock, platform }, connection, su
     stop,
     clear,
     isRunning: () => draft !== null,
-    /** Settings as the wallpaper is to show them now. */
+    /** The settings with the draft laid over them, as long as it is shown. */
     over: (settings: DynamicDesktopSettings): DynamicDesktopSettings =>
       draft ? { ...settings, ...draft, displayMode: 'always', modules: { ...settings.modules, bigText: true } } : settings,
   }

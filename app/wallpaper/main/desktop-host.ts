@@ -115,7 +115,7 @@ public static class ClassroomDesktopHost {
 
     ShowWindow(window, 0);
     ChangeStyle(window, STYLE, 0x80C40000, 0x40000000);
-    // What lets clicks through makes a window vanish here. The icons lie above it and get them anyway.
+    // With the style that lets clicks through, a window vanishes here. The icons lie above it and get the clicks anyway.
     ChangeStyle(window, EXTENDED, 0xC0020, 0x8000080);
     SetLastError(0);
     SetParent(window, host);

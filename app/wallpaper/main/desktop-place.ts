@@ -9,7 +9,7 @@ const ATTACH_AGAIN_MS = 50
 /** How a window is opened that is to lie behind the icons. It is opaque: one that can be seen through vanishes there. */
 export const behindIcons = (): BrowserWindowConstructorOptions => ({
   ...screen.getPrimaryDisplay().bounds,
-  // Windows does not know it; other systems have such windows themselves.
+  // Windows does not know this type; other systems have windows for the desktop themselves.
   type: 'desktop',
   show: false,
   frame: false,
@@ -23,17 +23,17 @@ export const behindIcons = (): BrowserWindowConstructorOptions => ({
 })
 
 export interface DesktopPlaceNeeds extends Pick<Core, 'clock' | 'isQuiting' | 'platform' | 'runCommand'> {
-  /** Names it in the log. */
+  /** Names the window in the log. */
   tag: string
   window: () => BrowserWindow | null
-  /** The window lies behind the icons now, or has been hidden. */
+  /** Called once the window lies behind the icons, or has been hidden. */
   placed?: (result: DesktopAttachResult) => void
 }
 
 /** The place of one window behind the icons of the primary display. It is shown there or nowhere. */
 export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag, window, placed }: DesktopPlaceNeeds) {
   let attaching: Promise<DesktopAttachResult> | undefined
-  /** What is asked for while Windows is at it. */
+  /** The attempt that follows the one under way, if somebody has asked for it meanwhile. */
   let next: Promise<boolean> | undefined
   let timesLeft = 0
 
@@ -44,19 +44,22 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
       console.log(`[${tag}] attach result:`, JSON.stringify(result))
       return result
     } catch (error) {
-      // Windows has taken it away just now, or the display.
+      // Windows has just taken the window away, or its display is gone.
       console.warn(`[${tag}] not attached:`, error)
       return { ok: false, error: (error as Error).message }
     }
   }
 
-  /** Puts the window there, or back there, and says whether it lies there. What is asked for meanwhile happens once, afterwards. */
+  /**
+   * Puts the window behind the icons, and says whether it lies there. All calls while Windows is at work lead to one more
+   * attempt afterwards.
+   */
   async function position(): Promise<boolean> {
     const target = window()
     if (!target) return false
     const { bounds } = screen.getPrimaryDisplay()
     target.setBounds(bounds)
-    // The mouse is for the icons. Following it from here would make it wait for this process.
+    // The mouse is for the icons. If this window followed it too, it would have to wait for this process.
     target.setIgnoreMouseEvents(true)
     if (attaching) {
       next ??= afterwards(attaching)
@@ -86,7 +89,7 @@ export function createDesktopPlace({ clock, isQuiting, platform, runCommand, tag
 
   return {
     position,
-    /** Nothing comes of what is under way; it is returned, since Windows is still at it. */
+    /** Drops the attempt that is under way. It is returned, since Windows is still working on it. */
     leave(): Promise<DesktopAttachResult> | undefined {
       const underWay = attaching
       attaching = next = undefined

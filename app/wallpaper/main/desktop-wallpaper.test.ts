@@ -21,7 +21,7 @@ test('a window counts as attached only when Windows has shown that it is', async
     [says({ ok: false, error: 'window ownership changed' }), 'window ownership changed'],
     [says({ ...attached, icons: undefined }), 'Missing native attachment verification'],
     [says('Windows PowerShell'), 'Invalid native attachment response'],
-    // In the code page of a Chinese Windows.
+    // An error in the code page of a Chinese Windows.
     [says('', { code: 1, errors: Buffer.from('bedcbef8b7c3cecaa1a3', 'hex') }), '拒绝访问。'],
     [() => Promise.reject(new Error('no end within 12000 ms')), 'no end within 12000 ms'],
   ]
@@ -37,7 +37,7 @@ test('the scripts fit into a command line of Windows', async () => {
   assert.ok(length > 10_000 && length < 32_767, String(length))
 })
 
-test('the picture of the desktop is read only when it is one', async (context) => {
+test('the file behind the desktop is read only when it is a picture', async (context) => {
   const folder = createTestFolder(context)
   const bitmap = Buffer.alloc(30)
   bitmap.write('BM')

@@ -25,7 +25,7 @@ export async function attachDesktopWindow(handle: string, bounds: Rectangle, run
   }
 }
 
-/** Success is only what the script has seen for itself. */
+/** Reads the script's answer. It is a success only where the script has seen the window in its place. */
 function parseAttachResult(output: string): DesktopAttachResult {
   const result = parse(output)
   if (!isFields(result)) return { ok: false, error: 'Invalid native attachment response' }
@@ -34,7 +34,7 @@ function parseAttachResult(output: string): DesktopAttachResult {
   return { ok: false, error: text(error) || 'Missing native attachment verification' }
 }
 
-/** Has Windows paint its desktop anew where a window was, inside the one with this handle. */
+/** Has Windows paint its desktop anew where a window of ours was. `handle` is the window of Windows that held it. */
 export async function refreshDesktopHost(handle: string | undefined, runCommand: RunCommand): Promise<boolean> {
   try {
     return (await run(runCommand, `RefreshHost(${handle ?? 0})`)) === 'True'

@@ -13,7 +13,7 @@ export interface DisplaySettingsChannelNeeds {
   applied: (changes: Partial<WelcomeQuoteSettings>) => Promise<{ wallpaper?: WallpaperSaved }>
 }
 
-/** The ways to the display settings: 设置中心, and what is chosen at the login. */
+/** Lets 设置中心, the login and the logout change the display settings. */
 export function displaySettingsChannels({ core, connection, displaySettings, applied }: DisplaySettingsChannelNeeds): void {
   const { channels, senders } = core
 

@@ -15,7 +15,7 @@ interface Given {
   /** What is known of each module. */
   known?: Partial<Record<ClassDataModule, unknown>>
   stale?: ClassDataModule[]
-  /** Beside those that are on by themselves. */
+  /** Modules that are switched on or off, where that differs from the defaults. */
   modules?: Record<string, boolean>
   shares?: WallpaperShares
   isOnline?: boolean

@@ -15,16 +15,16 @@ export interface DynamicDesktopDataNeeds {
   clock: Pick<Clock, 'now'>
   connection: Pick<Connection, 'readAuthData'>
   classData: Pick<ClassData, 'read'>
-  /** With all that is changed for a while only. */
+  /** The settings, with what is changed only for a while, such as a preview. */
   getSettings: () => WelcomeQuoteSettings
   shares: () => WallpaperShares
   getHeaderNotifications: ClassDay['headerNotifications']
   getWallpaperRevision: () => string
-  /** While it is not, what is so today may have changed unheard. */
+  /** Whether the school's changes arrive. While they don't, today's data may be out of date. */
   isSyncConnected: () => boolean
 }
 
-/** Makes what the wallpaper shows of all that the client knows at this moment. It asks nobody and keeps nothing. */
+/** Makes the wallpaper's contents from all that the client knows at this moment. It asks nobody and keeps nothing. */
 export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) {
   const { clock, connection, classData, isSyncConnected } = needs
 
@@ -36,7 +36,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
     return stale || !data
   }
 
-  /** Whether each module's data can be trusted: mostly, when all is there that it needs. */
+  /** Says for each module whether its data can be trusted: mostly, whether all the class data is there that it needs. */
   function statesOf({ countdown, weather }: WallpaperData, now: number): DynamicDesktopSnapshot['moduleStates'] {
     const readyIf = (is: boolean) => (is ? 'ready' : 'unavailable')
     const isThere = Object.fromEntries(MODULES.map(({ id }) => [id, readyIf(!CARDS[id].needs?.some(isMissing))]))
@@ -44,7 +44,7 @@ export function createDynamicDesktopDataService(needs: DynamicDesktopDataNeeds) 
     const isOfThisWeek = (module: 'ranking' | 'schoolRanking') => isRankingCurrent(recordOf(module), now) && !isMissing(module)
     return {
       ...isThere,
-      // An older way to the notices knows those of the class alone.
+      // The older request for notices answers only with those of the class, not with the school's.
       ...(envelopeOf('broadcasts')?.desktopNoticeLegacy === true && { notices: 'partial' }),
       duty: readyIf(isOfToday('dutyToday')),
       leaves: readyIf(isOfToday('attendanceToday')),

@@ -49,7 +49,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
 
   const surface = createWallpaperSurface(core, { start, connection, mainWindow, displaySettings, isPreviewing: () => preview.isRunning() })
   createStaticWallpaper(core, { connection, broadcast, displaySettings, surface })
-  /** Something that the wallpaper shows has changed. */
+  /** Call when something that the wallpaper shows has changed. */
   const refresh = () => void surface.refresh()
 
   const preview = createBigTextPreview({ core, connection, surface })
@@ -81,7 +81,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
     '请从设置中心结束预览。',
   )
   channels.hear('wallpaper-inbox-read', senders.page('broadcast-home'), (ids, { window }) => {
-    // Only what somebody can have read, of what this class was sent.
+    // Counts only while somebody can read the window, and only for broadcasts that this class was sent.
     if (!window?.isVisible() || !window.isFocused()) return
     const known = new Set(readNotices(rows(classData.read('broadcasts').data)).map((notice) => notice.id))
     notifications.markRead(list(ids).filter((id) => known.has(text(id))))
@@ -146,7 +146,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
       refresh()
     },
     refresh,
-    /** Whether a module is to be seen there, as far as the class wants that. */
+    /** Whether the wallpaper and this module on it are switched on. */
     shows: (module: ModuleId): boolean => surface.isEnabled() && visibility.preferences().modules[module],
     /** Switches wallpaper and module on, and says whether the class can see them now. */
     async showModule(module: ModuleId): Promise<boolean> {
@@ -154,7 +154,7 @@ export function createWallpaper(core: Core, needs: WallpaperNeeds) {
       if (!getSettings().welcomeWallpaperMode) displaySettings.persistWelcomeQuoteSettingsSync({ welcomeWallpaperMode: true })
       return surface.sync()
     },
-    /** What the handle at the screen's edge lets people do with it. */
+    /** What people can do with the wallpaper from the handle at the screen's edge. */
     control: {
       getWallpaperModules: visibility.snapshot,
       getWallpaperSeatViewMode: () => visibility.preferences().seatViewMode,

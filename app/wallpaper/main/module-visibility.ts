@@ -56,7 +56,7 @@ export function createWallpaperVisibility({ connection, displaySettings, changed
 
   const saved = () => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop
 
-  /** The settings as they count now. */
+  /** The settings, with what is shown or hidden for a while. */
   function preferences(): DynamicDesktopSettings {
     const settings = saved()
     const modules = { ...settings.modules, ...(seatsShown && { seats: true }) }

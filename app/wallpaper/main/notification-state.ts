@@ -16,7 +16,7 @@ const KEPT_MS = 7 * 86_400_000
 const MOST_MARKS = 2000
 const MOST_MISSED = 100
 const MOST_AT_ONCE = 100
-/** A teacher does not let it ring longer. */
+/** No teacher lets a call ring longer than this. */
 const RINGING_MS = 35_000
 
 const inboxOf = (scope: string) =>
@@ -34,12 +34,12 @@ export interface NotificationStateNeeds {
   changed: () => void
 }
 
-/** What waits for the class: questions without an answer, missed calls, one that rings, an update. It only counts. */
+/** Counts what waits for the class: questions without an answer, missed calls, a call that rings, an update. */
 export function createNotificationState({ core: { clock, settings }, connection, changed }: NotificationStateNeeds) {
   let ringing: Mark | null = null
   let update: WallpaperHeaderNotifications['update'] = null
 
-  /** Where the class that is logged in has its marks; empty without one. */
+  /** Names the place where the marks of the class that is logged in are kept; empty without a login. */
   const scopeNow = () => {
     const classId = text(connection.classId())
     return classId && connection.storageKey(classId)
@@ -60,7 +60,7 @@ export function createNotificationState({ core: { clock, settings }, connection,
     changed()
   }
 
-  /** Marks with those of `ids` that are new. */
+  /** The marks, and new ones for those of `ids` that had none. */
   function withIds(known: Mark[], ids: readonly unknown[]): Mark[] {
     const seen = new Set(known.map(({ id }) => id))
     const isNew = (id: string) => /^[\w:-]{1,120}$/.test(id) && !seen.has(id)
@@ -86,13 +86,13 @@ export function createNotificationState({ core: { clock, settings }, connection,
       if (isMissed) change(({ missed }) => ({ missed: [...missed, { id: callId, at: clock.now() }] }))
       else changed()
     },
-    /** The class has seen what it missed. */
+    /** Call when the class has seen its missed calls. */
     viewedCalls(): void {
       const scope = scopeNow()
       if (scope && settings.get(inboxOf(scope)).missed.length) change(() => ({ missed: [] }))
     },
 
-    /** A newer client is there, or none is. */
+    /** Takes the notice of a newer client, or null when there is none. */
     update(notice: WallpaperHeaderNotifications['update']): void {
       update = notice
       changed()
@@ -122,7 +122,7 @@ export function createNotificationState({ core: { clock, settings }, connection,
   }
 }
 
-/** Short, and another one for other ids. */
+/** A short key that differs for other ids. */
 const keyOf = (ids: readonly string[]) =>
   createHash('sha256')
     .update([...ids].sort().join('|'))

@@ -26,10 +26,10 @@ export interface WallpaperSurface {
   /** Lets the page read a new snapshot. False when there is no window. */
   refresh(): boolean
   isAttached(): boolean
-  /** Whether Windows is there and the class wants it. */
+  /** Whether this PC runs Windows and the class wants the wallpaper. */
   isEnabled(): boolean
   status(): WallpaperRuntimeStatus
-  /** What a save answers about it. */
+  /** What people are told of the wallpaper when they save its settings. */
   saved(): WallpaperSaved
   /** The page of the live window, and no other. */
   sender: Sender
@@ -48,7 +48,7 @@ export interface WallpaperSurfaceNeeds {
   connection: Pick<Connection, 'classId' | 'readAuthData' | 'onLogin'>
   mainWindow: Pick<MainWindowControl, 'current' | 'on'>
   displaySettings: Pick<DisplaySettings, 'getWelcomeQuoteSettingsSync'>
-  /** A draft is being shown, whatever the settings say. */
+  /** Whether a draft is being shown, whatever the settings say. */
   isPreviewing: () => boolean
 }
 
@@ -61,7 +61,7 @@ const QUICK_RETRIES = 2
 /** A PC that starts slowly may have its desktop much later. */
 const LATER_RETRY_MS = 3 * 60_000
 
-/** Messages of Windows: a setting has changed, the theme has. */
+/** Messages of Windows: a setting has changed, or the theme. */
 const APPEARANCE_MESSAGES = [0x001a, 0x031a]
 
 const OFF: WallpaperSaved = { enabled: false, ok: false, attaching: false }
@@ -78,10 +78,10 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
 
   let window: BrowserWindow | null = null
   let status = OFF
-  /** The window of Windows that had ours in it last, until it is painted without it. */
+  /** The window of Windows that held ours last. It is known until Windows has painted it without ours. */
   let host: string | undefined
   let restoring: Promise<void> | undefined
-  /** Until the page of a new window has come. */
+  /** Resolves when the page of a new window has loaded, and says whether the window lies behind the icons. */
   let opening: Promise<boolean> = Promise.resolve(false)
   let retries = 0
   let cancelRetry: (() => void) | undefined
@@ -150,7 +150,7 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
     return false
   }
 
-  /** Windows has taken the window along, or its page has ended. */
+  /** Gives up a window that Windows has closed or whose page has crashed, and has a new one opened. */
   function lose(lost: BrowserWindow, reviveAfterMs: number) {
     if (window !== lost) return
     window = null
@@ -188,7 +188,10 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
     retries = 0
   }
 
-  /** Only a window of its own hears what Windows tells all, and the wallpaper is a part of Explorer's. */
+  /**
+   * The main windows that hear for the wallpaper what Windows tells all windows: the wallpaper is a part of Explorer's
+   * window, and is told nothing.
+   */
   const hearing = new WeakSet<BrowserWindow>()
   function hearWindows({ taskbarMessage }: DesktopAttachResult) {
     const main = mainWindow.current()
@@ -198,7 +201,7 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
     if (taskbarMessage) main.hookWindowMessage(taskbarMessage, () => void syncAfter(SHELL_SETTLES_MS))
   }
 
-  /** Undefined when the desktop is as it was already. */
+  /** Closes the window. Undefined when the desktop already looks as it did before. */
   function close(): Promise<void> | undefined {
     events.tell('closing')
     const closed = live()
@@ -290,7 +293,7 @@ const loadOf = (window: BrowserWindow) =>
     const ABORTED = -3
     window.webContents.once('did-finish-load', () => resolve(undefined))
     window.webContents.on('did-fail-load', (_event, code, reason, _address, isMainFrame) => {
-      // A newer version of the page may take its place meanwhile.
+      // The load is aborted when a newer version of the page takes its place.
       if (isMainFrame && code !== ABORTED) resolve(reason)
     })
     window.once('closed', () => resolve('closed'))

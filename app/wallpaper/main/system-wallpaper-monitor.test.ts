@@ -48,7 +48,7 @@ test('a new file among the themes of Windows is a change', async (context) => {
   context.after(monitor.dispose)
   void monitor.read(SCREEN)
   writeFileSync(join(folder, 'TranscodedWallpaper'), 'picture')
-  // The folder's own notice comes when it comes, and puts it off by a moment.
+  // The folder may tell of the file at any moment, which puts the change off a little.
   for (let seconds = 0; changes() === 0 && seconds < 60; seconds++) await clock.advance(1000)
   assert.ok(changes() > 0)
 })

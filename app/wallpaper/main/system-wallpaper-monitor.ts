@@ -34,7 +34,7 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
     onChange()
   }
 
-  /** A hint is enough: many become one. */
+  /** Call at every hint of a change. Many hints at once count as one change. */
   function changed(): void {
     cancelChange()
     cancelChange = clock.after(DEBOUNCE_MS, () => {
@@ -80,7 +80,7 @@ export function createSystemWallpaperMonitor({ clock, readBackground, getDirecto
   }
 
   return {
-    /** The same picture for a minute, unless it changes. */
+    /** Answers with the same picture for a minute, unless it changes. */
     read,
     invalidate,
     /** Call when Windows' background may be another one. */

@@ -2,7 +2,10 @@ import { addClass, execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/po
 import { convertToUTF8 } from '../../desktop/main/program-output'
 import type { CommandOptions, RunCommand } from '../../desktop/main/run-command'
 
-/** A command line of Windows holds 32,767 characters, and encoded each of these takes nearly three. */
+/**
+ * Leaves out comments and indents: a command line of Windows holds 32,767 characters, and each character takes nearly
+ * three once it is encoded.
+ */
 const compact = (source: string) => source.replace(/^\s*(\/\/.*)?/gm, '')
 
 /** By itself PowerShell would wrap what goes wrong into XML. */
@@ -19,7 +22,7 @@ try {
 
 /**
  * Lets Windows compile a class, runs a line of PowerShell with it, and gives what that printed. Rejects with what went
- * wrong. On Windows 7 it is C# 2 and a PowerShell that knows no JSON.
+ * wrong. Windows 7 has only C# 2, and a PowerShell that knows no JSON.
  */
 export async function runWithClass(runCommand: RunCommand, source: string, line: string, options: CommandOptions): Promise<string> {
   const { code, output, errors } = await execPowerShellEncoded(runCommand, scriptOf(source, line), options)

@@ -46,7 +46,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
     return bytes
   }
 
-  /** The class has missed it, and has had a newer one since. */
+  /** Whether the class has had a newer picture since this one was sent. */
   function isOutdated(sentAt: number): boolean {
     const shown = fields(settings.getSync('desktopStaticWallpaper'))
     return text(shown.classId) === text(readAuthData()?.classId) && number(shown.sentAt) > sentAt
@@ -77,7 +77,7 @@ export function createStaticWallpaper(core: Core, { connection, broadcast, displ
         sentAt: parseTime(created_at),
         appliedAt: clock.now(),
       })
-      // What the wallpaper paints behind its cards is this picture, too.
+      // The dynamic wallpaper shows this picture behind its cards, too.
       const { dynamicDesktop } = displaySettings.getWelcomeQuoteSettingsSync()
       displaySettings.persistWelcomeQuoteSettingsSync({ dynamicDesktop: { ...dynamicDesktop, theme: 'system' } })
     })
@@ -145,7 +145,7 @@ public static class ClassroomStaticWallpaper {
 }
 `
 
-/** What a school's rules forbid, Windows may refuse without a word: so it is asked what it shows. */
+/** Windows may refuse without a word what a school's rules forbid. So it is asked afterwards which picture it shows. */
 const SET_WALLPAPER = `$code = [ClassroomStaticWallpaper]::SetWallpaper($env:WALLPAPER_FILE)
   if ($code) { throw "Windows 壁纸设置失败，错误码 $code" }
   if ([ClassroomStaticWallpaper]::GetWallpaper() -ne $env:WALLPAPER_FILE) { throw 'Windows 未返回刚设置的壁纸路径，可能被系统策略阻止' }

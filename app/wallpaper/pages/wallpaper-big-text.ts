@@ -7,7 +7,7 @@ import { pixelsIn } from '../../page-kit/box'
 /** What each text was last fitted to. Layouts are gone over often, and measuring costs them much. */
 const fitted = new WeakMap<HTMLElement, string>()
 
-/** Its words and colours. */
+/** Gives the slogan its words and colours. */
 export function apply(frame: HTMLElement, copy: HTMLElement, bigText: DynamicDesktopBigText): void {
   const text = bigTextDisplayText(bigText)
   if (copy.textContent !== text) copy.textContent = text
@@ -16,7 +16,7 @@ export function apply(frame: HTMLElement, copy: HTMLElement, bigText: DynamicDes
   frame.style.backgroundColor = bigText.backgroundMode === 'custom' ? bigText.backgroundColor : 'transparent'
 }
 
-/** As large as its frame allows, in whole pixels up to `most`. */
+/** Makes the slogan as large as its frame allows, in whole pixels up to `most`. */
 export function fit(frame: HTMLElement, copy: HTMLElement, most: number): void {
   const { width, height } = pixelsIn(frame)
   const wanted = JSON.stringify([width, height, most, copy.textContent])

@@ -10,7 +10,7 @@ type Look = Pick<
   'theme' | 'backgroundMode' | 'backgroundColor' | 'backgroundOpacity' | 'textColorMode' | 'textColor'
 >
 
-/** What stands behind the cards, taken together. */
+/** The mean colour of what each theme shows behind the cards. */
 const BEHIND: Readonly<Record<Look['theme'], string>> = {
   system: '#1b4a3c',
   windows10: '#306691',
@@ -42,7 +42,7 @@ export function showLook(desktop: HTMLElement, settings: Look, picture?: string)
     '--surface-safety': ink ?? chosen?.safety,
     '--surface-rule': chosen?.rule,
   }
-  // What nobody chose is the theme's.
+  // A colour that nobody chose is the theme's.
   for (const [name, colour] of Object.entries(colours)) desktop.style.setProperty(name, colour ?? null)
 }
 

@@ -5,7 +5,7 @@ import { fields, first, firstText, list, number, text } from '../../desktop/shar
 import { earliest, hasExpired } from './notices'
 import type { WallpaperAbsence } from './snapshot'
 
-// What the wallpaper shows of the class's data. Each takes the school's records, and leaves out what they do not say.
+// What the wallpaper shows of the class's data. Each function takes the school's records, and leaves out what they do not say.
 
 const DAY = 86_400_000
 
@@ -13,7 +13,7 @@ const DAY = 86_400_000
 export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
   firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
 
-/** Who leaves the list leaves a gap: everybody else keeps their place. */
+/** Ranks are counted before rows without a name or points are left out, so everybody else keeps their place. */
 export function ranking(snapshot: unknown, limit: number, now: number) {
   return (isRankingCurrent(snapshot, now) ? list(fields(snapshot).ranking) : [])
     .slice(0, limit)
@@ -60,7 +60,7 @@ export function duty(items: unknown) {
     .filter(({ name }) => name)
 }
 
-/** Of today, else whoever has that office. */
+/** Who is in charge of today's cleaning, or else whoever has that office. */
 export const dutyLeader = (day: unknown, officers: readonly { name: string; role: string }[]): string =>
   firstText(day, 'leader_name', 'responsible_name', 'leaderName') ||
   officers
@@ -132,7 +132,7 @@ export function teacherMessage(item: unknown, classId: string, now: number) {
 
 const FALLBACK_QUOTE = '把今天该做的事做好，就是对未来最好的准备。'
 
-/** Another one of the class's own each day of the month. */
+/** One of the class's own quotes, another one on each day of the month. */
 export function quoteOfDay(customQuotes: readonly unknown[], now: number): string {
   const quote = customQuotes[Number(chinaDate(now).slice(8)) % Math.max(1, customQuotes.length)]
   return text(quote) || firstText(quote, 'text', 'content') || FALLBACK_QUOTE

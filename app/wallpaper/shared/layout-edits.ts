@@ -32,7 +32,7 @@ export function ensureItems(layout: DynamicDesktopCustomLayout, isShown: (id: Ca
   return normalizeCustomLayout({ version: 4, items })
 }
 
-/** All of them placed anew; only how large their texts are stays. */
+/** The layout with all modules placed anew; only the size of their texts stays. */
 export function arrangeAnew(layout: DynamicDesktopCustomLayout, isShown: (id: CanvasModuleId) => boolean): DynamicDesktopCustomLayout {
   const { items } = arrangeCustomModules(CUSTOM_CANVAS_MODULES.filter(isShown))
   for (const [id, item] of Object.entries(items)) item.fontScalePercent = layout.items[id as CanvasModuleId]?.fontScalePercent
@@ -44,7 +44,7 @@ export function placeItem(layout: DynamicDesktopCustomLayout, id: CanvasModuleId
   return { version: 4, items: { ...layout.items, ...normalizeCustomLayout({ version: 4, items: { [id]: item } }).items } }
 }
 
-/** Moved to a place on the canvas; with others to line up with, to the lines near to it. */
+/** The module at its new place on the canvas. With `others` to line up with, it goes to the lines near to it. */
 export function moveItem(item: CustomModuleItem, to: { x: number; y: number }, others?: readonly CustomModuleItem[]) {
   const guides: Guides = {}
   let { x, y } = to
@@ -80,7 +80,7 @@ function lineUp({ start, size }: Span, others: readonly Span[]): { start: number
   return nearest
 }
 
-/** Pulled by one corner; the opposite one stays where it is. */
+/** The module after one corner was pulled; the opposite one stays where it is. */
 export function resizeItem(item: CustomModuleItem, corner: Corner, by: { x: number; y: number }): CustomModuleItem {
   let [left, top, right, bottom] = [item.x, item.y, item.x + item.w, item.y + item.h]
   if (corner.includes('w')) left = between(left + by.x, 0, right - LEAST.w)

@@ -42,7 +42,7 @@ test('who cleans is listed by place, after whoever is in charge', () => {
   ])
 })
 
-test('lessons follow the clock, and those of another day are none', () => {
+test('lessons follow the clock, and those of another day are left out', () => {
   const courses = [
     { period: '第一节', subject: '语文', start: '08:00', end: '08:40' },
     { period: '第二节', subject: '数学', start: '08:50', end: '09:30' },

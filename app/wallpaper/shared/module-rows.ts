@@ -38,7 +38,7 @@ export type Row = {
   students?: AttendanceGroup['students']
 }
 
-/** What a class can read while it stands there. All of it is in the inbox. */
+/** How much of a text a class can read while it is shown. The whole text is in the inbox. */
 const MOST_CHARACTERS = 500
 const readable = (text: string) => shortened(text, MOST_CHARACTERS)
 
@@ -89,7 +89,7 @@ export function moduleRows(snapshot: DynamicDesktopSnapshot): Record<Exclude<Lis
   }
 }
 
-/** Today's lessons, and where the class is in them. Those of another day are none. */
+/** Today's lessons, and where the class is in them. Those of another day are left out. */
 export function courseRows(snapshot: DynamicDesktopSnapshot, at: number): Row[] {
   const courses = (snapshot.date === chinaDate(at) && snapshot.data.courses) || []
   const { current, next } = lessonState(courses, at)

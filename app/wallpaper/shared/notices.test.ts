@@ -56,7 +56,7 @@ test('what is no text for the class, has not reached it or is over, is no notice
   assert.equal(nextNoticeEnd([{}], [{ ...notice, expires_at: '2026-09-02 00:15' }], {}, NOW), 0)
 })
 
-test('what is still to do', () => {
+test('only to-dos that are neither done nor over are shown', () => {
   const rows = [
     { todo_title: '交回执', created_at: TEN_PAST },
     { title: '大扫除', status: 'completed' },

@@ -23,7 +23,7 @@ export const noticeItems = (rows: unknown, preferences: unknown, now: number): W
     .filter((notice) => notice.content && isText(notice) && notice.day <= chinaDate(now) && noticeDeadline(notice, preferences) > now)
     .map((notice) => noticeItem(notice, now))
 
-/** When the next of them is over; 0 when none will be. */
+/** When the next to-do or notice is over; 0 when none will be. */
 export function nextNoticeEnd(todos: readonly unknown[], broadcasts: readonly unknown[], preferences: unknown, now: number): number {
   return earliest(
     [...readTodos(todos).map(({ endsAt = 0 }) => endsAt), ...readNotices(broadcasts).map((notice) => noticeDeadline(notice, preferences))],
@@ -37,10 +37,10 @@ export function earliest(moments: readonly number[], now: number): number {
   return coming.length ? Math.min(...coming) : 0
 }
 
-/** An end that nobody can read has passed: else the row would stay for ever. */
+/** Whether an end has passed. One that cannot be read has: otherwise the row would stay for ever. */
 export const hasExpired = (end: unknown, now: number): boolean => end !== undefined && !(parseTime(end) > now)
 
-/** Whether it is something to read, and has reached the class. */
+/** Whether a notice is something to read, and has reached the class. */
 const isText = ({ kind, isDelivered }: Notice) => isDelivered && ['', 'text', 'notification', 'notice'].includes(kind)
 
 function noticeItem({ target, sender, day, createdAt, content, ...notice }: Notice, now: number): WallpaperNotice {
@@ -61,7 +61,7 @@ function noticeItem({ target, sender, day, createdAt, content, ...notice }: Noti
 
 const ROLES: Readonly<Record<string, string>> = { school_admin: '学校管理员', teacher: '老师' }
 
-/** The school's office signs with what it is, too. */
+/** Names the sender. The school's office signs with its role and its name. */
 function publisherOf({ name, role }: Notice['sender']): string {
   const word = ROLES[role] ?? ''
   return role === 'school_admin' && name && name !== word ? `${word} ${name}` : name || word

@@ -22,7 +22,7 @@ export interface WallpaperShares {
   questions?: () => unknown
   /** What the class does as one now: reading, a timer. */
   headerActivity?: () => unknown
-  /** How well it read today. */
+  /** How well the class read today. */
   reading?: () => { score: number; validSeconds: number; date: string }[]
 }
 
@@ -98,7 +98,7 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
     countdown: on('countdown', () => shares.countdown?.() ?? null, null),
     safetyTips,
     safety: safetyTips[0]?.text ?? '课间不追逐打闹，上下楼梯靠右慢行。',
-    /** None or one. */
+    /** One message at the most. */
     teacherMessage: on('teacherMessage', () => message.teacherMessage, []),
     quote: on('quote', () => quoteOfDay(settings.customQuotes, now), ''),
     weather: on('weather', () => shares.weather?.() ?? null, null),

@@ -24,7 +24,7 @@ import {
 const PRIMARY = ['notices', 'homework'] as const
 
 const PLAIN: TypeSize = { type: 1, notices: 1 }
-/** At the most, all text is as large as what the last row has to read. */
+/** How much larger the wide column may be written. At the most, all its text can be read from the last row. */
 const SIZES: readonly TypeSize[] = [
   { type: 4 / 3, notices: 1.8 },
   { type: 4 / 3, notices: 1.5 },
@@ -47,7 +47,7 @@ export function createAutomaticLayout(lists: CardLists) {
   }
   const compact = { first: 0, next: 0, rotating: [] as readonly Compact[], identity: '', startedAt: 0, nextAt: 0 }
   let space = { width: 0, height: 0, gap: 0, unit: 1 }
-  /** All that the columns have had: the advice below them takes one line or two. */
+  /** All heights that the columns have had. They change with the advice below them, which takes one line or two. */
   const heights = new Set<number>()
   /** The size of the wide column, and what it was chosen for. */
   let chosen = { content: '', size: PLAIN }
@@ -80,7 +80,7 @@ export function createAutomaticLayout(lists: CardLists) {
     space = { width, height, gap: Number.parseFloat(getComputedStyle(information).rowGap), unit: unit() }
   }
 
-  /** How all cards will stand; none is touched. */
+  /** Works out how all cards will stand, and touches none of them. */
   function arrangeAll() {
     const isAlone = shown.display === 'question'
     const column = isAlone ? questionAlone() : chooseColumn()
@@ -165,13 +165,13 @@ export function createAutomaticLayout(lists: CardLists) {
     return [...cards, ...smallCards]
   }
 
-  /** What the whole class reads. */
+  /** The wide column while it shows nothing but the question, for the whole class to read. */
   function questionAlone(): Column {
     const card = cardOfQuestion(space.width, space.height)
     return { size: PLAIN, cards: [card], height: card.height, isWhole: true }
   }
 
-  /** Alone on the screen, it is as large as it can be. */
+  /** The card of the question. Alone on the screen, it is written as large as there is room. */
   function cardOfQuestion(width: number, most: number): Card {
     const shapes = (shown.display === 'question' ? QUESTION_SIZES : [1]).map((growth) => ({ width, growth }))
     const heightOf = (shape: Shape) => lists.natural('questions', shape).height
@@ -268,7 +268,7 @@ function createSlot<Id extends ListId>(modules: readonly [Id, ...Id[]], { lists,
         nextAt = steadyTime() + settings.rotationSeconds * 1000
       }
     },
-    /** True when the next one has taken the place. */
+    /** True when the next module has taken the place. */
     rotate(now: number): boolean {
       const list = lists.get(slot.mode)
       const all = available()

@@ -2,10 +2,10 @@ import type { DynamicDesktopSettings } from '../../../display-settings/shared/de
 import type { DesktopBackground } from '../../shared/snapshot'
 
 const SIZES: Readonly<Record<number, string>> = { 0: 'auto', 1: 'auto', 2: '100% 100%', 3: 'contain' }
-/** What could not be read is asked for again; the main process does not ask Windows more often. */
+/** After this time, a picture that could not be read is asked for again. The main process asks Windows no more often. */
 const RETRY_MS = 65_000
 
-/** Enough to tell light from dark. */
+/** A picture is made so many pixels wide and high to find its mean colour: enough to tell light from dark. */
 const SAMPLES = 16
 
 let request = 0
@@ -22,7 +22,7 @@ export async function showBackground(
     for (const part of ['image', 'color', 'size', 'repeat', 'position']) style.removeProperty(`background-${part}`)
     return
   }
-  // What stands there stays until the next picture has come: Windows tells of a change with each of its settings.
+  // The old picture stays until the next one has come: Windows tells of a change with each of its settings.
   const background = await read().catch(() => undefined)
   if (ticket !== request) return
   if (background?.color === undefined) {

@@ -12,7 +12,7 @@ export interface Shape {
   growth?: number
   /** How many rows stand beside each other. */
   across?: number
-  /** Of the lessons. */
+  /** How the lessons are written. */
   form?: 'large' | 'small' | 'tight' | ''
 }
 

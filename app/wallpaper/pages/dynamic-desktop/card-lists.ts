@@ -26,12 +26,12 @@ export interface CardList extends Content {
   pages?: readonly Page[]
   /** Absent while the card is not seen. */
   room?: Room
-  /** Holds all of it, where that stands there at once. */
+  /** The element with the whole list, where that is shown at once. */
   view?: HTMLElement
 }
 
 const NOTHING: Natural = { height: 0, frame: 0, gap: 0, rows: [], least: [] }
-/** What goes on stands there until its page comes: the last page number alone says enough. */
+/** Cards whose pages are marked with `2/3` alone, without the words that pages turn by themselves. */
 const SHORT_MARKERS: readonly ListId[] = ['courses', 'leaves', 'missingHomework']
 
 export type CardLists = ReturnType<typeof createCardLists>
@@ -196,7 +196,7 @@ function mark(id: ListId, text: string, title = ''): void {
   if (marker.title !== title) marker.title = title
 }
 
-/** The browser need not lay out again what stands there already. */
+/** Puts the views in their place, unless they stand there already: the browser would lay them out again. */
 function put(place: HTMLElement, views: readonly HTMLElement[]): void {
   const isThere = views.length === place.childElementCount && views.every((view, index) => view === place.children[index])
   if (!isThere) place.replaceChildren(...views)
@@ -204,7 +204,7 @@ function put(place: HTMLElement, views: readonly HTMLElement[]): void {
 
 /** The number of the page that shows what the card shows now, or else the lesson that a class looks for. */
 function turnTo({ pages: before, index, rows }: CardList, pages: readonly Page[]): number {
-  // Groups of names turn theirs side by side.
+  // Groups of names turn their pages side by side.
   if (pages.length < 2 || pages === before || rows[0]?.group) return index
   const seen = before ? (before[index % before.length] ?? []).map(({ row }) => row) : rows
   const now = seen.find(({ state }) => state === 'active' || state === 'next')

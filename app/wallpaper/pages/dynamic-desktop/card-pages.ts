@@ -10,12 +10,12 @@ import { isCustom, shown } from './shown'
 
 /** What a card lists. */
 export interface Content {
-  /** As it stands on pages. */
+  /** The rows for a list that is shown page by page. */
   rows: readonly Row[]
-  /** As it stands there all at once. */
+  /** The rows for a list that is shown all at once. */
   whole: readonly Row[]
   mode: 'auto' | 'single'
-  /** All that was measured. */
+  /** All that was measured so far, by the shape of the card. */
   known: Map<string, unknown>
 }
 
@@ -28,13 +28,13 @@ export type Page = readonly { row: Row; height: number }[]
 
 /** What a list takes with nothing cut off. */
 export interface Natural {
-  /** Of the whole card. */
+  /** The height of the whole card. */
   height: number
   /** What the card takes beside its rows. */
   frame: number
   gap: number
   rows: readonly number[]
-  /** With one line of names in each group. */
+  /** The heights of the rows when each group shows one line of names. */
   least: readonly number[]
 }
 
@@ -206,7 +206,10 @@ function chunkNames(row: Row, group: HTMLElement, height: number): Row[] {
   return chunks
 }
 
-/** How a list stands there at once. The lessons may stand in cells, whose type is `size` pixels large; else it counts as a part of the usual one. */
+/**
+ * How a whole list is shown at once. `size` is that of its type: in pixels where lessons stand in cells, otherwise as a
+ * part of the usual size.
+ */
 export interface Whole {
   columns: number
   size: number
@@ -216,7 +219,7 @@ export interface Whole {
 /** Smaller lessons cannot be read from the class's seats: they rather take several pages. */
 const LEAST_LESSON = 16
 
-/** How the whole list stands in a card at once, in columns and smaller type where that helps. None if even that is not enough. */
+/** How the whole list stands in a card at once, in columns and smaller type where that helps. Undefined if even that is not enough. */
 export const arrangeWhole = (id: ListId, content: Content, room: Room): Whole | undefined =>
   remember(content, 'whole', room, room.height, () => {
     const fit = (how: typeof fitCells) =>

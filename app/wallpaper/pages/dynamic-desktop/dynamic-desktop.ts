@@ -38,10 +38,10 @@ const layout = createAutomaticLayout(lists)
 let isRefreshing = false
 let isPending = false
 let hasStopped = false
-/** Of the snapshot that was drawn last. */
+/** The content of the snapshot that was drawn last. */
 let signature = ''
 let backgroundOf = ''
-/** Of the PC's own picture, once it is known. */
+/** The mean colour of the PC's own picture, once it is known. */
 let pictureColour: string | undefined
 let minute = 0
 let day = ''
@@ -57,7 +57,7 @@ function layOut(): void {
   preparing = requestIdleCallback(() => prepareTurns(layout.measureAhead()))
 }
 
-/** Measures while nothing else is to do, a little at a time: what takes its turn then stands there at once. */
+/** Measures while nothing else is to do, a little at a time, so that the next turns can be shown at once. */
 function prepareTurns(steps: Iterator<void>): void {
   const from = performance.now()
   while (performance.now() - from < 2) if (steps.next().done) return
@@ -85,7 +85,7 @@ async function refresh(): Promise<void> {
   void refresh()
 }
 
-/** Draws what differs from the last one in more than when it was made. */
+/** Draws a snapshot, unless it differs from the last one only in the time at which it was made. */
 function take(snapshot: DynamicDesktopSnapshot): void {
   const { cachedAt: _made, ...content } = snapshot
   const next = JSON.stringify(content)
@@ -129,7 +129,10 @@ function name(id: string, text: string): void {
   place.hidden = !text
 }
 
-/** In the lowest card, in place of its hint; where there is none, at the upper edge: the taskbar lies over the lower one. */
+/**
+ * Shows a text about the connection in the lowest card, in place of its hint. Where there is no such card, the text
+ * stands at the upper edge, since the taskbar covers the lower one.
+ */
 function showSync(text: string): void {
   const status = element('syncStatus')
   const { layoutMode, modules } = shown.settings
@@ -209,7 +212,7 @@ function tick(): void {
   if (haveTurned.some(Boolean)) layOut()
 }
 
-/** What comes is drawn even if it is the same as before. */
+/** Asks for a snapshot that is drawn even if it is the same as before. */
 function refreshAnew(): void {
   signature = ''
   void refresh()

@@ -18,7 +18,7 @@ let fitted = ''
 /** How high the strip is without an alert, and what that was measured for. */
 let normal = { key: '', height: 0 }
 
-/** `anew`: its size has changed. */
+/** `anew`: the strip's size has changed. */
 export function renderHeader(at = Date.now(), anew = false): void {
   const { snapshot } = shown
   const minute = Math.floor(at / 60_000)
@@ -75,7 +75,7 @@ function present(header: HTMLElement, item: HeaderItem | undefined, presentation
   fitHeader(header)
 }
 
-/** The roomiest of three arrangements that the strip has room for. */
+/** Gives the strip the roomiest of its three arrangements that fits. */
 function fitHeader(header: HTMLElement): void {
   const { fontScalePercent, layoutMode } = shown.settings
   const width = header.clientWidth

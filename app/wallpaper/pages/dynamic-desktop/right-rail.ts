@@ -38,7 +38,10 @@ function cardOfNames(lists: CardLists, width: number, most: number): RailCard {
   return { id: 'leaves', height: Math.min(heightOf(shape), most), shape }
 }
 
-/** Every lesson is as large as the one that is on, where all names have room beside that. Before some go out of view, they close ranks. */
+/**
+ * Every lesson is as large as the one that is on, where all names have room beside that. The lessons stand closer
+ * together before some of them go out of view.
+ */
 function chooseLessons(lists: CardLists, width: number, room: number, most: number): Shape {
   const fits = (shape: Shape) => lists.natural('courses', shape).height <= (shape.form === 'large' ? room : most)
   const shapes = (['large', 'small'] as const).map((form) => ({ width, form }))

@@ -3,7 +3,7 @@ import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
-/** Their place gives homework its colour, so that a class finds its subject at a glance. */
+/** A subject's place in this list gives its homework a colour, so that a class finds it at a glance. */
 const SUBJECTS = ['语文', '数学', '英语', '物理', '化学', '生物', '政治', '历史', '地理']
 
 export const showRow = (row: Row, module: ListId): HTMLElement => {
@@ -24,7 +24,7 @@ export function viewOf(row: Row, module: ListId): HTMLElement {
   return view
 }
 
-/** Formulas can be drawn now. */
+/** Has all rows drawn anew, as when formulas can be drawn now. */
 export function forgetViews(): void {
   views = new WeakMap()
 }
@@ -79,14 +79,14 @@ function plain({ title, content, note, source, image, choices }: Row, module: Li
     </div>`
 }
 
-/** A long one that needs two lines breaks in its middle. */
+/** A subject's name. A long one that needs two lines breaks in its middle. */
 const subject = (name: string) =>
   /^[\u4e00-\u9fff]+$/.test(name) ? nameLines(name).map((part, index) => (index ? html`<wbr>${part}` : part)) : name
 
 /** A long name breaks at its joint. */
 const named = (names: string) => names.split(/(?<=·)/).map((part, index) => (index ? html`<wbr>${part}` : part))
 
-/** Of what stays on one line. */
+/** The width of the longest part that stays on one line. */
 const longestPart = (names: string) => Math.max(...names.split(/(?<=[·、])/).map(nameWidth))
 
 /** How wide a row must be so that no name in it is broken, in units of its font size: it gets smaller in a narrow card. */

@@ -16,7 +16,7 @@ let signature = ''
 let index = 0
 let page = 0
 let nextAt = 0
-/** Where the current tip's pages end in the custom layout, and what that was found for. */
+/** The pages of the current tip in the custom layout, and what they were made for. */
 let cut = { key: '', pages: [''] }
 let fitted = ''
 
@@ -39,7 +39,7 @@ export function adoptTips({ data, classId, date }: DynamicDesktopSnapshot): void
   nextAt = steadyTime() + TURN_MS
 }
 
-/** True when there is another one: it may be higher. */
+/** Shows the next page when it is time. True when it did, since that page may be higher. */
 export function turnTips(now: number): boolean {
   if (!nextAt || now < nextAt || shown.display === 'question') return false
   renderSafety(true)
@@ -96,7 +96,7 @@ function shrink(place: HTMLElement, least: number): boolean {
   return !overflows(place)
 }
 
-/** Two lines of whole characters, less two for what does not break evenly. */
+/** Cuts the current tip into pages of two lines, less two characters, since lines do not break evenly. */
 function cutByCount(place: HTMLElement): string[] {
   const { fontSize, paddingLeft, paddingRight } = getComputedStyle(place)
   const width = place.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)

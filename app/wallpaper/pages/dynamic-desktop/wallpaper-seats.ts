@@ -80,7 +80,7 @@ const widthOf = (name: string) => Math.max(...nameLines(name).map(nameWidth)) * 
 /** The least height at which a whole class can be read. */
 const LEAST = 240
 
-/** Into the free band between header and safety line; below the cards, where there is room for all of it. */
+/** Fits the chart into the free band between header and safety line, or below the cards where there is room for all of it. */
 export function fit(): void {
   const section = element('wallpaperSeats')
   if (section.hidden || shown.display !== 'full') return
@@ -114,7 +114,7 @@ function sizeNames(section: HTMLElement, grid: HTMLElement, chart: Chart, isClas
   section.style.setProperty('--seat', `${Math.max(4, Math.min(limit, wanted))}px`)
 }
 
-/** What a card lies over steps aside as a whole: halves of names would stand between the cards, and shine through them. */
+/** Hides each part of the chart that a card covers, as a whole: halves of names would stand between the cards, and shine through them. */
 function clear(section: HTMLElement): void {
   const cards = cardsIn(document)
   const isCovered = (part: Element) => {

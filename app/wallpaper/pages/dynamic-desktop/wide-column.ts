@@ -11,7 +11,7 @@ import { shown } from './shown'
 
 export type Compact = SideModuleId | 'ranking' | 'schoolRanking' | 'missingHomework'
 
-/** What the columns have, in pixels. */
+/** The room that the columns have, in pixels. */
 export interface Space {
   width: number
   height: number
@@ -19,11 +19,11 @@ export interface Space {
   unit: number
 }
 
-/** Whose turn it is among those that share a place. */
+/** Which cards have their turn among those that share a place. */
 export interface Turns {
   primary: ListId
   ranking: ListId
-  /** Of the small cards, as long as they are the same. */
+  /** Which small card has its turn, as long as the small cards are those that `identity` names. */
   compact: { first: number; identity: string }
 }
 
@@ -33,7 +33,7 @@ export type TypeSize = { type: number; notices: number }
 export interface Card {
   id: ListId
   height: number
-  /** What its pages are made for. */
+  /** The room for which the card's pages are made. */
   room: Room
 }
 
@@ -175,7 +175,7 @@ function chooseSmallCards(space: Space, height: number, { ranking, compact }: Tu
   const selected = [...[ranking as Compact, 'missingHomework' as const].filter((id) => visible[id]), ...side]
   const capacity = smallColumns(space).columns * Math.max(1, Math.floor((height + gap) / (COMPACT.height * unit + gap)))
   const { classId, date } = shown.snapshot ?? {}
-  // Their room changes with each page of the notices: if that mattered, some would never have their turn.
+  // How many cards have room is left out: it changes with each page of the notices, and some cards would never have their turn.
   const identity = JSON.stringify([classId, date, selected.map((id) => (id === ranking ? 'ranking' : id))])
   const first = identity === compact.identity ? compact.first : 0
   const { chosen: ids, ...turns } = chooseCards<Compact>(selected, [ranking as Compact, 'duty', 'missingHomework'], capacity, first)

@@ -16,7 +16,7 @@ import { drawBigText, forgetPreview } from '../wallpaper-settings/wallpaper-big-
 import { drawLayout } from '../wallpaper-settings/wallpaper-custom-layout-editor'
 
 const LAYOUT = 'wallpaper/customLayout'
-/** Long enough to see that it is saved. */
+/** How long people see that the settings are saved, before the window makes way. */
 const SEEN_MS = 180
 
 const sections: Partial<Record<SettingsTab, { title: string; draw: (form: WallpaperForm) => unknown }>> = {
@@ -31,7 +31,7 @@ const sections: Partial<Record<SettingsTab, { title: string; draw: (form: Wallpa
 
 const defaults = toForm(normalizeWelcomeQuoteSettings())
 
-/** Saves, and tells what of it the class will not see yet. */
+/** Saves the settings, and tells people what the class will not see yet. */
 async function store(
   values: WallpaperValues,
   saved: string,

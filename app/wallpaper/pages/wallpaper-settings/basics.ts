@@ -48,7 +48,7 @@ const UNCHECKED = '点击检查可查看本机壁纸状态。'
 let told = UNCHECKED
 let isChecking = false
 
-/** What was told of the wallpaper holds until its settings change. */
+/** Forgets what the last check has found: it holds only until the wallpaper's settings change. */
 export function forgetCheck(): void {
   if (!isChecking) told = UNCHECKED
 }

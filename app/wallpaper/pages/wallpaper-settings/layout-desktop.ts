@@ -147,7 +147,7 @@ function fitPreview(): void {
   const viewport = desktop?.parentElement
   if (!viewport?.clientWidth) return
   const scale = String(viewport.clientWidth / DESKTOP.width)
-  // All that is drawn on it would be looked at again.
+  // Setting the same scale again would have the browser style the whole preview anew.
   if (viewport.style.getPropertyValue('--scale') !== scale) viewport.style.setProperty('--scale', scale)
   for (const box of desktop?.querySelectorAll<HTMLElement>('.layout-box') ?? []) fitSample(box)
 }
@@ -229,7 +229,7 @@ function drop(form: WallpaperForm, { pointerId }: PointerEvent): void {
   else form.redraw()
 }
 
-/** The module is where it was before. */
+/** Puts the dragged module back where it was. */
 function giveUp(form: WallpaperForm): void {
   if (!drag) return
   stopDrag()

@@ -7,7 +7,7 @@ import type { WallpaperForm } from './values'
 const range = ({ least, most }: { least: number; most: number }) => `${least}～${most}`
 const perPage = `系统默认（每页${PAGE_SECONDS.usual / 60}分钟）`
 
-/** What may be set instead of the client's own time, and what is said of a number that cannot be. */
+/** Times that people may set instead of the client's own, and what they are told when a number is not allowed. */
 export const durations = [
   {
     mode: 'noticeRetentionMode',
@@ -77,7 +77,7 @@ function drawDuration(form: WallpaperForm, mode: (typeof durations)[number]['mod
   return duration && form.values[mode] === 'custom' ? numberEntry(form, duration.value, { ...duration, asTyped: true }) : null
 }
 
-/** What nobody chose here goes on following the layout. */
+/** A module for which nobody has chosen goes on following the layout. */
 function drawPageModes(form: WallpaperForm) {
   const choose = (id: PagedModuleId, mode: PageMode) => form.edit({ pageModes: { ...form.values.pageModes, [id]: mode } })
   const modes: Record<PageMode, string> = { auto: '自动换页', single: '一屏显示' }

@@ -6,7 +6,7 @@ import type { WallpaperForm } from './values'
 
 type Slot = SideModuleId | ''
 
-/** The one whose modules are shown to choose from. */
+/** The place for which somebody is choosing a module. */
 let open: number | undefined
 
 const GUTTERS = [0, 20, 25, 30, 35, 40, 50, 60] as const

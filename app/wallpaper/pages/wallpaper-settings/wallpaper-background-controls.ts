@@ -43,7 +43,7 @@ const COLOURS = `
   .split(/\s+/)
 const OPACITIES = [0, 25, 30, 50, 75, 80, 90, 100]
 
-/** A colour value that is none yet, and whether somebody left it like that. */
+/** What somebody has typed that is no colour yet, and whether they have left the field like that. */
 let typed: string | undefined
 let isUnfinished = false
 
@@ -93,7 +93,7 @@ function drawSurface(form: WallpaperForm) {
     form.edit({ backgroundMode: next, backgroundColor: chosen, ...(next === 'default' && { backgroundOpacity: 90 }) })
   }
   const opacity = mode === 'default' ? 90 : form.values.backgroundOpacity
-  /** The theme's own surface can be seen through as it is; anything else is a colour that was chosen. */
+  /** The opacity of the theme's own surface is fixed, so another one needs a colour that is chosen. */
   const setOpacity = (backgroundOpacity: number) => {
     if (mode === 'default') choose('custom', '#0c2a22')
     form.edit({ backgroundOpacity })
@@ -155,7 +155,7 @@ function drawPalette(form: WallpaperForm, choose: (mode: Mode, colour?: string) 
     </div>`
 }
 
-/** From cell to cell; up and down by as many as stand in a row now. */
+/** Moves the focus from cell to cell; up and down by as many as stand in a row now. */
 function moveInGrid(event: KeyboardEvent): void {
   const grid = event.currentTarget as HTMLElement
   const cells = [...grid.querySelectorAll('button')]

@@ -12,16 +12,16 @@ import { colourInput, sizeSlider } from './inputs'
 import { layoutOf, type WallpaperForm } from './values'
 import { selectBigText } from './wallpaper-custom-layout-editor'
 
-/** The preview is so much smaller than the desktop. */
+/** How large the preview is, as a part of the desktop's size. */
 const PREVIEW_SCALE = 0.45
 
 let redraw = () => {}
 let isBusy = false
-/** While the desktop shows what is not saved. */
+/** Ends the preview on the desktop. Undefined while there is none. */
 let preview: ReturnType<typeof setTimeout> | undefined
 let said: { text: string; tone: 'good' | 'warn' } | undefined
 
-/** A preview ends by itself, and with every save. */
+/** Forgets the preview on the desktop, which has ended by itself or with a save. */
 export function forgetPreview(): void {
   clearTimeout(preview)
   preview = undefined

@@ -42,7 +42,7 @@ export function selectBigText(form: WallpaperForm): void {
   document.querySelector('.layout-properties')?.scrollIntoView({ block: 'nearest' })
 }
 
-/** What had no place before gets one that stays. */
+/** Changes the layout. A module that had no place gets one that it keeps. */
 function changeLayout(form: WallpaperForm, changes: Partial<WallpaperForm['values']>): void {
   stopDrag()
   form.edit({ ...changes, customLayout: changes.customLayout ?? layoutOf({ ...form.values, ...changes }) })
