@@ -11,10 +11,10 @@ import { classToolData } from './class-tool-data'
 export type { OwnClass }
 
 interface ClassTool<Answer> {
-  /** The tool follows their changes. */
+  /** The modules whose changes the tool follows. */
   modules: ClassDataModule[]
   read: (classId: string, options: { forceRefresh: boolean }) => Promise<Answer>
-  /** Nothing is known of this class yet, and whatever the page shows is another's. */
+  /** Called when another class has logged in: nothing is known of it yet, and whatever the page shows belongs to the last one. */
   begin: (own: OwnClass) => void
   /** A read begins or has ended. */
   working?: (isWorking: boolean) => void
@@ -24,7 +24,7 @@ interface ClassTool<Answer> {
   withoutClass: string
   /** Said when a failure has no text for people. */
   failed: string
-  /** Said of what is shown while the school has not confirmed it; else only what is of an earlier day is told as such. */
+  /** Said of contents that the school has not confirmed. Without this text, only contents of an earlier day are marked as such. */
   unconfirmed?: string
 }
 
@@ -80,7 +80,7 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
     if (tool.modules.some((module) => keys.includes(module))) return load()
   })
   listen('class-day-changed', () => void load())
-  // What is now and what is next change by themselves.
+  // The current lesson and the next one change with the clock alone.
   everyMinute(() => shown && draw(shown))
 
   return { refresh: () => load(true) }
@@ -91,7 +91,7 @@ export function write(texts: Record<string, string>): void {
   for (const [id, text] of Object.entries(texts)) element(id).textContent = text
 }
 
-/** How something is going, in words and in colour. */
+/** Says in words and in colour how something is going. */
 export function say(id: string, text: string, tone: 'good' | 'warn' | 'plain' = 'plain'): void {
   element(id).textContent = text
   element(id).dataset.tone = tone

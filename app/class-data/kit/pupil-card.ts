@@ -5,7 +5,7 @@ import { nameLines, nameWidth } from '../../page-kit/name-width'
 export interface PupilNote {
   /** A word or two: `迟到`. */
   note?: string
-  /** `now`: this is the one that it is about. */
+  /** `now`: this is the pupil whom the page is about at the moment. */
   tone?: 'good' | 'warn' | 'danger' | 'info' | 'now'
   /** The card has just changed, and beats once. */
   isNew?: boolean

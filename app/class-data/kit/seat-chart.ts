@@ -5,7 +5,7 @@ import { layout } from '../shared/student-seat-fit'
 
 const ROW_LABELS = 42
 const PODIUM = 34
-/** What a seat's number takes of the name's room; a card with less of it makes both smaller. */
+/** How much height a seat's number takes from the name on a card. Where the card has less room, both get smaller. */
 const NUMBER = 8
 
 /**

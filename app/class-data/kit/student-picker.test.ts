@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test'
 import { build } from 'esbuild'
 import { openScreenBrowser } from '../../../test/screen-browser'
 
-/** A page that registers something for pupils, before a main process that knows `classes`. */
+/** A page that registers something for pupils, with a played main process that knows `classes`. */
 const SCRIPT = `
   import { createOperatorForm, registerEach } from '../../registration/kit/operator-form'
   import { createStudentPicker } from './student-picker'
@@ -62,7 +62,7 @@ async function openPage(context: TestContext, classes: object) {
   // The room that a tool has in the main window on a screen of 1366 by 768.
   const page = await browser.newPage({ viewport: { width: 1155, height: 592 } })
   page.setDefaultTimeout(10_000)
-  // Only a page that was loaded lets presses wait for what rests.
+  // Only in a page that was loaded from an address does a press wait until the element stands still.
   await page.goto('about:blank')
   await page.setContent(BODY)
   await page.addStyleTag({ content: style })

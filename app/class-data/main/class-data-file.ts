@@ -12,10 +12,10 @@ import type { StoredClassData } from './client-class-data'
 /** A reconnection changes a dozen modules at once: they are written together. */
 const WRITE_AFTER_MS = 1000
 
-/** What takes longer to read than a few dropped frames. */
+/** Reading a longer file at once would hold up the screen for more than a few frames. */
 const LONG_BYTES = 4_000_000
 
-/** The setting in which earlier versions kept it: all that an updated client has when the school is down. */
+/** The setting in which earlier versions kept the class's data: all that an updated client has when the school is down. */
 const OLD_PLACE = 'clientClassData'
 
 /**
@@ -42,8 +42,8 @@ export function createClassDataFile({ path, clock, settings }: { path: string; c
 
   return {
     /**
-     * By any of the identities that the login has had, the school's address being part of them. What is long is only
-     * promised, and read while everything else goes on.
+     * Finds the data by any of the identities that the login has had; the school's address is part of each. A long file
+     * is read while everything else goes on, and only its promise is returned.
      */
     load(identities: readonly string[]): unknown {
       const find = (stored: unknown) => identities.map((identity) => fields(stored)[keyOf(identity)]).find(Boolean)

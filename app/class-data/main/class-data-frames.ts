@@ -49,7 +49,7 @@ export function joinClassDataFrames({
       clientRequestId: text(frame.clientRequestId),
       updatedAt: text(frame.updatedAt) || new Date(clock.now()).toISOString(),
     }
-    // Read by class, also where another login has taken the store's place.
+    // The cache keeps the duty by class, so that it can be read even after another class has logged in.
     if (module === 'dutyToday') cache.setClassDataCache('dutyToday', classId, snapshot)
     store.snapshot(snapshot)
     publish(snapshot)
@@ -74,7 +74,7 @@ export function joinClassDataFrames({
     return reading
   }
 
-  // The gateway logs what fails here. Nothing waits for these reads but the log.
+  // Handlers return their promises only so that the gateway logs what fails.
   connection.onGateway('connecting', () => {
     store.sync().catch((error) => console.error('[client-class-data]', error))
   })

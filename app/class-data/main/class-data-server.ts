@@ -48,10 +48,10 @@ export function createClassDataRequest({ request }: Pick<Connection, 'request'>)
   }
 }
 
-/** Modules that are a single record, which there need not be today. */
+/** Modules that are a single record. On some days there is none. */
 const SINGLE_RECORDS: readonly string[] = ['safety', 'teacherMessage', 'dutyDisplayConfig'] satisfies FetchedModule[]
 
-/** An envelope with nothing in it. A list that is empty, or null, is something. */
+/** Whether an envelope has no content at all. An empty list, or null, is content. */
 const isHollow = (envelope: ClassDataEnvelope) => Object.keys(envelope).every((name) => ['success', 'message', 'code'].includes(name))
 
 /** Reads a whole module. It fails rather than give half of one. */

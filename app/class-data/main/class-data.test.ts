@@ -182,7 +182,7 @@ test('single values of a class are kept for half a year', (context) => {
   cache.setClassDataCache('teacherPaper', 303, { id: 2 })
   cache.clearClassDataCache('teacherPaper', 303)
   assert.equal(cache.getClassDataCache('teacherPaper', 303), null)
-  // A clock that was set back makes it come from the future.
+  // After the clock was set back, the value seems to come from the future.
   const kept = [-1, 0, 179, 181].filter((later) => {
     days = later
     return cache.getClassDataCache('teacherPaper', 302)
@@ -190,7 +190,7 @@ test('single values of a class are kept for half a year', (context) => {
   assert.deepEqual(kept, [0, 179])
 })
 
-test('a new day is read anew', async (context) => {
+test('the data of the day is read anew after midnight', async (context) => {
   const { classData, requests, clock } = open(context)
   const days: number[] = []
   classData.on('newDay', () => days.push(clock.now()))

@@ -82,7 +82,7 @@ test('what the school could not give is asked for again every few minutes, until
   const broken = { status: 502, body: '<html>Bad Gateway</html>' }
   Object.assign(answers, { '/schedules/course-schedules': broken, '/todos': { status: 404, body: { success: false } } })
   await store.ensure(['courses', 'todos', 'periods'])
-  // Whoever asks in vain meanwhile has no more of them sent.
+  // Refreshes that fail meanwhile must not lead to further retries.
   for (const _press of [1, 2]) await store.refresh(['courses'])
   asked()
   for (const answer of [broken, { body: { success: true, data: [{ id: 1 }] } }]) {
@@ -240,7 +240,7 @@ test('another login never sees what was under way for the last one', async (cont
   await store.ensure(['cadres'])
 })
 
-test('of what the school sends whole, the newest stays', async (context) => {
+test('when the school sends a module whole, the newest version stays', async (context) => {
   const { store, restart, clock, answers } = open(context)
   const sent = (module: ClassDataModule, version: number, data: unknown, more: object = {}) => ({
     module,
@@ -291,7 +291,7 @@ test('of what the school sends whole, the newest stays', async (context) => {
   assert.equal(next.snapshot(sent('studentGroups', 5, groups)), false)
 })
 
-test('what is on show and the readers decide what is fresh; a reconnection reads it again', async (context) => {
+test('what is on show or was asked for is kept fresh, and read again after a reconnection', async (context) => {
   const { store, answers, asked, hold } = open(context)
   let shown: ClassDataModule[] = []
   store.keepFresh(() => shown)
@@ -304,7 +304,8 @@ test('what is on show and the readers decide what is fresh; a reconnection reads
   const wanted = asked()
   assert.deepEqual(wanted, ['/daily-safety/current/7', '/schedules/course-schedules?classId=7', '/class-cadres/class/7'])
 
-  // Nobody told of changes before the line was there, the first time too. What is being read is shown and then read again.
+  // Before the live connection is there nobody tells of changes, so everything is read again, after the first connection
+  // too. What is being read just then is shown first.
   const config = hold('/duty-students')
   const reading = store.ensure(['dutyDisplayConfig'])
   await config.asked
@@ -323,7 +324,7 @@ test('what is on show and the readers decide what is fresh; a reconnection reads
   assert.equal(store.read('cadres').stale, true)
 })
 
-test('what can wait is asked for once the school tells of changes, and then once', async (context) => {
+test('requests that can wait are sent when the live connection is there, and then only once', async (context) => {
   let stands = () => {}
   const settled = new Promise<void>((resolve) => {
     stands = resolve
@@ -359,7 +360,7 @@ test('after a restart without the server the class still has its data, marked as
   }
 })
 
-test('a class of whom very much is kept has it a little later, under what the school has said meanwhile', async (context) => {
+test('a very long file is read a little later, and never replaces what the school has said meanwhile', async (context) => {
   const { store, restart, answers, changed, stored } = open(context)
   const body = (note: string) => ({ success: true, data: [{ note }] })
   const long = body('长'.repeat(2_000_000))
@@ -391,7 +392,7 @@ test('an updated client finds what the last version kept of this login, once', a
   assert.equal(settingsStore.hasSync('clientClassData'), false)
 })
 
-test('reading does not grow with the class', async (context) => {
+test('reading takes no longer for a larger class', async (context) => {
   const { store, answers } = open(context)
   const data = Array.from({ length: 5000 }, (_, id) => ({
     id,
@@ -409,7 +410,7 @@ test('reading does not grow with the class', async (context) => {
 
 type Answer = FakeAnswer | ((request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>)
 
-/** The store on a disk of its own, before a school that answers as the test says: by the beginning of the route. */
+/** The store with a disk of its own, and a school that answers as the test says: `answers` has the beginnings of the routes. */
 function open(context: TestContext, { line }: { line?: Line } = {}) {
   context.mock.method(console, 'warn', () => {})
   const answers: Record<string, Answer> = {}
@@ -450,7 +451,7 @@ function open(context: TestContext, { line }: { line?: Line } = {}) {
       while (!existsSync(file)) await wait(5)
       return fields(JSON.parse(readFileSync(file, 'utf8')))
     },
-    /** The modules that were told of. */
+    /** The modules whose changes were told. */
     changed: () => changes,
     /** The routes asked since the last look. */
     asked() {

@@ -35,7 +35,7 @@ interface Entry {
   /** Rises with every change that an answer under way cannot hold yet. */
   revision: number
   snapshotVersion?: number
-  /** The school's time of the seats, by which their ways here are ordered. */
+  /** When the school last changed the seats. They come here in several ways, and the newest count. */
   seatUpdatedAt?: number
 }
 
@@ -53,7 +53,7 @@ interface Bound {
   classId: string
   auth: AuthData
   entries: Map<ClassDataModule, Entry>
-  /** From then on, what the disk holds of it is among the entries. */
+  /** Resolves once the entries hold what the disk has of this login. */
   restored: Promise<void>
   reads: Map<ClassDataModule, Read>
   /** What somebody asked for: kept fresh from then on. */
@@ -64,7 +64,7 @@ interface Bound {
   failed: Set<ClassDataModule>
 }
 
-/** After a failed answer; the classrooms of a school come one by one. */
+/** When a module is asked for again after a failed answer. The delays differ, so that a school's classrooms do not ask all at once. */
 const ASK_AGAIN = { afterMs: 180_000, windowMs: 180_000, jitterMs: 10_000 }
 const NOT_FOUND = 404
 
@@ -81,7 +81,7 @@ export interface ClientClassDataNeeds {
   load: (identities: readonly string[]) => unknown
   save: (identity: string, data: StoredClassData) => void
   notify: (modules: ClassDataModule[]) => void
-  /** Nobody's own request waits for it. */
+  /** Reads wait for this live connection, unless somebody has asked for them. */
   line?: Line
 }
 
@@ -105,7 +105,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
     const auth = connection.readAuthData()
     const classId = text(auth?.classId)
     const token = firstText(auth, ...CLASS_CREDENTIALS)
-    // Not forgotten yet: another program may only hold the login's file for a moment.
+    // The last login's data is not forgotten yet: another program may only hold the login's file for a moment.
     if (!auth || !classId || !token) return null
     // The same for every server of the school's service: when one fails, its data must outlast the move to another.
     const identity = `${connection.server.getDesktopAuthOrigin()}|${classId}|${token}`
@@ -400,7 +400,7 @@ export function createClientClassDataService({ clock, connection, load, save, no
 
 export type ClientClassData = ReturnType<typeof createClientClassDataService>
 
-/** What the disk holds is shown until the school has spoken. Says which modules that are. */
+/** Takes over what the disk holds, which is shown until the school has answered. Returns the modules that it has found. */
 function restore({ classId, entries }: Bound, stored: unknown): ClassDataModule[] {
   if (text(fields(stored).classId) !== classId) return []
   return Object.entries(fields(fields(stored).entries)).flatMap(([module, value]) => {

@@ -20,7 +20,7 @@ import { homeRenderStatus } from './home-render-status'
 import { createLine } from './line'
 import { createNewDayReader } from './new-day'
 
-/** The moments of the class's data that features join. */
+/** What other features can listen to. */
 export type ClassDataEvents = {
   /** Modules have changed, or could not be read. Pages are told afterwards. */
   changed: (modules: ClassDataModule[]) => void

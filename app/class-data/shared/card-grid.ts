@@ -1,4 +1,4 @@
-/** In pixels of the smallest window, like all sizes here. */
+/** How cards are laid out. All sizes here are in pixels of the smallest window. */
 export interface CardGrid {
   /** Sections beside each other. */
   across: number
@@ -32,7 +32,7 @@ export function fitCards(
       const free = height - (headings ? lines * HEADING : 0) - (cards - 1) * gap
       const cardHeight = Math.min(MOST_HEIGHT, Math.floor(free / cards))
       const type = Math.min(cardWidth / 3.4, cardHeight / 2.1)
-      // Of equal ones, the narrower cards: a few pupils are no wide bars.
+      // Where the type is equally large, the narrower cards are better: a few pupils should not become wide bars.
       if (type > best.type || (type === best.type && across === best.across))
         best = { across, columns, cardHeight: Math.max(LEAST.height, cardHeight), type }
     }

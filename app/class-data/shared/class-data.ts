@@ -24,7 +24,7 @@ export const FETCHED_MODULES = [
 /** Sent by the school, each as a whole; only the seats can also be asked for. */
 export const PASSIVE_MODULES = ['seatLayout', 'studentGroups', 'dailyCatalog', 'ranking', 'schoolRanking'] as const
 
-/** What is so today, sent by the school too. */
+/** What holds for today only. The school sends these modules, too. */
 export const DAY_MODULES = ['attendanceToday', 'dutyToday'] as const
 
 export type FetchedModule = (typeof FETCHED_MODULES)[number]
@@ -53,7 +53,7 @@ export type ClassDaySnapshot = {
   /** The first one of a connection. */
   initial: boolean
   reason: string
-  /** Of the request that it answers. */
+  /** The id of the request that the snapshot answers. */
   clientRequestId: string
   updatedAt: string
 }

@@ -137,7 +137,7 @@ export function breakTime(periodRows: unknown, at: number): 'between lessons' | 
 const DIGITS = '一二三四五六七八九'
 const digit = (character: string) => DIGITS.indexOf(character) + 1
 
-/** The same for 第 十一 节 and 第11节: schools write a period in either way. */
+/** Makes a key that is the same for 第 十一 节 and 第11节: schools write a period in either way. */
 export function periodNameKey(name: unknown): string {
   return text(name)
     .replace(/\s/g, '')

@@ -3,7 +3,7 @@ import { recordDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list } from '../../desktop/shared/read'
 import { type RowTimes, readTimes } from './row-times'
 
-/** A word of the school or a teacher to the class, as the school keeps it. Which of them a page shows, it decides by itself. */
+/** A message of the school or a teacher to the class, as the school keeps it. Each page decides by itself which notices it shows. */
 export interface Notice extends RowTimes {
   id: string
   title: string
@@ -54,7 +54,7 @@ export function readNotice(row: unknown): Notice {
 
 export const messageId = (row: unknown) => firstText(row, 'message_id', 'messageId', 'id')
 
-/** The first word on it counts, a no too. */
+/** Whether the class is to answer. The first field that says anything about it counts, even if it says no. */
 function asksForFeedback(row: unknown, metadata: Fields): boolean {
   const spellings = [
     ['needs_confirmation', 'needsConfirmation'],

@@ -15,7 +15,7 @@ export interface Pupil {
 const NAMES = ['student_name', 'studentName', 'name', 'real_name', 'nickname', 'cadre_name']
 const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_name', 'area']
 
-/** Whom a row of the school names, their own or any about them; empty for nobody. */
+/** The name of the pupil in a row of the school, whether it is the pupil's own row or one about them. Empty for nobody. */
 export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
 
 /** What somebody on duty cleans; empty where the school does not say. */

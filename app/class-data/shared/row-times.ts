@@ -5,7 +5,7 @@ import { first, firstText } from '../../desktop/shared/read'
 export interface RowTimes {
   /** As the school wrote it. */
   createdAt: string
-  /** Moments; 0 where the time of day is not known. When it came, this PC alone knows. */
+  /** Moments; 0 where the time of day is not known. Only this PC knows `receivedAt`. */
   writtenAt: number
   receivedAt: number
   /** Undefined without an end, and not a number where the school's time cannot be read. */
@@ -21,7 +21,7 @@ export function readTimes(row: unknown): RowTimes {
     createdAt,
     writtenAt: momentOf(createdAt),
     receivedAt: momentOf(firstText(row, 'receivedAt', 'received_at')),
-    // Of a day that it names alone, all belongs to it.
+    // An end that names only a day includes that whole day.
     ...(end !== undefined && { endsAt: validDate(end) ? chinaMoment(end) + DAY_MS : parseTime(end) }),
   }
 }

@@ -51,7 +51,7 @@ export function covers(podium: SeatPodium | undefined, row: number, col: number)
   return podium !== undefined && row === podium.row && col >= podium.col && col < podium.col + podium.colSpan
 }
 
-/** An empty number is an answer: this seat shows none. */
+/** The number of a seat. An empty one counts: the seat then shows no number. */
 export function seatNumber(seat: unknown): string {
   return text(firstPresent(seat, 'seat_number', 'seatNumber', 'seat_no', 'seatNo'))
 }

@@ -26,7 +26,7 @@ export interface SeatPlan<Who> {
   podium: 'top' | 'bottom' | 'inside'
   tiles: readonly SeatTile<Who>[]
   seated: readonly Seated<Who>[]
-  /** Who has no place, or one that is taken or is none. */
+  /** Whoever has no place, or one that is taken or that the layout does not have. */
   unseated: readonly Who[]
 }
 
@@ -47,7 +47,7 @@ export interface Seat {
   name: string
   number: string
   studentNumber: string
-  /** `podium` and `empty` are no pupil's. */
+  /** Seats of the types `podium` and `empty` belong to no pupil. */
   type: string
 }
 
@@ -56,7 +56,7 @@ const LARGEST = 60
 /** The layout itself, whether or not its seats came along. */
 export const layoutOf = (seatLayout: unknown) => fields(fields(seatLayout).layout ?? seatLayout)
 
-/** The school made the layout up, for the class has none. */
+/** Whether the school made the layout up, since the class has none of its own. */
 export const isDefaultLayout = (layout: unknown) =>
   ['isDefault', 'is_default'].some((name) => fields(layout)[name] === true) ||
   ['source', 'layoutSource', 'layout_source'].some((name) => fields(layout)[name] === 'default')
@@ -102,12 +102,12 @@ export function seatedClass(seatLayout: unknown): SeatPlan<Seat> | undefined {
     const seated = arranged.seated.map(({ who, row, col }) => ({ who: { ...who, row, col }, row, col }))
     return planSeats({ ...arranged.layout, podiumPosition: first(layout, 'podiumPosition', 'podium_position') }, seated)
   }
-  // Of two on one seat, the school has named the later one last.
+  // Where two pupils have the same seat, the school names the later one last. Whoever comes first here gets the seat.
   const seated = taken.reverse().map((who) => ({ who, row: who.row, col: who.col }))
   return planSeats(layout, seated, podiumSeats(seatLayout))
 }
 
-/** Puts people on the seats of a layout; who comes first gets the seat. Nothing when the layout is none. */
+/** Puts people on the seats of a layout; whoever comes first gets the seat. Undefined without a usable layout. */
 export function planSeats<Who>(
   layout: unknown,
   people: readonly Seated<Who>[],

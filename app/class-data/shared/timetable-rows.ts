@@ -4,7 +4,7 @@ import { type Fields, first, firstText, isFields, list, number } from '../../des
 /** One of the school's bells: a lesson, a break, a meal. */
 export interface Period {
   name: string
-  /** `HH:MM`; empty where it is none. */
+  /** `HH:MM`; empty where the school's row has no such time. */
   start: string
   end: string
   /** `class` for a lesson; empty where the school does not say. */
@@ -21,12 +21,12 @@ export interface Course {
   /** The name of its period, which may be spelled otherwise than the bell's: compare them by `periodNameKey`. */
   period: string
   subject: string
-  /** Of its own, where the bells do not know them. */
+  /** Times that the course brings itself, where the bells do not know them. */
   start: string
   end: string
   /** In which weeks it is held: `单周`, `1-8周`. Empty for all. */
   weeks: string
-  /** Set where it takes turns with every second week. */
+  /** Set for a course that is held only every second week. */
   turn?: 'odd' | 'even'
 }
 

@@ -1,7 +1,7 @@
 import { type Fields, fields, first, firstText, isFields, isTrue, list, text } from '../../desktop/shared/read'
 import { type RowTimes, readTimes } from './row-times'
 
-/** Something that a teacher wants the class to do. Which of them a page shows, it decides by itself. */
+/** Something that a teacher wants the class to do. Each page decides by itself which to-dos it shows. */
 export interface Todo extends RowTimes {
   /** Empty for one that the school gave no id. */
   id: string
@@ -19,11 +19,11 @@ export interface Todo extends RowTimes {
 
 const OVER = ['completed', 'cancelled', 'closed', 'inactive', 'deleted']
 
-/** Whether it asks nothing of the class any more. An end that nobody can read ends nothing: a teacher takes such a one away. */
+/** Whether a to-do asks nothing of the class any more. One whose end cannot be read stays until a teacher takes it away. */
 export const isOver = ({ status, endsAt = Number.NaN }: Pick<Todo, 'status' | 'endsAt'>, now: number): boolean =>
   OVER.includes(status) || endsAt <= now
 
-/** Whether what the school says of one takes it away at once, for everybody. */
+/** Whether the school's news of a to-do takes it away at once, for everybody. */
 export const isWithdrawn = (action: unknown, row: unknown): boolean =>
   text(action).toLowerCase() === 'deleted' || ['deleted', 'inactive'].includes(readTodo(row).status)
 
