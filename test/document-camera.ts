@@ -6,6 +6,7 @@ declare const stand: {
   lay(sheet: number, code?: number[][]): number
   push(by: number): void
   light(grey: number, side: number): void
+  dim(): void
   photo(): string
 }
 
@@ -25,6 +26,9 @@ export const push = (page: Frame, by: number): Promise<void> => page.evaluate((p
 /** Switches a lamp on, which makes all brighter by so many grey levels, and one side by more. */
 export const light = (page: Frame, grey: number, side = 0): Promise<void> =>
   page.evaluate(([by, bySide]) => stand.light(by, bySide), [grey, side] as const)
+
+/** Darkens the classroom: a cheap camera adds grain to each of its pictures from then on. */
+export const dim = (page: Frame): Promise<void> => page.evaluate(() => stand.dim())
 
 /** What lies there now, as a picture's file. */
 export const photoOf = async (page: Frame): Promise<Buffer> =>
@@ -62,7 +66,16 @@ function playStand(): void {
   let [sheet, code]: [number, number[][]?] = JSON.parse(localStorage.stand ?? '[0]')
   let pushed = 0
   let lamp = [0, 0]
+  let grain: HTMLCanvasElement | undefined
   const draw = () => {
+    drawStand()
+    if (!grain) return
+    drawing.setTransform(1, 0, 0, 1, 0, 0)
+    drawing.globalCompositeOperation = 'lighter'
+    drawing.drawImage(grain, -Math.floor(Math.random() * 640), -Math.floor(Math.random() * 360))
+    drawing.globalCompositeOperation = 'source-over'
+  }
+  const drawStand = () => {
     const fill = (colour: string, x: number, y: number, width: number, height: number) => {
       drawing.fillStyle = colour
       drawing.fillRect(x, y, width, height)
@@ -108,5 +121,15 @@ function playStand(): void {
   const light = (grey: number, side: number) => {
     lamp = [grey, side]
   }
-  Object.assign(window, { stand: { lay, push, light, photo: () => canvas.toDataURL('image/png') } })
+  const dim = () => {
+    grain = Object.assign(document.createElement('canvas'), { width: 1280, height: 720 })
+    const surface = grain.getContext('2d') as CanvasRenderingContext2D
+    const pixels = surface.createImageData(1280, 720)
+    for (let at = 0; at < pixels.data.length; at += 4) {
+      pixels.data.fill(Math.random() * 24, at, at + 3)
+      pixels.data[at + 3] = 255
+    }
+    surface.putImageData(pixels, 0, 0)
+  }
+  Object.assign(window, { stand: { lay, push, light, dim, photo: () => canvas.toDataURL('image/png') } })
 }

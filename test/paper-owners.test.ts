@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { lay, light, photoOf, playDocumentCamera, push, sheetsOn } from './document-camera'
+import { dim, lay, light, photoOf, playDocumentCamera, push, sheetsOn } from './document-camera'
 import { openHomePage } from './main-window'
 import type { Room, RoomOptions } from './room'
 
@@ -147,6 +147,7 @@ test('in the order of the seats no sheet goes to the pupil whose turn it is unle
   const room = await openRoom()
   const { school } = room
   const page = await openPapers(room)
+  await dim(page)
   await begin(page, 'seat')
   const empty = () => page.getByText('请放上当前学生的作业').waitFor()
   const goOn = async () => {
@@ -304,6 +305,7 @@ test('a class of ten hands in by the order of its seats, with all that happens m
 test("what lies there when papers are collected is neither the stand nor anybody's paper", async () => {
   const room = await openRoom()
   const page = await openPapers(room)
+  await dim(page)
   await lay(page, 3)
   await begin(page, 'paper')
   await page.getByText('请先清空展台', { exact: true }).waitFor()

@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createCaptureGate, createPageCaptureGate, fingerprint, type PageGateOptions, similarFingerprint } from './capture-gates'
+import {
+  createCaptureGate,
+  createPageCaptureGate,
+  fingerprint,
+  isUntouched,
+  type PageGateOptions,
+  similarFingerprint,
+} from './capture-gates'
 
 const POINTS = 3072
 const level = (grey: number) => new Uint8Array(POINTS).fill(grey)
@@ -90,9 +97,9 @@ test('a photographed sheet that is pushed, turned or covered by another one make
     const { gate, look } = looker()
     look(5, {})
     look(5, { pupil: 1 })
-    assert.equal(gate.sinceTaken(), 'untouched')
     assert.deepEqual(look(9, { pupil: 1, ...touched }), times(9, 'remove'))
-    assert.equal(gate.sinceTaken(), 'touched')
+    assert.equal(gate.isTaken(), true)
+    assert.equal(isUntouched(picture({ pupil: 1, ...touched }), picture({ pupil: 1 })), false)
   }
 })
 
@@ -135,7 +142,7 @@ test('a photo that failed is due again, and what came while nobody looked has to
   assert.deepEqual(look(5, { pupil: 1 }), times(5, 'unclear'))
   look(3, {})
   gate.hold()
-  assert.deepEqual([...look(2, { pupil: 2 }), gate.sinceTaken()], ['remove', 'remove', 'untouched'])
+  assert.deepEqual(look(2, { pupil: 2 }), ['remove', 'remove'])
 })
 
 test('a class that is restless around the stand keeps its papers from being photographed no longer than it must', () => {

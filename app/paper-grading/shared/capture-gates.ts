@@ -142,8 +142,6 @@ export function createPageCaptureGate({
     clear: 0,
     /** Why nothing is due before the stand was empty. */
     waits: undefined as 'covered' | 'remove' | 'unclear' | undefined,
-    /** What was photographed last. */
-    taken: undefined as Frame | undefined,
   }
   let state = { ...initial }
 
@@ -175,7 +173,6 @@ export function createPageCaptureGate({
       if (hasJustCome) state.waits ??= 'unclear'
       return 'preview'
     }
-    state.taken ??= frame
     if (state.waits) return state.waits
     if (moved >= motionResetThreshold) {
       state.still = 0
@@ -183,7 +180,7 @@ export function createPageCaptureGate({
     }
     state.still = moved < threshold ? state.still + 1 : Math.max(0, state.still - 1)
     if (state.still < stableFrames) return 'stabilizing'
-    Object.assign(state, { waits: 'remove', taken: frame, still: 0 })
+    Object.assign(state, { waits: 'remove', still: 0 })
     return 'ready'
   }
 
@@ -203,16 +200,9 @@ export function createPageCaptureGate({
       if (state.clear < clearFrames) wait('covered')
     },
     /** Call after a photo by hand: the next one is due only once this sheet was taken away. */
-    hold(): void {
-      state.taken = state.clear ? undefined : state.before
-      wait('remove')
-    },
-    /** Since the last photo the stand was never empty. `untouched`: what lies there now was photographed, for certain. */
-    sinceTaken(): 'untouched' | 'touched' | undefined {
-      const { waits, before, taken } = state
-      if (waits !== 'remove') return undefined
-      return before && isUntouched(before, taken) ? 'untouched' : 'touched'
-    },
+    hold: () => void wait('remove'),
+    /** Whether the stand was never empty since the last photo. */
+    isTaken: () => state.waits === 'remove',
     /** What lies there was not seen coming, or was laid there for somebody else: it has to be taken away too. */
     distrust: () => void Object.assign(wait(state.waits === 'covered' ? 'covered' : 'unclear'), { calm: 0 }),
     /** The photo has not become one: what lies there is due again. */

@@ -46,7 +46,7 @@ async function ownerAtTurn(photo: OffscreenCanvas, next: PaperGradingStudent): P
 export function turnChanged({ isRetaken = false } = {}): void {
   isRetake = isRetaken
   isAsked = false
-  if (isRetaken || !gate.sinceTaken()) gate.distrust()
+  if (isRetaken || !gate.isTaken()) gate.distrust()
 }
 
 function tell(state: string, next: PaperGradingStudent): void {
@@ -83,12 +83,13 @@ export const bySeat: Way = {
 
   async owner(photo, source) {
     const next = nextStudent() ?? refuse('已到名单末尾，可结束收取或重拍上一份')
-    const before = source === 'press' ? gate.sinceTaken() : undefined
-    if (before === 'untouched') refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
-    if (before === 'touched' && !isAsked) {
-      isAsked = true
-      tell('remove', next)
-      return undefined
+    if (source === 'press' && gate.isTaken()) {
+      if (isUntouched(greys(photo, SMALL), last?.picture)) refuse('这份已经收取，请取走后再放下一份；要重拍请先点“重拍上一份”')
+      if (!isAsked) {
+        isAsked = true
+        tell('remove', next)
+        return undefined
+      }
     }
     // Where the school can't tell whose code it is, the one who presses does.
     const owned = await ownerOn(photo).catch((error) => (source === 'press' ? undefined : Promise.reject(error)))

@@ -23,8 +23,8 @@ const LEGIBLE = [
   { formats: ['I420', 'I420A', 'I422', 'I444', 'NV12'], step: 1, first: 0 },
   { formats: ['RGBA', 'RGBX', 'BGRA', 'BGRX'], step: 4, first: 1 },
 ]
-/** Points in each direction that make up one of the small picture. */
-const TAPS = 4
+/** Points in each direction that make up one of the small picture. With fewer, a camera's noise in a dim room looks like a sheet. */
+export const TAPS = 8
 
 /** Looks at a camera's newest frame as a small picture in grey; undefined where it cannot be read this way. */
 export function createGlance(stream: MediaStream) {
@@ -60,8 +60,8 @@ export function createGlance(stream: MediaStream) {
 
 export type Glance = ReturnType<typeof createGlance>
 
-function shrink(
-  bytes: Uint8Array,
+export function shrink(
+  bytes: ArrayLike<number>,
   from: { offset: number; stride: number; step: number; first: number; width: number; height: number },
   { width, height }: { width: number; height: number },
 ): Uint8Array {

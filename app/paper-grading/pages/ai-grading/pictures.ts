@@ -1,6 +1,6 @@
 import { refuse } from '../../../desktop/shared/outcome'
 import { surface } from '../../../page-kit/redraw'
-import { createGlance, type Glance } from './glance'
+import { createGlance, type Glance, shrink, TAPS } from './glance'
 import { blankPhoto } from './photo'
 
 // What the document camera shows: as large as photos are, and as small as it takes to see what happens there.
@@ -12,7 +12,6 @@ export interface Size {
   height: number
 }
 export const SMALL: Size = { width: 48, height: 36 }
-const LARGEST_SMALL: Size = { width: 64, height: 48 }
 
 let glance: Glance | undefined
 
@@ -39,16 +38,15 @@ export function photograph(shown: HTMLVideoElement, reused?: ReturnType<typeof b
 /** The picture as it is now. */
 export const photographNow = () => photograph(shownVideo() ?? refuse('摄像头尚未准备好'))
 
-const smallSurface = surface(LARGEST_SMALL, { willReadFrequently: true })
+/** As large as the largest small picture needs. */
+const pointSurface = surface({ width: 64 * TAPS, height: 48 * TAPS }, { willReadFrequently: true })
 
-export function greys(picture: CanvasImageSource, { width, height }: Size): Uint8Array {
-  const { context } = smallSurface
+export function greys(picture: CanvasImageSource, size: Size): Uint8Array {
+  const { context } = pointSurface
+  const [width, height] = [size.width * TAPS, size.height * TAPS]
   context.drawImage(picture, 0, 0, width, height)
   const { data } = context.getImageData(0, 0, width, height)
-  return Uint8Array.from(
-    { length: width * height },
-    (_, at) => ((data[at * 4] ?? 0) + (data[at * 4 + 1] ?? 0) + (data[at * 4 + 2] ?? 0)) / 3,
-  )
+  return shrink(data, { offset: 0, stride: width * 4, step: 4, first: 1, width, height }, size)
 }
 
 /** Enough to see whether anything moves. */
