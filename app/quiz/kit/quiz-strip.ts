@@ -42,7 +42,7 @@ export function startQuizStrip({ hear }: StripNeeds) {
   })
 
   return {
-    /** The main window turns to the console, or to something else. */
+    /** Call when the main window turns to the console, or away from it. */
     show(isQuiz: boolean): void {
       isShown = isQuiz
       classList.toggle('wq-shell-active', isQuiz)

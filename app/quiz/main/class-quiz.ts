@@ -14,7 +14,7 @@ const MOST_EVENTS = 500
 const MOST_SECONDS = 3600
 const DEFAULT_GROUP = 4
 const LOOK_EVERY_MS = 1000
-/** Less than this is how clocks and busy PCs go. */
+/** A smaller difference does not mean that the clock was set: clocks and busy PCs are never quite exact. */
 const LEAST_MOVE_MS = 5000
 const ASKING = '请先结束当前收答'
 const NOT_ASKED = '本题未开始、已结束或题号已切换'
@@ -45,11 +45,11 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   const keypad = createKeyInput()
   /** The presses that each device has sent for the question that is asked now. */
   let heard = new Map<string, Set<string>>()
-  /** When a question of this run began or ended, by the steady clock. */
+  /** When a question began or ended since the client's start, by the steady clock. */
   const turned = new WeakMap<QuizQuestion, number>()
-  /** What the disk says to each answer. */
+  /** For each answer, the promise that the disk has it. */
   const writes = new WeakMap<QuizAnswer, Promise<void>>()
-  /** Answers that it has refused. */
+  /** Answers that the disk has refused. */
   const lost = new WeakSet<QuizAnswer>()
 
   const isOurs = ({ targetClassKey }: { targetClassKey: string }) => !targetClassKey || targetClassKey === scope.key
@@ -84,7 +84,10 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     return question?.status === 'active' ? question : undefined
   }
 
-  /** Ends a question by its time. The class has as much of it as it was given: its deadline follows the PC's clock. */
+  /**
+   * Ends a question when its time is over. The class has all the time that it was given: when the PC's clock is set, the
+   * deadline moves with it.
+   */
   function countDown(question: QuizQuestion, deadline: number, endsAt = clock.steadyNow() + deadline - clock.now()): void {
     clock.after(between(endsAt - clock.steadyNow(), 0, LOOK_EVERY_MS), () => {
       if (asked() !== question) return
@@ -144,7 +147,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const questionNumber = clean(fields(input).number, 24) || '1'
     const rules = specification({ mode, keys })
     const activity = records.latest() ?? (await begin(''))
-    // Begun twice at the same moment, it is the other one that has the number.
+    // Somebody else may have begun a question while this one waited for its activity.
     refuseWhileAsking()
     if (activity.questions.length >= MOST_QUESTIONS) refuseWith(400, '本次课堂已达200题，请新建课堂')
     if (!restartedFrom && activity.questions.some((question) => question.number === questionNumber)) {
@@ -235,7 +238,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       ...(isGroup && { submittedCount: answers.length + 1, capacity: own.length }),
     }
 
-    /** This too says that the first one is kept, which may still be under way. */
+    /** Answers a press that was sent again. The reply promises that the first one is kept, so it waits for the disk. */
     async function again(reply: AcceptedAnswer): Promise<AcceptedAnswer> {
       await Promise.all(answers.map((one) => writes.get(one)))
       return reply
@@ -252,7 +255,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     lasts(): number | undefined {
       const question = records.current()
       const since = question && turned.get(question)
-      // Of one that is older than the client's start, only the PC's clock tells something.
+      // For a question from before the client's start, there is only the PC's clock to go by.
       return since ? clock.steadyNow() - since : question ? Math.abs(clock.now() - (question.endedAt ?? 0)) : undefined
     },
     end,
@@ -425,7 +428,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       await end('class-change').catch(notKept)
       await records.close()
     },
-    /** At quitting: the question goes on as one that a restart has ended. */
+    /** Call at quitting. The next start takes the question for one that the restart has ended. */
     closeNow: records.closeNow,
   }
 }

@@ -23,7 +23,7 @@ export interface QuizClassDevice {
   kind?: string
   createdAt: number
   tokenHash?: string
-  /** 0 until it speaks. This and the next two are not kept. */
+  /** 0 until the device speaks. This and the next two values are not stored. */
   lastSeen: number
   lastKey?: string
   lastKeyAt?: number
@@ -31,7 +31,7 @@ export interface QuizClassDevice {
 
 export type ActivitySummary = Omit<QuizActivity, 'questions'> & {
   questions: number
-  /** Its file says nothing, and stays as it is. */
+  /** Set when the activity's file cannot be read. The file stays as it is. */
   isUnreadable?: true
 }
 
@@ -80,7 +80,7 @@ export async function openClassRecords(folder: string, key: string) {
   const saveIndex = async () => (await index.save()) || refuseWith(500, NOT_KEPT)
 
   const unreadable = new Set<string>()
-  /** Of all others only the summary is kept in memory. */
+  /** The newest activity. Of all others, only the summary is kept in memory. */
   let latest: QuizActivity | undefined
   const read = async (id: string): Promise<QuizActivity | null> => {
     const summary = summaries.find((one) => one.id === id)
@@ -226,7 +226,7 @@ const readSummary = (stored: unknown): ActivitySummary[] => {
   return [{ id: text(id), title: text(title), createdAt: number(createdAt) || 0, questions: number(questions) || 0 }]
 }
 
-/** Gives each activity of the one large file its own. Cut off, it begins anew at the next start. */
+/** Gives each activity of the one large file a file of its own. If this is cut off, it begins anew at the next start. */
 async function moveActivities(stored: Fields, pathOf: (id: string) => string): Promise<ActivitySummary[]> {
   const summaries: ActivitySummary[] = []
   for (const activity of list(stored.activities).slice(-MOST_ACTIVITIES)) {
@@ -236,7 +236,7 @@ async function moveActivities(stored: Fields, pathOf: (id: string) => string): P
       const lines = [{ activity: named }, ...questions.map(({ events, ...question }) => ({ question }))]
       const path = pathOf(summary.id)
       const journal = createJournal(path)
-      // Of an attempt that was cut off.
+      // An earlier attempt that was cut off may have left this file.
       await rm(path, { force: true })
       await Promise.all(lines.map((line) => journal.append(line)))
       await journal.close()
@@ -273,7 +273,7 @@ async function readQuestions(path: string, isAsked: boolean): Promise<QuizQuesti
   }
   if (isAsked && !understood) throw new Error('no line makes sense')
   if (unfinished) console.warn('[quiz] lines that a power cut has left unfinished:', unfinished)
-  // The client ended while it was asked. What is asked now is in memory.
+  // The client ended while such a question was asked. One that is asked now is in memory.
   for (const question of questions.values()) {
     if (question.status === 'active') Object.assign(question, { status: 'ended', endReason: 'restart' })
   }

@@ -11,7 +11,7 @@ import type { UsbReceivers } from './usb-receivers'
 /** The makers of the chips through which development boards speak USB. */
 const BOARD_VENDORS = ['1a86', '10c4', '0403', '303a']
 const ASKING = '请先结束当前收答，再强制连接设备'
-/** A device hears of it with its next report. */
+/** How long a permission takes to reach a device, which hears of it with its next report. */
 const GRANT_TRAVELS_MS = 2500
 
 export const isBoardPort = ({ vendorId, pnpId }: Pick<UsbPortDescriptor, 'vendorId' | 'pnpId'>): boolean =>

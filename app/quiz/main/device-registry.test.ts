@@ -6,7 +6,7 @@ import { createDeviceRegistry, digest } from './device-registry'
 
 function open(context: TestContext) {
   const clock = createFakeClock(1_000_000)
-  // Before its folder goes.
+  // The registry writes what is left before its folder is deleted.
   context.after(() => registry.settle())
   const registry = createDeviceRegistry({ folder: createTestFolder(context), serverId: () => 'here', clock, onChange() {} })
   const announce = (deviceId: string, secret: string, address = '192.168.1.20', serverId = '') =>
@@ -39,7 +39,7 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   assert.deepEqual([registry.offered('DEVICE-1')?.address, disputed()], ['192.168.1.20', ['DEVICE-1']])
   assert.equal(isLetIn('DEVICE-1', 'own'), true)
 
-  // Known from before, it has its place back from whoever was quicker.
+  // A device that was connected before gets its place back from whoever was quicker.
   registry.unbind('DEVICE-1')
   announce('DEVICE-1', 'laptop')
   announce('DEVICE-1', 'own')
@@ -61,7 +61,7 @@ test('nobody takes the place of a device by its id, and the teacher sees that tw
   assert.deepEqual(disputed(), [])
   assert.equal(isLetIn('DEVICE-3', 'new'), true)
 
-  // Connected by a secret that it no longer has, it can be connected again, under its number.
+  // A device that was connected with a secret that it no longer has can be connected again, under its old number.
   announce('DEVICE-4', 'old')
   const { name } = registry.bind('DEVICE-4').device
   await clock.advance(20_000)
@@ -102,7 +102,7 @@ test('two hundred announcements that somebody has made up keep no device out', (
   }
   flood()
   for (let number = 0; number < 60; number++) announce(`DEVICE-${number}`, 'own', `192.168.1.${100 + (number % 50)}`)
-  // Even behind the same address.
+  // Devices that are known get in even from the address that has sent the flood.
   announce('KNOWN-1', 'own', '192.168.1.66')
   assert.equal(announce('KNOWN-2', 'own', '192.168.1.66').bound, true)
   plugIn('BOARD-1')

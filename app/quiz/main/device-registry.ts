@@ -94,7 +94,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   const rivals = new Map<string, number>()
   const file = createBackgroundFile(path, () => JSON.stringify({ schema: 2, devices }), 0o600)
   let presence = ''
-  /** Somebody came or went, and nobody has asked yet. */
+  /** Whether a device came or went since `expire` was last called. */
   let isNews = false
 
   const now = () => clock.steadyNow()
@@ -166,7 +166,10 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   /** Whether the device was connected before, and has the secret that it had then. */
   const isKnown = ({ id, claimHash }: Offered) => !!devices[id] && (!devices[id].claimHash || devices[id].claimHash === claimHash)
 
-  /** Whether the announcement that is held stays, although another one came under the same id: that has to be surer to be the device. */
+  /**
+   * Whether the held announcement stays although another one came under the same id. The new one takes its place only if
+   * it is more likely to be the device's own.
+   */
   function standsFirst(held: Offered, next: Offered): boolean {
     if (next.transport === 'usb') return false
     if (held.transport === 'usb' && now() - held.seenAt < CABLE_MS) return true
@@ -174,8 +177,8 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   }
 
   /**
-   * Finds a place for one more. Devices of other PCs give theirs up first, a whole school may be on this network; then an
-   * address that has taken many. So nobody keeps the others out.
+   * Makes room for one more announcement. Devices of other PCs give up their places first, since a whole school may be on
+   * this network; then those of the address that has taken most places. So nobody can keep the others out.
    */
   function makeRoom(next: Offered): void {
     const all = Object.values(offers)
@@ -186,7 +189,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     const counts = new Map<string, number>()
     for (const { address } of strangers) counts.set(address, (counts.get(address) ?? 0) + 1)
     const neighbours = ({ address }: Offered) => counts.get(address) ?? 0
-    // Of the address that has taken most places the newest announcement goes.
+    // The address that has taken most places loses its newest announcement.
     const crowded = strangers.reduce<Offered | undefined>(
       (most, one) => (most && neighbours(most) > neighbours(one) ? most : one),
       undefined,
@@ -229,13 +232,13 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       const device = devices[id]
       const claimHash = text(said.claimHash)
       const isClaimable = /^[0-9a-f]{64}$/.test(claimHash)
-      // Its token waits for a secret that it no longer has, or that somebody else had made up.
+      // The device's token waits for a secret that the device no longer has, or that somebody else had made up.
       const isLockedOut = !!device?.deliveryToken && isClaimable && connection.transport !== 'usb' && isRival(device, { claimHash })
       if (device?.enabled && device.tokenHash && (!isLockedOut || isPresent(device.seenAt))) {
         // An announcement on the network may come from anybody: only the cable, or its token, says where a device is.
         if (connection.transport === 'usb' && !isOnline(device)) noteConnection(device, connection, {})
         else if (!isLockedOut) device.seenAt = now()
-        // Once a second somebody looks who has come or gone.
+        // This tells of no change: who has come or gone is looked up once a second, by `expire`.
         return view(device)
       }
       if (!isClaimable && connection.transport !== 'usb') refuseWith(400, '设备缺少首次连接凭据')
@@ -261,10 +264,10 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
         rivals.set(id, now())
         if (isFirst) onChange()
       }
-      // He hears the same as everybody.
+      // Whoever has sent this announcement gets the same answer as everybody.
       if (known && standsFirst(known, offer)) return offerView(offer)
       offers[id] = offer
-      // Devices say this every few seconds.
+      // Devices announce themselves every few seconds, and only what is new is a change.
       if (JSON.stringify({ ...known, seenAt: 0 }) !== JSON.stringify({ ...offer, seenAt: 0 })) onChange()
       return offerView(offer)
     },
@@ -354,7 +357,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       change()
     },
 
-    /** Its cable has lost it. */
+    /** Call when a device is gone from its cable. */
     disconnected(id: string): void {
       const device = find(id)
       if (!device) return
@@ -379,7 +382,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       change()
     },
 
-    /** This PC is no longer the one that they are connected with. */
+    /** Forgets all devices, since this PC is no longer the one that they are connected with. */
     forgetAll(): void {
       for (const id of [...Object.keys(devices), ...Object.keys(offers)]) {
         delete devices[id]
@@ -410,7 +413,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
   return registry
 }
 
-/** Two secrets are two devices. */
+/** Whether two announcements come from different devices: each device has a secret of its own. */
 const isRival = (one: Pick<Offered, 'claimHash'>, other: Pick<Offered, 'claimHash'>) =>
   !!one.claimHash && !!other.claimHash && one.claimHash !== other.claimHash
 
@@ -423,7 +426,7 @@ function readDevices(path: string): Record<string, AnswerDevice> {
   try {
     stored = JSON.parse(whenFree(() => readFileSync(path, 'utf8')))
   } catch {
-    // Told below, without its tokens.
+    // The damage is told below, without the error itself: that may quote tokens.
   }
   const { schema, devices: kept } = fields(stored)
   if (schema !== 2 || !isFields(kept)) refuseWith(500, '设备绑定文件损坏，请先备份检查')

@@ -97,7 +97,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     return { ...service.snapshot(), usb: usb.snapshot(), canGrade: canGrade() }
   }
   async function snapshot(): Promise<QuizSnapshot> {
-    // The class's records say themselves that they are damaged, where something is done to them.
+    // Fails where the class's records are damaged, with words that say so.
     await parts().service.ready()
     return now()
   }
@@ -244,7 +244,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
       expiresAt,
     }
     const { drawQrCode } = await import('../../desktop/main/later/qr-code')
-    // Its many letters make it dense enough.
+    // The text is long and makes the code dense, so it has the lowest level of correction.
     return { connection, qr: drawQrCode(connection, { level: 'L', scale: 8 }), expiresAt }
   })
   answer('wireless-quiz-remote-result', (said, speaker) => {
@@ -320,7 +320,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
 
   channels.hear('open-quiz-esp32', senders.anyPage, () => void consoleWindow.open())
 
-  /** The class is there: its receiver goes on as it was left. */
+  /** Call when a class has logged in. The receiver goes on as it was left. */
   function resume(): void {
     scope = classCode()
     if (!opened && !isWanted()) return

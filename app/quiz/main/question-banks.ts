@@ -29,10 +29,10 @@ export interface QuestionBanksNeeds {
 /** Questions from the school's public bank, its own library, its teachers' and the paper that a teacher has sent. */
 export function createQuestionBanks({ connection, questions, images, scopeKey }: QuestionBanksNeeds) {
   const { library, received, loadPicture } = questions
-  /** The public ones that were read last, since their pictures are asked for one by one. */
+  /** The public questions that were read last, since their pictures are asked for one by one. */
   const known = new Map<string, QuizBankQuestion>()
 
-  /** Nothing of one class gets to the next. */
+  /** Gives nothing that was found for one class to the next. */
   async function inClass<Found>(find: () => Promise<Found>): Promise<Found> {
     const key = scopeKey()
     const found = await find()
@@ -53,7 +53,7 @@ export function createQuestionBanks({ connection, questions, images, scopeKey }:
 
   const readReceived = (id: string) => received.read(id) ?? refuse('该教师题目已撤回或不属于本班')
 
-  /** What lies at the school, kept with the class's other pictures. */
+  /** Keeps a picture that lies at the school with the class's other pictures. */
   async function keep(place: string | undefined, label: string, missing: string): Promise<QuizImage> {
     const key = scopeKey()
     const url = place ? await loadPicture(place) : undefined

@@ -26,14 +26,14 @@ export function createQuestionImages({
 }: {
   folder: string
   pictures: Pictures
-  /** Of the class that is logged in; fails without one. */
+  /** The key of the class that is logged in; fails without one. */
   scopeKey: () => string
   /** Undefined when nobody chooses one. */
   chooseFile: (speaker: unknown) => Promise<string | undefined>
 }) {
   const pathOf = (key: string, id: string) => join(folder, key, id)
 
-  /** For the class that is there when the picture is. */
+  /** Stores a picture for the class with this key, unless another one has logged in meanwhile. */
   async function store(bytes: Uint8Array, label: string, key: string, changed = '班级已切换，请重新上传'): Promise<QuizImage> {
     const format = orThrow(imageFormat(bytes))
     if (Math.max(format.width, format.height) > MOST_PIXELS_ACROSS) refuse('图片尺寸过大')
@@ -55,7 +55,7 @@ export function createQuestionImages({
 
   return {
     store,
-    /** For the question above the slides. */
+    /** The picture of the question above the slides, as a data URL. */
     url: async (id: string): Promise<string> => (await read(id, '请先上传或拍摄题目图片')).dataUrl,
     async request(wanted: unknown, speaker: unknown): Promise<QuizImage | null> {
       const key = scopeKey()

@@ -14,7 +14,7 @@ export function refuseWith(status: number, message: string): never {
   throw new QuizRefusal(status, message)
 }
 
-/** As a device is told of it. What is no refusal is a fault of ours, of which it learns nothing. */
+/** What a device is told of an error. One that is no refusal is a fault of ours, of which the device learns nothing. */
 export function replyOf(error: unknown): { status: number; message: string } {
   if (error instanceof QuizRefusal) return { status: error.status, message: error.message }
   if (error instanceof Refusal) return { status: 400, message: error.message }

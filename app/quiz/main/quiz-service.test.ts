@@ -308,7 +308,7 @@ test('only the phone that a receiver was shown may steer, and each order runs on
 /** The service of one PC, with devices that speak as if they were on its network. */
 function open(context: TestContext, scope: () => QuizClassScope | null = () => CLASS) {
   const services: QuizService[] = []
-  // Before their folder goes.
+  // The services write what is left before their folder is deleted.
   context.after(() => Promise.all(services.map(({ suspend }) => suspend())))
   const folder = join(createTestFolder(context), 'wireless-quiz')
   const clock = createFakeClock(1_000_000)

@@ -57,7 +57,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
 
   let isSuspended = false
   let wanted = ''
-  /** The class that is there now, while its records are being read too. */
+  /** The quiz of the class that is logged in; still a promise while its records are being read. */
   let following: Promise<ClassQuiz | null> = Promise.resolve(null)
   let open: ClassQuiz | null = null
   const paired = createPairedDevices({ clock, serverId: () => serverId, registry, ofClass, changed })
@@ -162,7 +162,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     changed()
   })
 
-  // Each waits for the other, if that came first.
+  // The start and the end of the receiver wait for each other.
   let starting: Promise<unknown> | undefined
   let closing: Promise<unknown> | undefined
   function startReceiver(): Promise<void> {
@@ -183,7 +183,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     if (registry.expire() || signature !== before) changed()
   }
 
-  /** What has to be forgotten with a device's connection. */
+  /** Forgets what belongs to a device's connection. */
   function letGo(id: string): void {
     teachers.revokeOf(id)
     grants.delete(id)
@@ -336,7 +336,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
     start: startReceiver,
     close,
 
-    /** What pages want done, by its name. Once it resolves, the disk has it. */
+    /** Does what pages want, by the action's name. Once it resolves, the disk has it. */
     async control<Action extends keyof Actions>(action: Action, input?: unknown): Promise<Awaited<ReturnType<Actions[Action]>>> {
       const quiz = await ofClass()
       const run = Object.keys(actions).includes(action) ? actions[action] : refuse('不支持的操作')
@@ -345,11 +345,14 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       return result as Awaited<ReturnType<Actions[Action]>>
     },
     activity: async (id: unknown): Promise<QuizActivity | null> => (await ofClass()).read(text(id)),
-    /** The class as it stands; call after `ready`, while a class comes it is not there yet. */
+    /** Resolves once the class's records are read. Until then, what is asked below knows nothing of the class. */
     ready: async (): Promise<void> => void (await follow()),
     scope: () => open?.scope ?? null,
     isAsking: () => !!open?.asked(),
-    /** The class answers, or talks about it and waits for the next question. One that nobody has ended is forgotten. */
+    /**
+     * Whether the class answers a question, or talks about the last one and waits for the next. A question that nobody
+     * has ended is forgotten after an hour.
+     */
     isGoingOn(): boolean {
       const lasts = open?.lasts()
       return lasts !== undefined && lasts < (open?.asked() ? FORGOTTEN_MS : TALK_MS)
@@ -371,7 +374,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       }
     },
 
-    /** The PC was copied from another one, which keeps its name and its devices. */
+    /** Gives this PC a name of its own, since it was copied from another one, which keeps its name and its devices. */
     renew(): void {
       serverId = renewFiles(folder)
       paired.close()

@@ -36,7 +36,7 @@ export function createConsoleWindow({ clock, channels, senders, announcer, openP
   return window
 }
 
-/** Known before the page, which may be busy. */
+/** Turns the full screen on and off with F11. The page may be busy, so the key is taken before it gets there. */
 export function turnWithF11(window: BrowserWindow): void {
   window.webContents.on('before-input-event', (event, { type, key }) => {
     if (type !== 'keyDown' || key !== 'F11') return

@@ -103,14 +103,14 @@ test('the receiver is opened once, however often it is wanted, and ends what is 
   assert.equal(service.snapshot().receiverError, '请先登录并选择班级')
 })
 
-test('only addresses of a classroom count as one', () => {
+test("only addresses of a classroom's own network count as local", () => {
   const own = ['10.0.0.1', '172.16.0.1', '172.31.255.255', '192.168.1.20']
   const others = ['172.32.0.0', '192.169.0.1', '10.0.0.256', '10.0.0', 'school.test', '', undefined, '127.0.0.1']
   assert.deepEqual([own.filter(localAddress), others.filter(localAddress)], [own, []])
 })
 
 async function open(context: TestContext) {
-  // Before its folder goes.
+  // The service writes what is left before its folder is deleted.
   context.after(() => service.suspend())
   const probe = createSocket('udp4')
   await new Promise<void>((resolve) => probe.bind(0, resolve))

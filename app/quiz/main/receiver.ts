@@ -21,7 +21,7 @@ export interface ReceiverNeeds {
   health: () => Promise<object>
   /** What older devices say, by the last part of the path. */
   old: Readonly<Record<'pair' | 'heartbeat' | 'answer', (said: Fields) => Promise<object>>>
-  /** What the others say. */
+  /** What newer devices say, by the last part of the path. */
   device: (action: string, said: Fields, address: string) => Promise<object>
   teacherCommand: (said: Fields, address: string) => Promise<object>
   /** What a device that looks for its PC is told; nothing for a stranger. */

@@ -20,7 +20,7 @@ export const waiting = (classId: string): ScreenQuiz => ({
   submitted: 0,
 })
 
-/** What a teacher's push makes of the quiz. News of another one changes nothing. */
+/** What a teacher's push makes of the quiz. News of another quiz changes nothing. */
 export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevision: () => number): ScreenQuiz {
   const { type } = push
   const sessionId = firstText(push, 'sessionId', 'session_id')
@@ -32,7 +32,7 @@ export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevisi
   if (type !== 'desktop_quiz_start' && type !== 'desktop_quiz_sync') return quiz
   const isStart = type === 'desktop_quiz_start'
   const questions = list(push.questions).map(readQuestion)
-  // The school tells it once more after each interruption: whoever is answering just now goes on.
+  // The school sends the quiz once more after each interruption: whoever is answering just now goes on.
   const isTold = quiz.state === 'running' && questions.map(({ id }) => id).join() === quiz.questions.map(({ id }) => id).join()
   if (isTold && (isStart ? sessionId === quiz.sessionId : push.initial === true)) return quiz
   const { timePerQuestion = DEFAULT_SECONDS, answerMode, displayOnly } = fields(push.settings)
@@ -52,7 +52,7 @@ export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevisi
   }
 }
 
-/** Its answer stays here: pupils look at the page. */
+/** Reads a question without its answer, which pupils could find in the page. */
 function readQuestion(raw: unknown, index: number): ScreenQuestion {
   const { id, type, text: words, html, options, assets } = normalizeQuestion(raw, index)
   const alts = list(fields(raw).assets).map((asset) => firstText(asset, 'alt'))

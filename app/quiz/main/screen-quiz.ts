@@ -12,7 +12,7 @@ import { next, waiting } from './screen-quiz-push'
 export interface ScreenQuizNeeds {
   connection: Pick<Connection, 'request' | 'classId' | 'onLogin'>
   questions: Pick<Questions, 'createFullWindow' | 'loadPicture' | 'takeQuizzes'>
-  /** What stands above all windows would cover the buttons of this one. */
+  /** Puts away what stands above all windows, since it would cover the buttons of this one. */
   makeRoom: () => void
 }
 

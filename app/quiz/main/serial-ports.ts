@@ -17,7 +17,7 @@ export interface LineEvents {
 /** The serial ports of this PC. */
 export interface SerialPorts {
   list(): Promise<UsbPortDescriptor[]>
-  /** Resets no board that hangs there. */
+  /** Opens a port without restarting the board at its other end. */
   open(path: string, events: LineEvents): Promise<SerialLine>
 }
 
@@ -44,7 +44,7 @@ export function createSerialPorts(load: () => typeof Serialport): SerialPorts {
       port.on('data', data)
       port.on('error', failed)
       port.on('close', closed)
-      // Raised, they would restart the board or have it wait for a new program. Not every port has them.
+      // Control lines that are raised would restart the board or have it wait for a new program. Not every port has them.
       port.set({ dtr: false, rts: false }, (error) => error && console.warn('[quiz]', path, 'has no control lines:', error.message))
       return {
         write(text) {

@@ -93,7 +93,7 @@ export function createTeacherControl({
     },
 
     revoke: (id: string) => void controllers.delete(id),
-    /** Puts out the phones that came through this receiver. */
+    /** Ends what the phones that came through this receiver may do. */
     revokeOf(deviceId: string): void {
       for (const controller of controllers.values()) if (controller.deviceId === deviceId) controllers.delete(controller.id)
     },

@@ -39,7 +39,7 @@ export function createTeacherRemote({ clock, platform, runCommand }: Pick<Core, 
       if (action === 'presentation.next' || action === 'presentation.previous') return step(action, { platform, runCommand })
       const { frame, reply } = lastConsole()
       if (action === 'quiz.fullscreen') {
-        // Only somebody's own hand may fill the screen: the teacher's, at the phone.
+        // A page may fill the screen only when somebody presses something. Here it is the teacher, at the phone.
         await frame.executeJavaScript('WirelessQuizToggleFullscreen()', true)
         return DONE
       }

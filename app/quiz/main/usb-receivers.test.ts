@@ -15,7 +15,7 @@ import { createUsbReceivers } from './usb-receivers'
 const CLASS: QuizClassScope = { key: 'a'.repeat(24), classId: '7', schoolId: '1', className: '三年级二班' }
 const ID = 'TVR-BOARD-1'
 
-test('a board is connected, loses its word when it falls silent, and has it again', async (context) => {
+test('a board is connected, counts as gone while it is silent, and is there again as soon as it speaks', async (context) => {
   const { usb, service, clock, plugIn } = open(context)
   const board = plugIn('COM3')
   await usb.connect('COM3')
@@ -148,7 +148,7 @@ test('development boards are known by their chips', () => {
 
 /** A PC whose serial ports are played. */
 function open(context: TestContext) {
-  // Before its folder goes.
+  // The service writes what is left before its folder is deleted.
   context.after(() => service.suspend())
   const folder = createTestFolder(context)
   const clock = createFakeClock(1_000_000)

@@ -23,14 +23,14 @@ interface Peer {
   path: string
   line?: SerialLine
   isOpen: boolean
-  /** Text without its end yet. */
+  /** The beginning of a line whose end has not come yet. */
   begun: string
   /** Empty until the board has spoken. */
   id: string
   lastSeen: number
   error: string
   isBound: boolean
-  /** Opened only to see whether this device hangs there. */
+  /** Set when the port was opened only to see whether this device hangs there. */
   expectedId: string
   hello?: Fields
   isAnother: boolean
@@ -63,7 +63,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     writeWhole(path, JSON.stringify(remembered))
   }
 
-  /** The board is silent, or gone. */
+  /** Call when a board is silent or gone. */
   function lose(peer: Peer): void {
     if (peer.id && !peer.expectedId) service.hardware.disconnected(peer.id)
     peer.isBound = false
@@ -240,7 +240,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     }
   }
 
-  /** At its own port, or at another that nobody else has: many boards have the same serial number. */
+  /** Finds a remembered board at its own port, or at another that nobody else has: many boards have the same serial number. */
   function portOf(entry: UsbPortDescriptor, listed: readonly UsbPortDescriptor[]): UsbPortDescriptor | undefined {
     const { serialNumber, vendorId, pnpId } = entry
     const isIt = (one: UsbPortDescriptor) => {
@@ -343,7 +343,7 @@ function readRemembered(path: string): UsbPortDescriptor[] {
   try {
     stored = JSON.parse(readFileSync(path, 'utf8'))
   } catch {
-    // Told below.
+    // The damage is told below.
   }
   if (!Array.isArray(stored)) refuse('USB设备配置损坏，已保留原文件')
   return stored.map((entry) => {

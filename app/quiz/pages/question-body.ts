@@ -13,14 +13,17 @@ export function stemOf(content: Content, picture?: PictureFor): HTMLElement {
   return stem
 }
 
-/** As large as the area allows, and never too small for the last row: that goes by the screen, however large the pane is. */
+/**
+ * Makes a question as large as its area allows, and never too small for the last row: the least size depends on the
+ * screen, however large the pane is.
+ */
 export function fit(area: HTMLElement): void {
   if (!area.clientHeight) return
   area.style.fontSize = `calc(var(--question) * ${screen.width / 1920}px)`
   fitQuestion(area)
 }
 
-/** Takes its room as soon as it is there. */
+/** Makes a picture that takes its room as soon as it has loaded. */
 export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
@@ -30,7 +33,7 @@ export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
   return image
 }
 
-/** A letter and what it stands for. */
+/** Fills an option with its letter and what that stands for. */
 export function fillOption(place: HTMLElement, key: string, content: Content, picture?: PictureFor): HTMLElement {
   const text = create('span')
   text.append(write(content, picture))

@@ -82,7 +82,7 @@ test('the table has a row for everybody, and nothing that a spreadsheet would ca
   assert.equal(rows.length, 5)
 })
 
-/** Asked of four. */
+/** A question that four people were asked. */
 function answered(mode: AnswerMode, answers: string[], correctAnswer: string): QuizQuestion {
   const participants = [1, 2, 3, 4].map((number) => ({ id: `d${number}`, name: `0${number}`, person: '-丁诺' }))
   const receivedAt = Date.parse('2026-09-01T00:05:09Z')

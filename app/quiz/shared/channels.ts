@@ -29,11 +29,11 @@ export interface QuizSnapshot {
   devices: QuizDeviceView[]
   hardware: { devices: AnswerDeviceView[]; discovered: AnswerDeviceView[] }
   teacherControllers: TeacherController[]
-  /** Of the devices that have a number: `pending` are those without one. */
+  /** Counts of the devices that have a number; `pending` counts those without one. */
   summary: { bound: number; online: number; offline: number; enabled: number; pending: number }
-  /** The one that is being asked, was asked last, or is looked at again. */
+  /** The question that is being asked, was asked last, or is looked at again. */
   current: QuizQuestion | null
-  /** Of `current`. */
+  /** The figures of `current`. */
   statistics: QuizStatistics
   /** Oldest first. */
   history: { id: string; title: string; createdAt: number; questions: number; isUnreadable?: true }[]
@@ -49,10 +49,10 @@ export type QuizChannelReply<Data> = { success: true; data: Data } | { success: 
 export interface QuizActions {
   /** Turns the receiver on, if need be. */
   start: (wish: QuestionWish) => QuizSnapshot
-  /** The ended question once more. */
+  /** Asks the ended question once more. */
   restart: (which: { expectedSessionId: string }) => QuizSnapshot
   stop: () => QuizSnapshot
-  /** An empty answer takes it back. */
+  /** Sets the correct answer. An empty one takes it back. */
   correct: (wish: { answer: string; expectedSessionId: string }) => QuizSnapshot
   /** Looks at a question of any activity again. */
   view: (which: { id: string }) => QuizSnapshot
@@ -60,7 +60,7 @@ export interface QuizActions {
   draft: () => QuizSnapshot
   'new-activity': (wish: { title: string }) => QuizSnapshot
   device: (assignment: DeviceAssignment) => QuizSnapshot
-  /** Its person goes; the device stays. */
+  /** Takes the person from a device. The device itself stays. */
   'device-unassign': (which: { id: string }) => QuizSnapshot
   /** A code for older devices, for ten minutes. Turns the receiver on, if need be. */
   pairing: () => PairingCode
@@ -152,10 +152,10 @@ export interface PresentationState {
   config: Pick<QuestionWish, 'number' | 'mode' | 'keys' | 'source'> | null
   /** A data URL; empty for a question that has only its number. */
   imageUrl: string
-  /** How many devices are. */
+  /** How many devices are online. */
   online: number
   running: boolean
-  /** Only while it is the question that was chosen. */
+  /** Null unless the current question is the one that was chosen. */
   current: Pick<QuizQuestion, 'id' | 'status' | 'deadline' | 'mode' | 'keys'> | null
   statistics: Pick<QuizStatistics, 'total' | 'expected' | 'options'>
   /** How much larger than on a screen of 1920 × 1080 the overlays are: their pages' `--unit` in pixels. */

@@ -8,7 +8,7 @@ export interface DistributionRow {
   key: string
   label: string
   count: number
-  /** Of all answers, in whole numbers. */
+  /** The share of all answers, in whole numbers. */
   percent: number
   correct: boolean
   /** Nothing was chosen more often. */
@@ -37,7 +37,7 @@ export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined
   }
   const unit = (item?.participants ?? devices).some(({ bindingType }) => bindingType === 'group') ? '份' : '人'
   const { mode, keys } = item ?? specOf(slot)
-  // Numbers are those that were given: a record has them in rising order.
+  // For a question about a number, the rows are the numbers that were given.
   const shown = mode === 'number' ? Object.keys(options) : keys
   const right = mode === 'multiple' ? [...(item?.correctAnswer ?? '')] : [item?.correctAnswer]
   const most = Math.max(1, ...shown.map((key) => options[key] ?? 0))

@@ -6,7 +6,7 @@ export type OverlayKind = 'banner' | 'controls' | 'canvas'
 
 type Box = { x: number; y: number; width: number; height: number }
 
-/** Where it stands on a display, unless somebody has dragged it elsewhere. */
+/** Where an overlay stands on a display, unless somebody has dragged it elsewhere. */
 export function presentationGeometry(kind: OverlayKind, { bounds, workArea }: { bounds: Box; workArea: Box }, dragged?: unknown): Box {
   if (kind === 'canvas') return bounds
   const scale = screenScale(bounds)

@@ -6,10 +6,10 @@ import type { AnswerMode, QuestionSource, QuizQuestion } from './quiz'
 /** A question as the teacher prepares it. */
 export interface QuestionSlot {
   source: QuestionSource
-  /** Held while another source is chosen. */
+  /** Kept while another source is chosen. */
   image?: QuizImage
   question?: QuizBankQuestion
-  /** What a question showed that was asked earlier, until it is there again: its answers count meanwhile. */
+  /** The source of a question that was asked earlier, until the question itself has been read: its answers count meanwhile. */
   unread?: string
   /** As typed. */
   number: string
@@ -25,7 +25,7 @@ export const bankQuestionOf = ({ source, question }: QuestionSlot) => (source ==
 export const sourceIdOf = (slot: QuestionSlot): string =>
   slot.source === 'number' ? '' : (bankQuestionOf(slot)?.id ?? imageOf(slot)?.id ?? slot.unread ?? '')
 
-/** How it will be answered: by what the bank says, else by what the teacher has chosen. */
+/** How the question will be answered: as the bank says, or else as the teacher has chosen. */
 export const specOf = (slot: QuestionSlot): QuestionSpec =>
   questionSpec(bankQuestionOf(slot)) ?? {
     mode: slot.mode,

@@ -9,7 +9,7 @@ export interface ScreenQuiz {
   state: 'waiting' | 'received' | 'running' | 'ended'
   /** Names the run; empty until the quiz runs. */
   sessionId: string
-  /** By which a teacher puts these questions away, if they were sent with one. */
+  /** The id by which a teacher puts these questions away, if they were sent with one. */
   deliveryId: string
   title: string
   questions: ScreenQuestion[]

@@ -38,7 +38,7 @@ function turned(shown: ScreenQuestion): void {
   void selectOnDisplay(shown.id)
 }
 
-/** Turns to the same question where else this PC shows it. */
+/** Turns to the same question wherever else this PC shows it. */
 async function selectOnDisplay(questionId: string): Promise<void> {
   try {
     const { classId, revision, questionIds } = await ask('get-dynamic-desktop-question-controls')

@@ -3,7 +3,7 @@ import type { ScreenAnswer, ScreenQuestion, ScreenQuiz, ScreenResult } from '../
 
 export const CODE_LENGTH = 3
 const RESULT_MS = 3000
-/** So long a quiz may take to come once the school has begun it. */
+/** How long a quiz may take to come once the school has begun it. */
 const BEGIN_MS = 10_000
 
 export interface PlayState {
@@ -134,7 +134,10 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
       clearTimeout(step)
       change({ isLeft: true, deadline: 0, result: undefined })
     },
-    /** What has been entered when the time is over counts; what may have arrived is sent by a person alone. */
+    /**
+     * Ends a question when its time is over. What was entered by then counts. An answer that may have arrived is sent
+     * again only by a person.
+     */
     look(): void {
       if (!state.deadline || state.deadline > steadyNow()) return
       change({ deadline: 0 })

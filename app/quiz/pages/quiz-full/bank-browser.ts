@@ -64,7 +64,7 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
     say(textOf(error), true)
   }
 
-  /** Whatever is on its way is no longer wanted. */
+  /** Drops whatever is on its way. */
   function abandon(): void {
     clearTimeout(timer)
     timer = 0
@@ -151,7 +151,7 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
       query.teacherId = id
       void switchTo('mine', false)
     },
-    /** What a filter leaves of the narrower ones is for the library to say. */
+    /** Sets a filter. The library then says what is left to choose in the narrower ones. */
     filter(name: Filter, value: string): void {
       query[name] = value
       if (name === 'subject') query.grade = ''

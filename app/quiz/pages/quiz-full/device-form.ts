@@ -20,7 +20,7 @@ export interface DeviceFormNeeds {
   dialogs: Dialogs
   quiz: QuizConsole
   call: Call
-  /** What else is done to a device of today's kind. */
+  /** Opens the network settings of a device of today's kind. */
   configure: (device: QuizDeviceView) => void
   openRemote: (device: QuizDeviceView) => Promise<void>
   openGuide: () => Promise<void>

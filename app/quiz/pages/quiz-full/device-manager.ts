@@ -37,7 +37,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
   let found: { text: string; status: DeviceStatus | '' } = { text: '', status: '' }
   /** A board that belongs to another PC, while somebody says on which cable it hangs. */
   let claimed: { id: string; ports: readonly Port[]; path: string } | undefined
-  /** The class in which the form was opened from here. */
+  /** The class for which the device form was opened from this dialog, which comes back after it. */
   let formOf: string | undefined
 
   const openPairing = createPairingDialog(needs)
@@ -306,7 +306,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
     '设备管理',
     content,
     () => {},
-    // Said up here it moves no device: whoever connects them one by one would press 断开 of the one before.
+    // The text stands up here, where it moves no device in the list: whoever connects them one by one would press 断开 of the one before.
     () =>
       feedback.text
         ? html`<p class="notice ${feedback.isError ? 'danger' : ''}" role="status">${feedback.text}</p>`

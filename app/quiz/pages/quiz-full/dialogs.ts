@@ -5,7 +5,7 @@ import type { QuizConsole } from './quiz-console'
 
 export interface QuizDialog {
   open(): void
-  /** Comes back after another one, with what that has said. */
+  /** Opens the dialog again after another one, and keeps what that one has said. */
   reopen(): void
   close(): void
   isOpen(): boolean

@@ -60,7 +60,7 @@ export function createLayout({ changed, shellReturned }: LayoutNeeds) {
   ask('wireless-quiz-window', { action: 'read' }).then(
     (state) => {
       own = state
-      // A window that opens so has nothing on view yet that could fill it.
+      // A window that opens on the whole screen shows the operations, since there is no question yet that could fill it.
       areControlsOpen = wasFull = state.fullscreen
       changed()
     },

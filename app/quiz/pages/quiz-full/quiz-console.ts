@@ -16,7 +16,7 @@ export interface ConsoleState {
   slot: QuestionSlot
   /** The one prepared beside it; undefined until the teacher has begun with it. */
   other: QuestionSlot | undefined
-  /** Of the two on view, the right one is asked. */
+  /** Whether the right one of the two questions on view is asked. */
   isRight: boolean
   /** Seconds; 0 for no limit. */
   duration: number
@@ -29,7 +29,7 @@ export interface ConsoleState {
 export interface ConsoleNeeds {
   call: Call
   cache: QuestionCache
-  /** Something is to be drawn. */
+  /** Called when something has to be drawn anew. */
   changed: () => void
   /** Another class is there: whatever is open belongs to the one before. */
   classChanged: () => void
@@ -212,7 +212,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     say('')
   }
 
-  /** To the question before or after the current one, and beyond the last one to a new number. */
+  /** Turns to the question before or after the current one, and beyond the last one to a new number. */
   function move(step: 1 | -1): Promise<void> {
     return busily(async () => {
       const latest = state.snapshot?.history.slice(-1)[0]
@@ -275,7 +275,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     changed()
   }
 
-  /** What stands above the slides. `forSlides`: they have the question themselves. */
+  /** The question that is to stand above the slides. `forSlides`: the slides show the question itself, so only its number is needed. */
   function presented(forSlides: boolean) {
     if (forSlides) {
       if (isCollecting() && state.slot.source !== 'number') refuse('请先结束当前收答，再切换 PPT 答题')

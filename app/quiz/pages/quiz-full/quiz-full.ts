@@ -69,7 +69,7 @@ const operations = createOperations({
   grade: async () => void (await call('grade', quiz.gradingIntent())),
 })
 
-/** All at once, after whatever has changed together. */
+/** Draws the page once for all that has changed together. */
 function draw(): void {
   if (isDrawing) return
   isDrawing = true
@@ -110,7 +110,7 @@ function drawOperations(figures: Figures): void {
     current ? html`<span id="question-state">${isCollecting() ? '正在收答' : '收答结束'}</span><time id="timer"></time>` : nothing,
     element('running'),
   )
-  // Where it stands itself is put away with the operations.
+  // The button's usual place is put away together with the operations.
   const isAway = layout.areControlsHidden() || layout.isCollapsed()
   render(html`${isAway ? nothing : roomButton()}${operations.steps(figures)}`, element('steps'))
   render(isAway ? roomButton() : nothing, element('corner'))

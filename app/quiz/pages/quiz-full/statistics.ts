@@ -17,7 +17,7 @@ export const counts = ({ total, expected, unanswered, unit, correct }: Figures):
     <span ?hidden=${!correct}>${correct}</span>
   </p>`
 
-/** Above the question, wherever nobody else shows it. */
+/** The figures above the question, wherever the main window does not show them. */
 export const statisticsBar = (figures: Figures): TemplateResult => {
   const { unit, correct, distribution } = figures
   return html`

@@ -22,7 +22,7 @@ element('close').onclick = () => tell('close-quiz')
 listen('desktop-quiz-gateway-message', ({ quiz, isNews }) => {
   if (isNews) panes.show('desktop-quiz')
   clearTimeout(leaving)
-  // It has come by itself and fills the screen: nobody else may be there to put it away.
+  // The window has come by itself and fills the screen: nobody else may be there to put it away.
   if (quiz.state === 'ended') leaving = setTimeout(leave, ENDED_STAYS_MS)
 })
 ask('read-desktop-quiz').then(
