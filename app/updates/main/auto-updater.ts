@@ -31,6 +31,7 @@ export const createAutoUpdaterLoader =
     displayName: string
     platform: NodeJS.Platform
     arch: string
+    userData: string
     /** Where installers wait, which are large. */
     cacheFolder: string
     appFolder: string
@@ -74,7 +75,7 @@ export const createAutoUpdaterLoader =
       name: client.displayName,
       isPackaged: true,
       appUpdateConfigPath: join(client.appFolder, 'assets', 'app-update.yml'),
-      userDataPath: client.cacheFolder,
+      userDataPath: client.userData,
       baseCachePath: client.cacheFolder,
       whenReady: async () => {},
       // The client ends by its own ways.
