@@ -5,10 +5,10 @@ import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'
 import { broadcastMetadata } from '../shared/broadcast-sender'
 
-/** In one go; the school has other classes to answer. */
+/** How many pages are asked for in one go: the school has other classes to answer. */
 const MOST_PAGES = 10
 const PAGE_SIZE = 100
-/** Doubles with each failure, up to the second. */
+/** How long to wait before the next try. It doubles with each failure. */
 const RETRY_MS = { first: 10_000, longest: 600_000 }
 
 /** Fetches what the class missed while the line was down. Each class remembers how far it has come. */
@@ -59,17 +59,17 @@ export function createBroadcastCatchUp({
       for (const item of list(items)) {
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
-        // The disk takes them together.
+        // Nobody waits for each of them here, so that the disk takes all in one go.
         decisions.push(replay(item))
-        // A click need not wait for all of them.
+        // Clicks are answered between two broadcasts.
         await new Promise(setImmediate)
       }
       await Promise.all(decisions)
       if (!authSession.isCurrent(scope)) return
-      // The line was cut meanwhile: this page comes again with the next one, and is answered then.
+      // The line was cut, and some answers are lost: this page comes again with the next connection, and is answered then.
       if (lostAcks() > lostBefore) return
       const next = text(nextCursor)
-      // The school never gives again what lies before it.
+      // The school never gives again what lies before a kept place, so all of that must be on the disk first.
       const isPlaceKept = next !== '' && (await isKept(classId)) && keep(cursorKey, next)
       if (!isTrue(hasMore)) {
         if (isPlaceKept) forgetOldBroadcasts(classId)
@@ -87,7 +87,7 @@ export function createBroadcastCatchUp({
       settings.setSync(cursorKey, afterId)
       return true
     } catch (error) {
-      // The next page must come with a full disk too.
+      // Even with a full disk, the next page must come.
       console.error('[gateway] the place in the missed broadcasts is not kept:', error)
       return false
     }
@@ -102,7 +102,10 @@ export function createBroadcastCatchUp({
     }
   }
 
-  /** Call whenever the school has accepted the client. Asked for during a run, it runs once more: that run may be of an earlier login. */
+  /**
+   * Call whenever the school has accepted the client. A call during a run leads to one more run, since the first may be for an
+   * earlier login.
+   */
   return async function catchUpDesktopBroadcasts(): Promise<void> {
     wanted = true
     if (running) return

@@ -23,7 +23,7 @@ test('a teacher’s command runs once, and its sender hears how it ended', async
   }
 })
 
-test('what came with an id at its top alone is known again by it', async (context) => {
+test('a command that has its id only at the top of its frame is recognised when it comes again', async (context) => {
   const { log, handle } = openCommands(context, async () => ({ success: true }))
   const frame = { type: 'broadcast.message', id: 12, messageType: 'command', metadata: { command: 'lock_system' } }
   await handle(frame)

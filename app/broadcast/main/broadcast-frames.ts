@@ -58,5 +58,5 @@ export function createBroadcastFrames(needs: BroadcastFrameNeeds) {
   }
 }
 
-/** Repetitions come with the same one, wherever it stands. */
+/** The id by which a repeated frame is recognised, wherever it stands. */
 const idOf = (frame: Fields, message: BroadcastMessage) => broadcastMessageId(frame) || text(message.id)

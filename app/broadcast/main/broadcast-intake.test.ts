@@ -20,7 +20,7 @@ const broadcast = (id: number | string, more: object = {}) => ({
 })
 const EARLIER = '2026-09-01 07:59:59'
 
-test('each broadcast is shown once and answered every time; what is not ours is neither', async (context) => {
+test('each broadcast is shown once and answered every time; one for another class is neither shown nor answered', async (context) => {
   const { intake, shown, acks, history } = openIntake(context)
   const { processGatewayBroadcast } = intake
   assert.equal(await processGatewayBroadcast(broadcast(1, { gatewaySentAt: 5 })), true)
@@ -65,7 +65,7 @@ test('a reminder that this PC has played is answered, but not shown again', asyn
   assert.deepEqual(acks(), ['1 received', '2 received'])
 })
 
-test('what came to the screen before the power went is only to be read when the school sends it again', async (context) => {
+test('a message that was on the screen before a power cut only goes to the inbox when the school sends it again', async (context) => {
   const { intake, memory, shown, accepted, acks } = openIntake(context)
   memory.noteShown(7, '1')
   await intake.processGatewayBroadcast(broadcast(1))
@@ -90,7 +90,7 @@ test('what could not be shown is tried again with the next delivery', async (con
   assert.deepEqual(acks(), ['1 failed no window', '1 received', '1 received', '2 failed 图片损坏或无法读取'])
 })
 
-test('missed broadcasts come page by page, and again when the connection came back during it', async (context) => {
+test('missed broadcasts come page by page, and are asked for once more when the connection came back meanwhile', async (context) => {
   const pages: Record<string, { items: object[]; nextCursor: string; hasMore: boolean }> = {
     '0': { items: [broadcast(1, { metadata: '{"title":"补发"}' }), broadcast(2)], nextCursor: 'a', hasMore: true },
     a: { items: [broadcast(2), broadcast(3)], nextCursor: 'b', hasMore: false },
@@ -134,7 +134,7 @@ test('missed broadcasts come later when the school cannot give them at once', as
   assert.equal(clock.waiting(), 0)
 })
 
-test('a message is given up by the school only when it can be read again after a power cut', async (context) => {
+test('the school hears that a message has come only once it would outlast a power cut', async (context) => {
   const { catchUp, intake, shown, acks, slowInbox, settings, userData } = openIntake(context, () => {
     return { body: { data: { items: [broadcast(1)], nextCursor: 'a', hasMore: false } } }
   })

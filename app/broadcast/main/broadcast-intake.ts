@@ -15,10 +15,10 @@ import {
 } from '../shared/broadcast-message'
 import type { BroadcastMemory } from './broadcast-memory'
 
-/** An answer is on its way for a while: less than this says nothing about the PC's clock. */
+/** How far the PC's clock may seem to be ahead while it is right, since the school's answer is on its way for a while. */
 const EXACT_MS = 60_000
 
-/** Told to the sender of a command that came to nothing. */
+/** What the sender of a command is told when it was not carried out. */
 export const COMMAND_FAILED = 'Command execution failed'
 
 /** What the intake needs of the class's data. */
@@ -38,13 +38,13 @@ export interface BroadcastIntakeNeeds {
   /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. */
   localReminders: {
     shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean
-    /** Call at once: this PC's own may be due in the same second. */
+    /** Call at once: the PC's own copy of the reminder may be due in the same second. */
     noteRemoteBroadcastProcessed(frame: Fields, at: number): void
   }
   /** Makes a picture the desktop's background. */
   setWallpaper: (message: BroadcastMessage & { setAsWallpaper: true }, how: { isMissed: boolean }) => Promise<Outcome>
   processMessageData: (message: BroadcastMessage) => void
-  /** Hears of each one that the class gets, once. Settles when it can be read again, whatever happens to the PC. */
+  /** Keeps each message that the class gets, once. Settles when people can read it again even after a power cut. */
   keepInInbox: (message: BroadcastMessage) => Promise<unknown>
 }
 
@@ -61,7 +61,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     if (!messageId) return
     const auth = connection.readAuthData()
     try {
-      // With the line down it is lost: the school delivers again, and is told then.
+      // While the line is down, this answer is lost: the school delivers the broadcast again, and is answered then.
       const sending = connection.sendRealtimeGatewayPayload({
         type: 'broadcast.delivery.ack',
         messageId,
@@ -79,7 +79,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
   }
 
-  /** By how much the PC's clock runs before the school's, by which a message expires; 0 while it is right or behind. */
+  /** How far the PC's clock is ahead of the school's, by which messages expire; 0 while it is right or behind. */
   function aheadOfSchool(): number {
     const ahead = clock.now() - connection.schoolTime()
     return ahead > EXACT_MS ? ahead : 0
@@ -135,7 +135,8 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       sendBroadcastDisplayedAck(frame, 'failed', failureText(error, 'Display failed'))
       return false
     }
-    // The school gives a message up once it is told: by then it has to outlast a power cut, first where it can be read again.
+    // The school forgets a message once it is answered. By then it has to be on this PC's disk, first of all in the inbox, where people
+    // find it.
     await keepInInbox(message).catch((error) => console.error('[broadcast] not in the inbox:', messageId, error))
     await memory.rememberBroadcastProcessed(classId, messageId)
     sendBroadcastDisplayedAck(frame)
@@ -151,7 +152,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     }
     if (!['text', 'notification', 'notice'].includes(message.type)) return
     const createdAt = first(frame, 'createdAt', 'created_at') ?? message.created_at
-    // The school's own notices have these two under other names, which whoever reads them looks at first.
+    // The school's own notices have these two fields under other names, and whoever reads notices looks at those names first.
     const asNotice = { message_type: message.type, needs_confirmation: Number(message.needsConfirmation) }
     classData.delta('broadcasts', { ...frame, ...message, ...asNotice, id: broadcastMessageId(frame) || text(message.id), createdAt })
   }
@@ -161,14 +162,14 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     /** How many answers the school has not heard so far because the line was down. */
     lostAcks: () => lostAcks,
 
-    /** True when it is the class's by now: on the screen, or as its background. */
+    /** Answers true once the class has the broadcast: on the screen, or as its background. */
     async processGatewayBroadcast(received: unknown, { replayed = false } = {}): Promise<boolean> {
       const frame = fields(received)
       const messageId = broadcastMessageId(frame)
       if (!messageId) return decide(frame, replayed)
       const key = `${classOf(frame)}:${messageId}`
       if (inFlight.has(key) && !replayed) return false
-      // The missed ones are fetched only once, so the same message from there waits to see what becomes of this one.
+      // Missed broadcasts are fetched only once. If one of them is being delivered live as well, it waits to see whether that succeeds.
       while (inFlight.has(key)) await inFlight.get(key)?.catch(() => {})
       const deciding = decide(frame, replayed)
       inFlight.set(key, deciding)

@@ -6,7 +6,7 @@ import { type BroadcastMessage, normalizeGatewayMessage } from '../shared/broadc
 import { createBroadcastMemory } from './broadcast-memory'
 import { createMessageFiles } from './message-files'
 
-test('what a class was promised comes back after a power cut, and only to this class', async (context) => {
+test('messages that a class has still to see come back after a power cut, and only to this class', async (context) => {
   const { start } = openPc(context)
   const before = start()
   before.memory.enter(7)
@@ -24,7 +24,7 @@ test('what a class was promised comes back after a power cut, and only to this c
   assert.deepEqual([after.memory.wasBroadcastProcessed(7, '1'), after.memory.wasBroadcastProcessed(8, 1)], [true, false])
 })
 
-test('what the screen had before a power cut or a shutdown is known when the school sends it again', async (context) => {
+test('a message that was on the screen before a power cut or a shutdown is recognised when the school sends it again', async (context) => {
   const { start } = openPc(context)
   const before = start()
   before.memory.enter(7)
@@ -43,7 +43,7 @@ test('what the screen had before a power cut or a shutdown is known when the sch
   assert.deepEqual([last.enter(7).length, last.wasShown(7, '一'), last.wasShown(7, '二')], [0, false, true])
 })
 
-test('a file that was cut off comes after a restart or with the next connection, once', async (context) => {
+test('a file whose download was cut off is fetched after a restart or with the next connection, once', async (context) => {
   const { start, clock } = openPc(context)
   const fetched: string[] = []
   const open = (outcome: () => Promise<void>) => {
@@ -121,7 +121,7 @@ test('a file that came while the clock was wrong by years is still fetched, and 
   assert.deepEqual([answers.length, memory.missingFiles().all()], [0, []])
 })
 
-test('what waits at a logout is kept for the class’s next login', (context) => {
+test('messages that wait at a logout are kept for the class’s next login', (context) => {
   const { start } = openPc(context)
   const { memory, screen } = start()
   memory.enter(7)
@@ -133,7 +133,7 @@ test('what waits at a logout is kept for the class’s next login', (context) =>
   assert.equal(memory.enter(7)[0]?.content, '一')
 })
 
-test('an updated client knows what was shown before', (context) => {
+test('an updated client knows which broadcasts the earlier version has shown', (context) => {
   const { start, settings } = openPc(context)
   settings.setSync('realtime.broadcastProcessed.7', ['2', '1'])
   assert.equal(start().memory.wasBroadcastProcessed('7', 1), true)

@@ -7,14 +7,17 @@ import { fields, isFields, list, number, text } from '../../desktop/shared/read'
 import type { ReceivedFile } from '../../media/shared/channels'
 import { type BroadcastMessage, broadcastMessageId, normalizeGatewayMessage } from '../shared/broadcast-message'
 
-/** The school may repeat some of them at any time; older ones come only to a class that catches up. */
+/**
+ * How many ids are kept after a catch-up. The school may repeat recent broadcasts at any time, older ones only to a class that
+ * catches up.
+ */
 const MOST_AFTER_CATCH_UP = 500
 
 /** A file of a message that is not on this PC yet. */
 export type MissingFile = ReceivedFile & { since: number }
 
 interface ClassMemory {
-  /** The ids of what the class has had, oldest first. */
+  /** The ids of the broadcasts that the class has had, oldest first. */
   processed: Set<string>
   /** Ids of messages that were shown, but not yet handled to the end: the school sends them again after a power cut. */
   shown: Set<string>
@@ -25,8 +28,8 @@ interface ClassMemory {
 }
 
 /**
- * What each class has had of its broadcasts, and what it has still to see or to get. All lie in one file, so that a PC that is
- * switched off at any moment neither loses a message nor shows it twice.
+ * Remembers which broadcasts each class has had, and which messages and files it has still to get. Each class has one file for
+ * all of this, so that a PC that is switched off at any moment neither loses a message nor shows it twice.
  */
 export function createBroadcastMemory({
   userData,
@@ -34,7 +37,7 @@ export function createBroadcastMemory({
   clock,
   unseen,
 }: Pick<Core, 'userData' | 'settings' | 'clock'> & {
-  /** What waits for the screen now, ready to be shown. */
+  /** The messages that wait for the screen now, ready to be shown. */
   unseen: () => BroadcastMessage[]
 }) {
   const classes = new Map<string, ClassMemory>()
@@ -49,12 +52,12 @@ export function createBroadcastMemory({
     const messages = list(waiting)
       .filter(isFields)
       .map((metadata) => normalizeGatewayMessage({ metadata }, { classId: id, now: clock.now() }))
-    // Where earlier versions kept them, newest first.
+    // Earlier versions kept these ids in the settings, newest first.
     const earlier = () => [...list(settings.getSync(`realtime.broadcastProcessed.${id}`))].reverse()
     const had = new Set(list(processed ?? earlier()).map(String))
     const memory: ClassMemory = {
       processed: had,
-      // Earlier versions had only what waits.
+      // Earlier versions did not write `shown`: it is made from the messages that wait.
       shown: new Set([...list(shown).map(String), ...messages.map(broadcastMessageId)].filter((id) => id && !had.has(id))),
       waiting: messages,
       missing: new Set(list(missing).map(readMissingFile)),
@@ -74,14 +77,14 @@ export function createBroadcastMemory({
   return {
     wasBroadcastProcessed: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).processed.has(text(messageId)),
 
-    /** Whether the screen has got it, though perhaps before a power cut that came too soon for all else. */
+    /** Whether the message has come to the screen, even if a power cut kept it from being handled to the end. */
     wasShown: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).shown.has(text(messageId)),
-    /** Call in the same moment: written down with what waits for the screen, it brings nothing there twice. */
+    /** Call in the same moment as the message comes to the screen: both are then written down together, and it never comes there twice. */
     noteShown(classId: unknown, messageId: unknown): void {
       if (text(messageId)) memoryOf(classId).shown.add(text(messageId))
     },
 
-    /** Settles once that, and what waits for the screen, outlasts a power cut. */
+    /** Settles once this, and the messages that wait for the screen, would outlast a power cut. */
     async rememberBroadcastProcessed(classId: unknown, messageId: unknown): Promise<void> {
       const id = text(messageId)
       if (!id) return
@@ -100,12 +103,15 @@ export function createBroadcastMemory({
       memory.processed = new Set([...memory.processed].slice(-MOST_AFTER_CATCH_UP))
     },
 
-    /** Call when something that waited was seen. */
+    /** Call when the class has seen a message that waited. */
     noteSeen(): void {
       void onScreen?.file.save()
     },
 
-    /** Of the class on the screen, also when that has left meanwhile. A new one is written down with its message. */
+    /**
+     * The missing files of the class on the screen. They stay its own when another class logs in. A new file is written down with
+     * its message.
+     */
     missingFiles() {
       const memory = onScreen
       const missing = memory?.missing ?? new Set<MissingFile>()
@@ -120,7 +126,7 @@ export function createBroadcastMemory({
       }
     },
 
-    /** The screen belongs to this class from now on. Returns what it was promised and has not seen. */
+    /** Call when the screen belongs to this class from now on. Returns the messages that it has still to see. */
     enter(classId: unknown): readonly BroadcastMessage[] {
       const memory = memoryOf(classId)
       const { waiting } = memory
@@ -135,7 +141,7 @@ export function createBroadcastMemory({
       onScreen = undefined
     },
 
-    /** At quitting, before the screen is cleared; harmless when repeated. */
+    /** Call at quitting, before the screen is cleared. A second call does no harm. */
     close(): void {
       for (const { file, shown } of classes.values()) {
         if (shown.size) void file.save()

@@ -1,7 +1,7 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { DeadlineUpdate, DisplayWindow } from './desktop-broadcast-queue'
 
-/** For a message that fills the screen, while something that somebody wants to see stands before it. */
+/** Stops and continues the time of a message that fills the screen, while a window that somebody has opened stands in front of it. */
 export interface WindowLifetime {
   rest(): void
   goOn(): void
@@ -24,7 +24,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   }
   window: Window
   durationMs: number
-  /** Tells the page, whenever the deadline or the line behind it has changed. */
+  /** Tells the page whenever the deadline, or the number of messages that wait, has changed. */
   onDeadline: (deadline: number, waiting: number) => void
   close: () => void
 }): WindowLifetime {
@@ -32,7 +32,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   let waiting = 0
   let cancelEnd = () => {}
   let cancelExpiry = () => {}
-  /** By the steady clock. */
+  /** When the window's time is over, by the steady clock. */
   let endsAt = 0
   let restLeft: number | undefined
 

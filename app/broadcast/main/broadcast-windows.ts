@@ -38,11 +38,11 @@ export interface BroadcastWindow {
   /** Whether the message has just come, and everybody looks at it. */
   isNew: boolean
   lifetime?: WindowLifetime
-  /** Windows that somebody has opened since, and that stand before this one. */
+  /** Windows that somebody has opened since, and that stand in front of this one. */
   before: Set<BrowserWindow>
   /** A banner's place below others: 0 is the top. */
   row: number
-  /** Why it goes, when nobody has put it away. */
+  /** Why the client closes the window; missing when people close it. */
   endsBy?: 'time' | 'reminder'
 }
 
@@ -90,7 +90,7 @@ export function createBroadcastWindows({
     message.type === 'audio' &&
     core.stage.now().some(({ kind, origin, state }) => kind === 'sound' && origin === 'local' && state === 'shown')
 
-  /** No banner covers another one. */
+  /** The first row that is free, so that no banner covers another one. */
   function freeRow(): number {
     const taken = live().flatMap(({ page, row }) => (page === 'banner' ? row : []))
     let row = 0
@@ -115,7 +115,7 @@ export function createBroadcastWindows({
     if (core.isQuiting()) return undefined
     const isLocal = isLocalRecurringMessage(message)
     const page = displayPageOf(message)
-    // People's messages are the queue's alone to end: one may have been put aside, and be wanted again.
+    // Only the queue ends people's messages: somebody may have minimised one, and want to see it again.
     if (isLocal) {
       for (const one of reminders()) {
         if (one.page !== page || isHeard(one)) continue
@@ -130,14 +130,14 @@ export function createBroadcastWindows({
       page,
       uninvited: true,
       layer: page === 'daily-safety-display' ? 'fullscreen' : page,
-      // What fills the screen comes with its words: a slow PC would take the lesson's screen away for an empty one.
+      // A window that fills the screen is shown only with its words: on a slow PC, an empty one would hide the lesson for a while.
       options: { ...windowOptions(page, { ...primaryDisplay(), workArea: freeArea() }, row), show: !isBack && !fillsScreen(page) },
     })
     if (page === 'banner') core.placement.keepOnScreen(window)
-    // The class has seen it: nobody who types is interrupted once more.
+    // The class has seen this banner before, so it does not take the keyboard from somebody who types.
     if (isBack) window.showInactive()
     let isUp = false
-    // Its script listens by then, and what the class reads need not wait for pictures.
+    // By now the page's script listens, and the words need not wait for pictures.
     window.webContents.on('dom-ready', () => {
       if (window.isDestroyed()) return
       if (!isUp && fillsScreen(page)) fillScreen(broadcast)
@@ -189,7 +189,7 @@ export function createBroadcastWindows({
     }
     window.webContents.once('did-finish-load', begin)
     const fail = guardLoad(window, page)
-    // The class reads it already when only a picture is late.
+    // When only a picture is late, the class already reads the message.
     const cancelLate = clock.after(patienceMs, () => (isUp ? begin() : fail('load timeout')))
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
@@ -201,11 +201,11 @@ export function createBroadcastWindows({
     else window.show()
     window.setFullScreen(true)
     if (!before.size) reinforceWindowTopmost(window, { focus: true })
-    // Somebody has opened these while its page was loading.
+    // Somebody has opened these windows while the message's page was loading.
     for (const one of before) if (one.isVisible()) one.moveTop()
   }
 
-  /** What somebody here wants to see comes at once. The message that fills the screen keeps its time for when that has gone. */
+  /** Shows at once what somebody here wants to see. Meanwhile, the time of a message that fills the screen stands still. */
   function showWanted(message: BroadcastMessage): void {
     const behind = live().filter(({ page, window }) => fillsScreen(page) && !window.isMinimized())
     if (!behind.length) queue().enqueue(message, { next: true })
@@ -234,7 +234,7 @@ export function createBroadcastWindows({
     announcer.pushToWindow(window, 'broadcast-close-countdown', { seconds, waiting })
   }
 
-  /** A page that does not come up would hold its lane for good: returns what ends it. */
+  /** Closes a window whose page does not come up, since it would hold its lane for good. Returns the function that does so. */
   function guardLoad(window: BrowserWindow, page: DisplayPage) {
     const fail = (reason: string) => {
       if (window.isDestroyed()) return
@@ -277,7 +277,7 @@ export function createBroadcastWindows({
     window.setBounds(bounds)
   })
 
-  /** The screen has changed under what is open. What fills all of it does so by itself. */
+  /** Puts banners and popups in their places on a screen that has changed. Windows that fill it follow by themselves. */
   function fitScreen() {
     const display = primaryDisplay()
     for (const { page, window, row } of live()) {
@@ -319,7 +319,7 @@ export function popupBounds({ width, height }: { width: number; height: number }
   return inCorner({ width: Math.round(fitting.width), height: Math.round(fitting.height) }, area)
 }
 
-/** What is left above something that stands in the bottom-right corner. Elsewhere it is in no popup's way. */
+/** The part of `area` above `taken`, if that stands in the bottom-right corner. Elsewhere it is in no popup's way. */
 function areaAbove(taken: Rectangle, area: Rectangle): Rectangle {
   const isInCorner = taken.x + taken.width > area.width - POPUP_SIZE.width && taken.y > area.height / 2
   return isInCorner ? { ...area, height: Math.min(area.height, taken.y) } : area

@@ -36,7 +36,10 @@ export function createDeliveryConfirmation({
 
   const windowsOf = (messageId: string) => windows.live().filter(({ message }) => broadcastMessageId(message) === messageId)
 
-  /** The message says so itself; where the class does not see it any more, the window with the answers comes back. */
+  /**
+   * Shows on the message that its answer did not arrive. Where the class does not see it any more, the window with the answers
+   * comes back.
+   */
   function tellUndelivered(feedback: BroadcastFeedback, answered: AnsweredMessage, reason: string) {
     const open = windowsOf(text(feedback.message_id))
     for (const { window } of open) announcer.pushToWindow(window, 'confirm-message-result', failure(reason))

@@ -48,7 +48,7 @@ test('a banner that expires while it waits gives its turn back', async () => {
   assert.deepEqual(screen.log, ['0 A', '60000 -A'])
 })
 
-test('what was answered during the turn of another does not come any more', async () => {
+test('a message that was answered while another one had its turn does not come any more', async () => {
   const screen = openScreen()
   screen.send('A', { messageId: 1 })
   screen.send('B', { popupDuration: 40 })
@@ -65,7 +65,7 @@ test('what was answered during the turn of another does not come any more', asyn
   assert.deepEqual(screen.log, ['91000 C', '131000 -C'])
 })
 
-test('a clock that is set by hours neither holds a banner for as long nor takes it away', async () => {
+test('a clock that is set hours back or ahead neither keeps a banner on the screen for hours nor takes it away', async () => {
   for (const hours of [-8, 8]) {
     const screen = openScreen()
     screen.send('A', { popupDuration: 40 })
@@ -169,7 +169,7 @@ test('a message that somebody has put aside holds up no other, and still ends in
   assert.equal(screen.queue.busy(), false)
 })
 
-test('what the class has not seen is known, also while the client ends', async () => {
+test('the queue knows what the class has not seen, also while the client ends', async () => {
   const screen = openScreen()
   const unseen = () => screen.queue.unseen().map(({ title }) => title)
   for (const title of ['A', 'B']) screen.send(title, { displayMode: 'popup' })
@@ -191,7 +191,7 @@ test('what the class has not seen is known, also while the client ends', async (
   )
 })
 
-test('what cannot be shown is passed over, and clearing opens nothing more', async () => {
+test('messages that cannot be shown are passed over, and after `clear` none opens any more', async () => {
   const screen = openScreen()
   screen.send('expired', { expiresAt: new Date(0).toISOString() })
   screen.send('broken')

@@ -12,11 +12,11 @@ import {
 const BANNER_ROTATION_MS = 30_000
 /** A banner does not come back for less time than this: nobody could read it, and timers may be a little early. */
 const SHORTEST_TURN_MS = 1000
-/** So long a page may take to come up at first, and twice as long each time after that: an old PC is slow in the morning. */
+/** How long a page may take to come up at first, and twice as long each time after that: an old PC is slow in the morning. */
 const FIRST_LOAD_MS = 15_000
-/** Longer than any PC needs. */
+/** The longest time that a page gets to come up: more than any PC needs. */
 export const LONGEST_LOAD_MS = 60_000
-/** After its second failure a message waits so long outside its lane, and twice as long after each later one. */
+/** How long a message waits outside its lane after its second failure, and twice as long after each later one. */
 const TRIED_AGAIN_MS = 3 * 60_000
 
 /** What the queue needs of a window. */
@@ -47,7 +47,7 @@ interface BroadcastQueueItem {
 interface Showing<Window> {
   window: Window
   item: BroadcastQueueItem
-  /** By the steady clock. */
+  /** When the turn began, by the steady clock. */
   startedAt: number
   /** Set while a banner's turn runs. */
   update?: DeadlineUpdate
@@ -56,7 +56,7 @@ interface Showing<Window> {
 interface Lane<Window> {
   pending: BroadcastQueueItem[]
   active: Showing<Window> | null
-  /** Between the close of a window and the opening of the next one. */
+  /** True between the close of a window and the opening of the next one. */
   advancing: boolean
 }
 
@@ -78,7 +78,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 }: {
   /** The window goes when its page takes longer than `patienceMs`, since others may wait. */
   show: (message: BroadcastMessage, patienceMs: number) => Window | undefined
-  /** What waits then is kept for the next start. */
+  /** While the client quits, nothing opens: the messages that wait are kept for the next start. */
   isQuiting: () => boolean
   /** The class sees a message for the first time. */
   onSeen: () => void
@@ -93,7 +93,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   const emptyLane = (): Lane<Window> => ({ pending: [], active: null, advancing: false })
   const lanes = { banner: emptyLane(), popup: emptyLane(), fullscreen: emptyLane() }
   let generation = 0
-  /** What could not be shown: it holds up nothing, and is tried again. */
+  /** Messages that could not be shown: they hold up no others, and are tried again. */
   const aside = new Set<BroadcastQueueItem>()
 
   const laneOf = (window: Window) => Object.values(lanes).find(({ active }) => active?.window === window)
@@ -193,7 +193,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /** Call whenever any page of the client has loaded: what did not come up while the PC was busy may do so now. */
     notePageLoaded() {
-      // Once: a message that does not come up for a reason of its own would return all the time.
+      // Only after the second failure: a message that fails for a reason of its own would return all the time.
       for (const item of aside) if (item.failures === 2) takeUp(item, lanes[broadcastDisplayChannel(item.message)])
     },
 
@@ -231,7 +231,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (lane) moveOn(lane)
     },
 
-    /** What the class has answered does not come any more: during another banner's turn, or in the inbox. */
+    /** Drops a message that the class has answered before its turn: in the inbox, or while another banner had the screen. */
     withdraw(messageId: string) {
       const isAnswered = ({ message }: BroadcastQueueItem) => broadcastMessageId(message) === messageId
       for (const lane of Object.values(lanes)) lane.pending = lane.pending.filter((item) => !isAnswered(item))

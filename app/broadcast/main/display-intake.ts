@@ -30,7 +30,10 @@ export function createDisplayIntake({
 }: {
   clock: Clock
   isQuiting: () => boolean
-  /** Where a picture, a sound or a file that the school names lies; empty when that is no address that may be opened. */
+  /**
+   * The address at which a picture, a sound or a file can be opened, from the one that the school names; empty when it may not be
+   * opened.
+   */
   fileAddress: (given: string) => string
   /** Completes the name and the picture of a teacher. */
   enrichTeacherDisplayData: (message: BroadcastMessage) => BroadcastMessage
@@ -68,7 +71,7 @@ export function createDisplayIntake({
     else enqueue(shown)
   }
 
-  /** Pages show these words and open these addresses as they are. */
+  /** Fills in words and addresses such that pages can show and open them as they are. */
   function withContent(message: BroadcastMessage): BroadcastMessage {
     const { type, content, mediaUrl, textDescription, senderAvatar, imageGroup } = message
     const words = wordsOf(message)
@@ -82,7 +85,7 @@ export function createDisplayIntake({
     }
   }
 
-  /** A file that cannot be had says why instead. */
+  /** Has the message's file fetched. A message whose file cannot be had says why instead. */
   function prepareFile(message: BroadcastMessage): BroadcastMessage {
     const { content: url, contentError, fileName } = message
     if (contentError) return message
@@ -91,7 +94,10 @@ export function createDisplayIntake({
     return message
   }
 
-  /** Each is fetched as it comes: before it has joined others the PC may be switched off, and a group is only looked at. */
+  /**
+   * Has pictures that are to be printed fetched as they come: the PC may be switched off before they have joined a group, whose
+   * pictures are shown but not fetched.
+   */
   function printPictures(message: BroadcastMessage): void {
     const printOptions = printOptionsOf(message)
     const all = isImageFile(message) ? [pictureOf(message)] : message.imageGroup
@@ -108,7 +114,7 @@ export function createDisplayIntake({
       const [first] = pictures
       const isPicture = isImageFile(message)
       if (isPictureToPrint(message)) printPictures(message)
-      // Whatever was sent before comes to the screen before.
+      // What was sent first comes to the screen first.
       if (first && !(isPicture && canBatchBroadcastImages(first, message))) flushBroadcastImages()
       if (isPicture) bufferImageMessage(message)
       else display(message)

@@ -6,7 +6,7 @@ import { applyClientInterfaceFont } from '../../desktop/main/interface-zoom'
 import { fields } from '../../desktop/shared/read'
 import { DISPLAY_FONT_DEFAULTS, type DisplayPreferences, normalizeDisplayPreferences } from '../shared/display-preferences'
 
-/** How large texts are on this PC, in every window. A damaged document counts as none: everybody can set the sizes again. */
+/** Keeps how large texts are on this PC, in every window. A damaged file is read like a missing one: everybody can set the sizes again. */
 export function displayPreferencesChannels({ userData, channels, senders, announcer }: Core): void {
   const file = join(userData, 'display-preferences.json')
   const read = (): DisplayPreferences => normalizeDisplayPreferences(readJson(file))

@@ -10,7 +10,7 @@ import type { UndeliveredFeedback } from '../shared/channels'
 
 /** How long the window stays after its message when nobody has typed. */
 const LEFT_MS = 60_000
-/** How long it stays before the lesson after the last key, or after it has come. */
+/** How long the window stays in front of the lesson after it has opened, or after the last key. */
 const SILENT_MS = 5 * 60_000
 
 /** What the window is open for. */
@@ -37,9 +37,9 @@ export function createFeedbackWindow({
   reinforceWindowTopmost: ReinforceWindowTopmost
 }) {
   let subject: Subject | undefined
-  // Each waits until the class has dealt with the one before.
+  // Answers that did not arrive. Each waits until the class has dealt with the one before.
   let undelivered: Subject[] = []
-  /** What somebody has typed, by the id of the message that it answers: it is there when that is answered again. */
+  /** What somebody has typed, by the id of the message that it answers: it is there again when somebody comes back to that message. */
   const drafts = new Map<string, string>()
   let cancelSilence = () => {}
 
@@ -53,7 +53,7 @@ export function createFeedbackWindow({
         // The banner stays readable for whoever answers.
         y: workArea.y + bannerHeight(bounds),
         width: 600,
-        // Above the answers there is then a word on the one that did not arrive.
+        // An answer that did not arrive is named above the others, and needs room there.
         height: subject?.undelivered ? 700 : 600,
         frame: false,
         transparent: true,
@@ -82,11 +82,11 @@ export function createFeedbackWindow({
     cancelSilence = clock.after(SILENT_MS, feedbackWindow.close)
   }
 
-  /** Closes the untouched window a while after its message has gone, since it would stand before the lesson. */
+  /** Closes the untouched window a while after its message has gone, since it would stand in front of the lesson. */
   function leaveAfter(asked: Subject) {
     clock.after(LEFT_MS, () => {
       if (subject !== asked || asked.isTyped) return
-      // A banner may have taken turns with others.
+      // A banner that takes turns with others may be back.
       if (isShown(asked.message)) leaveAfter(asked)
       else feedbackWindow.close()
     })
@@ -95,7 +95,7 @@ export function createFeedbackWindow({
   function turnTo(next: Subject) {
     subject = next
     cancelSilence()
-    // The word that an answer did not arrive stays until somebody has seen it.
+    // The news that an answer did not arrive stays until somebody has seen it.
     if (!next.undelivered) leaveWhenSilent()
     const { window, created } = feedbackWindow.open()
     if (!created) tellPage()
@@ -136,7 +136,7 @@ export function createFeedbackWindow({
       if (subject && isAbout(subject) && !subject.isTyped) feedbackWindow.close()
     },
 
-    /** The message that is answered in a window, if it is this one. */
+    /** The message that is answered in this window; undefined for any other window. */
     answeredIn: (window: BrowserWindow | null) => (window && window === feedbackWindow.current() ? subject?.message : undefined),
 
     /** Tells the class that its answer did not arrive, and lets it answer again. */

@@ -26,7 +26,7 @@ import { createTeacherProfiles } from './teacher-profiles'
 
 type DisplayIntakeNeeds = Parameters<typeof createDisplayIntake>[0]
 
-/** Where a broadcast may end besides the screen. Each belongs to a feature, which takes it over by `deliverTo`. */
+/** Where broadcasts go besides the screen. Each of these belongs to a feature, which takes it over by `deliverTo`. */
 export interface BroadcastSinks
   extends Pick<BroadcastIntakeNeeds, 'setWallpaper' | 'localReminders' | 'keepInInbox'>,
     Pick<DisplayIntakeNeeds, 'showStudentPointsReward'> {}
@@ -150,12 +150,12 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     display.clear()
     queue.clear()
     windows.closeLowPriorityBroadcastWindows()
-    // Windows that somebody has put aside are still there.
+    // Windows that somebody has minimised have left the queue, but are still there.
     windows.live().forEach(windows.close)
     feedbackWindow.close()
   }
 
-  /** What the class was promised before the client ended, or before it logged out. */
+  /** Takes up the messages and files that the class had still to get when the client ended or the class logged out. */
   const takeUp = ({ classId }: AuthData) => {
     for (const message of memory.enter(classId)) queue.enqueue(message)
     files.fetchMissing()
@@ -204,7 +204,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     on: events.on,
     /** Lets the class answer a message that has left the screen. */
     askForAnswer: feedbackWindow.askFor,
-    /** Where something that a broadcast names lies now; empty when the client may not open it. */
+    /** The present address of something that a broadcast names; empty when the client may not open it. */
     fileAddress,
     closeLowPriorityBroadcastWindows: windows.closeLowPriorityBroadcastWindows,
     closeDailySafetyDisplay() {
@@ -213,9 +213,9 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     /** The broadcast that a window shows; undefined for any other window. */
     shownIn: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window),
     /**
-     * Whether a reminder of this PC has to wait for what people sent: for what stands in its place, has just come or is about
-     * to come. Banners stand below each other; and where one message comes after the other, a reminder that `isPressing` waits
-     * for none of them.
+     * Whether a reminder of this PC has to wait for a message that people sent. It waits for one that stands in its place, though
+     * banners have room below each other. It also waits for one that has just come or is about to come, unless it `isPressing`:
+     * messages may come one after the other for a long time.
      */
     holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>, { isPressing = false } = {}): boolean {
       const place = broadcastDisplayChannel(reminder)

@@ -4,9 +4,15 @@ import type { BroadcastMemory, MissingFile } from './broadcast-memory'
 
 /** The window comes first; files can wait a moment. */
 const DOWNLOAD_DELAY = 500
-/** No school keeps a file for ever. It is asked for it once more then: the PC's clock may have been wrong by years. */
+/**
+ * After this time a file is asked for once more, and then given up, since no school keeps it for ever. It gets this last try
+ * because the PC's clock may have been wrong by years.
+ */
 const LONGEST_MISSING_MS = 30 * 86_400_000
-/** Somebody clears a full disk, or the server for files is back, while the connection stands. Each time it takes twice as long. */
+/**
+ * How long to wait before missing files are fetched again, though the connection has held: somebody may have cleared a full
+ * disk. It doubles each time.
+ */
 const FIRST_AGAIN_MS = 60_000
 const LONGEST_AGAIN_MS = 60 * 60_000
 
@@ -36,7 +42,7 @@ export function createMessageFiles({
     })
   }
 
-  /** Of the class that is on the screen by now. */
+  /** Fetches the missing files of the class that is on the screen now. */
   function getAll(): void {
     const missing = memory.missingFiles()
     for (const file of missing.all()) void get(file, missing)

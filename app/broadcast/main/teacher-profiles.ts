@@ -12,7 +12,7 @@ import type { BroadcastMessage } from '../shared/broadcast-message'
 export interface TeacherProfileCacheEntry {
   teacherId: string
   name: string
-  /** The picture's address on the server, and which one it is. */
+  /** The picture's address on the server, and its version. */
   avatar: string
   avatarVersion: string
   /** The copy of that picture on this PC. */
@@ -112,7 +112,7 @@ export function createTeacherProfiles({ clock, userData, connection }: TeacherPr
       await persistAuthPatch(Object.fromEntries(Object.entries(changes).filter(([, value]) => value)))
     },
 
-    /** Completes who speaks in a teacher's message, and learns from it. */
+    /** Adds the name and the picture that a teacher's message lacks, and remembers those that it brings. */
     enrichTeacherDisplayData(message: BroadcastMessage): BroadcastMessage {
       if (message.senderRole !== 'teacher') return message
       const sender = message.sender || profiles.get(getTeacherProfileId(message))?.name || ''

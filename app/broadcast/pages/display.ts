@@ -13,9 +13,9 @@ import type { TtsSpeakRequest } from '../../speech/shared/channels'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 import { mediaAddress } from '../shared/display-text'
 
-// Parts that all pages share which show a broadcast.
+// Parts that are common to all pages that show a broadcast.
 
-/** How long a problem is shown that somebody has to read who has just turned away. */
+/** How long a problem is shown to somebody who has just turned away. */
 const LONG_MS = 10_000
 
 /** Chalk on a blackboard, or white on blue: chosen at the login. */
@@ -25,20 +25,23 @@ export function applyBroadcastTheme(board: HTMLElement) {
 
 export const senderPicture = ({ sender, senderAvatar }: BroadcastMessage) => avatar(sender, mediaAddress(senderAvatar))
 
-/** Reads a message aloud that is to be spoken, after what else is being read unless it says otherwise. */
+/** Reads a message aloud if it is to be spoken, after whatever else is being read unless `speech` says otherwise. */
 export const speak = (speech: TtsSpeakRequest | null) => (speech ? speakText(speech.text, { inTurn: true, ...speech }) : undefined)
 
-/** The window in which the class answers has closed by the time that the school refuses: the message is still here to say so. */
+/** Shows on the message that its answer did not arrive: the window in which the class has answered is closed by then. */
 export function showUndelivered() {
   listen('confirm-message-result', (result) => {
     if (!result.success) showProblem(result.message, LONG_MS)
   })
 }
 
-/** On the page's line for it. */
+/** Shows a text on the page's line for problems. */
 export const showProblem = (text: string, milliseconds?: number) => showError(element('problem'), text, milliseconds)
 
-/** One main button in each view: the answer where one is wanted, else what can be done with the message. */
+/**
+ * The class of a button that does something with the message. Each view has one main button: the answer where one is wanted,
+ * else this one.
+ */
 export const actionButton = ({ needsConfirmation }: BroadcastMessage) => (needsConfirmation ? 'button soft' : 'button')
 
 /** A picture that says so when it cannot be shown. */
@@ -71,7 +74,7 @@ export const videoPlayer = (message: BroadcastMessage) =>
 
 export const failureOf = ({ contentError }: BroadcastMessage) => contentError && html`<small>获取文件失败: ${contentError}</small>`
 
-/** The user chooses where the file goes, or chooses nothing: the button tells that it was heard, and what went wrong. */
+/** A button that saves the message's file where the user chooses. It shows that it was pressed, and what went wrong. */
 export function downloadButton(message: BroadcastMessage, label: string, kind: string) {
   const { id, content: url, fileName } = message
   const file = messageFile(id, url)
@@ -97,7 +100,7 @@ export function downloadButton(message: BroadcastMessage, label: string, kind: s
 
 const DRAWN = {
   '🖼️': 'image',
-  // Whatever kind of file it is, its name tells; a book or a pencil would promise something else.
+  // Files of all these kinds are a sheet of paper, since the name tells the kind. A book or a pencil would promise something else.
   '📕': 'paper',
   '📊': 'paper',
   '📑': 'paper',
@@ -114,10 +117,10 @@ const DRAWN = {
   '💬': 'message',
 } as const
 
-/** A sign as a drawing: older systems have no font for most of them. Readers still find the sign itself. */
+/** An emoji as a drawing: older systems have no font for most of them. Screen readers still find the emoji itself. */
 export const sign = (given: string) => html`<span class="spoken">${given} </span>${icon(DRAWN[given as keyof typeof DRAWN] ?? 'paper')}`
 
-/** A label whose first word is a sign. */
+/** A label whose first word may be such an emoji. */
 export function signed(label: string) {
   const [first = '', ...words] = label.split(' ')
   return first in DRAWN ? html`${sign(first)}${words.join(' ')}` : label

@@ -4,7 +4,7 @@ export type ScrollState = { offset: number; direction: 1 | -1; pauseUntil: numbe
 const SPEED = 0.045 // pixels a millisecond
 const PAUSE_AT_TOP = 1600
 const PAUSE_AT_BOTTOM = 2200
-/** So little hides no words. */
+/** How many pixels a text may be too long without scrolling: so few hide no words. */
 const SLACK = 12
 
 export const scrollsByItself = (longest: number) => longest > SLACK

@@ -98,7 +98,7 @@ test('the first display time that is given decides', () => {
   for (const [record, seconds] of cases) assert.equal(getPopupDurationSeconds(record), seconds, JSON.stringify(record))
 })
 
-test('an expiry without a zone is China time, and one that cannot be read is none', () => {
+test('an expiry without a zone is China time, and a message whose expiry cannot be read never expires', () => {
   assert.equal(expiryOf({ expiresAt: '2026-09-01 08:00:00' }), Date.parse('2026-09-01T00:00:00Z'))
   assert.equal(expiryOf({ expires_at: '2026-09-01' }), Date.parse('2026-09-01T00:00:00Z'))
   for (const none of ['明天', 0, '0']) assert.equal(expiryOf({ expiresAt: none }), Number.POSITIVE_INFINITY)

@@ -8,7 +8,7 @@ import { resolveBroadcastSender } from './broadcast-sender'
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
 export type Id = string | number
 
-/** More than a class looks at. The inbox draws each, and thousands would hold it up every time. */
+/** How many pictures of a message are kept: more than a class looks at. The inbox draws each, and thousands would hold it up every time. */
 const MOST_PICTURES = 200
 
 /** One picture of a group. */
@@ -53,7 +53,7 @@ export type BroadcastMessage = {
   /** Seconds on screen as given; `getPopupDurationSeconds` reads them. */
   popupDuration: unknown
   title: string
-  /** The words of a text; the address of a picture, a file or a voice message. The server may put an address before words too. */
+  /** The words of a text; the address of a picture, a file or a voice message. A text that came with an address has that here, too. */
   content: string
   /** The words, also where `content` is an address; `wordsOf` chooses. */
   message: string
@@ -142,12 +142,12 @@ function kindOf(word: string): BroadcastKind {
   return known ?? (isStudentPointsRewardPayload({ type: word }) ? 'points_reward' : 'other')
 }
 
-/** The id under which a broadcast is known, of the server's record or of the message made from it. */
+/** The id under which a broadcast is known, read from the server's record or from the message made from it. */
 export function broadcastMessageId(record: unknown): string {
   return firstText(record, 'messageId', 'message_id', 'id')
 }
 
-/** The words that the class is to read and hear; empty when there are none. An address beside them is none. */
+/** The words that the class is to read and hear, without an address that came with them; empty when there are none. */
 export function wordsOf({ type, content, message, mediaUrl }: BroadcastMessage): string {
   const isAddress = (given: string) => given === mediaUrl || (isMedia(type) && /^([a-z]+:)?\//i.test(given))
   return [content, message].find((given) => text(given) && !isAddress(text(given))) ?? ''
@@ -156,7 +156,10 @@ export function wordsOf({ type, content, message, mediaUrl }: BroadcastMessage):
 /** Whether the content of such messages is the address of something to see or hear. */
 export const isMedia = (type: string) => ['audio', 'file', 'image', 'image_group'].includes(type)
 
-/** The time that a broadcast itself gives, or its metadata before it, as the server wrote it; the server means none by 0. */
+/**
+ * When a broadcast expires, as the server wrote it. The metadata's time counts before the broadcast's own; the server writes 0
+ * for no time.
+ */
 export function expiresAtOf(record: unknown): unknown {
   const given = [fields(fields(record).metadata), record].flatMap((one) => [first(one, 'expiresAt'), first(one, 'expires_at')])
   return given.find((time) => Number(text(time)) !== 0)
@@ -165,7 +168,7 @@ export function expiresAtOf(record: unknown): unknown {
 /** When a broadcast is no longer worth showing, in epoch milliseconds; one without a readable time never expires. */
 export function expiryOf(record: unknown): number {
   const given = expiresAtOf(record)
-  // The server means midnight UTC by a date alone: the morning of that day, not its first minute.
+  // By a date alone the server means midnight UTC: here, that is the morning of the day, not its first minute.
   const time = /^\d{4}-\d{2}-\d{2}$/.test(text(given)) ? Date.parse(text(given)) : parseTime(given)
   return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time
 }
@@ -201,14 +204,14 @@ export const isHeadTeacherMessageFullscreenMode = (mode: unknown) =>
 /** A display mode in the one form in which it is compared. */
 export const displayWord = (mode: unknown) => text(mode).toLowerCase().replace(/-/g, '_')
 
-/** An occurrence of a reminder of this PC, which gives way to what people send. */
+/** Whether a message is a reminder that this PC plays by itself. It gives way to what people send. */
 export function isLocalRecurringMessage(message: unknown): boolean {
   return [fields(message), fields(fields(message).metadata)].some(
     (record: Fields) => record.localRecurring === true || record.local_recurring === 1,
   )
 }
 
-/** An instruction to make the picture the desktop's background, instead of showing it. */
+/** Whether a broadcast asks to make its picture the desktop's background, instead of showing it. */
 export function wallpaperRequested(record: unknown): boolean {
   return fields(record).setAsWallpaper === true || fields(fields(record).metadata).setAsWallpaper === true
 }
@@ -222,7 +225,7 @@ export function parseRemoteCommandContent(message: unknown): Fields {
   }
 }
 
-/** How long a message stays on screen. The first duration given decides, even when it is no use. */
+/** How long a message stays on screen. The first duration given decides, even when it cannot be used. */
 export function getPopupDurationSeconds(message: unknown, otherwise = 300): number {
   const given = firstPresent(
     message,

@@ -28,7 +28,7 @@ declare module '../../desktop/shared/channels' {
     'save-display-preferences': (changes: Partial<DisplayPreferences>) => DisplayPreferences
   }
 
-  /** Each of these windows closes only itself. */
+  /** A page closes or minimises only the window that it is in. */
   interface Messages {
     'close-banner': () => void
     'close-popup': () => void
@@ -60,7 +60,7 @@ declare module '../../desktop/shared/channels' {
     'broadcast-close-countdown': (countdown: CloseCountdown) => void
     /** To the daily-safety display, which has its own badge: when it closes, in epoch milliseconds. */
     'broadcast-display-deadline': (deadline: number) => void
-    /** With the words that somebody has begun to answer it with. */
+    /** To the feedback page: the message, and what somebody has typed to answer it so far. */
     'init-feedback-data': (asked: { message: AnsweredMessage; draft: string }) => void
     /** To the feedback page, after its message: the last answer to it has to be given again. */
     'feedback-undelivered': (answer: UndeliveredFeedback) => void

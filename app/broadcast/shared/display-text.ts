@@ -52,7 +52,10 @@ export function sentText(createdAt: string, now: number): string {
 /** An address that a page may show or play; empty for anything but the web's and this PC's own files. */
 export const mediaAddress = (address: string) => (/^https?:\/\//i.test(address) || isLocalFile(address) ? address : '')
 
-/** Not of another PC, to which Windows would log in: two slashes name one, also when only what browsers leave out parts them. */
+/**
+ * Whether an address leads to a file of this PC. Two slashes in a row would name another PC, at which Windows would log in;
+ * blanks between them don't count, since browsers leave them out.
+ */
 const isLocalFile = (address: string) => /^file:\/\/\//i.test(address) && !/[/\\]\s*[/\\]/.test(address.slice(7))
 
 export function fileSizeText(bytes: number): string {

@@ -4,10 +4,10 @@ import { ask, listen, tell } from '../../../page-kit/channels'
 import type { BroadcastMessage } from '../../shared/broadcast-message'
 import { actionButton, showProblem, signed } from '../display'
 
-/** The client fetches most files by itself as they arrive; by then they may lie there. */
+/** How long to wait before looking whether the file is here: the client fetches most files by itself as they arrive. */
 const LOOK_DELAY = 500
 
-/** Fetches the file of a message and opens it. */
+/** Draws the buttons that fetch the file of a message and open it. */
 export function createFileButtons({
   place,
   message,

@@ -1,7 +1,7 @@
-/** A second: faster, nobody could read. */
+/** How many characters may pass in a second: faster, nobody could read them. */
 const MOST_CHARACTERS = 10
 
-/** As small as a text is on two lines. */
+/** How far a text may shrink to stay on one line: on two lines it would be as small. */
 const SMALLEST_FIT = 4 / 6
 
 /** Time to find the first words before they move. */

@@ -22,7 +22,7 @@ const ABNORMAL = {
   not_understand: '⚠️ 老师，我们不明白',
 }
 
-/** Answers begin with one. */
+/** The emoji with which an answer begins. */
 const SIGN = /^\S+ /
 
 const ownText = element('own-text') as HTMLInputElement
@@ -70,13 +70,13 @@ function choices(answers: Record<string, string>) {
   )
 }
 
-/** Several messages may wait for an answer at once. */
+/** Says which message is answered, since several may wait for an answer at once. */
 function aboutOf({ sender, type, content, textDescription, fileName }: AnsweredMessage) {
   const words = isMedia(type) ? fileName : content
   return `回复${sender || '老师'}：${textDescription.trim() || words}`
 }
 
-/** The message itself tells when the school refuses the answer: this window makes room at once. */
+/** Sends the answer and closes this window. If the school refuses it, the message itself says so. */
 function send(type: string, words: string) {
   if (!answered) return void showMessage('系统错误：无法获取消息数据')
   takeNoPress()

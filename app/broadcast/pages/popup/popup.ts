@@ -40,7 +40,7 @@ listen('popup-data', async (message) => {
   await fontSizeKnown
   const showSized = () => document.body.classList.add('sized')
   window.addEventListener('resize', showSized, { once: true })
-  setTimeout(showSized, 200) // It may have had the right size already.
+  setTimeout(showSized, 200) // The window may have had the right size already.
   tell('adjust-popup-window', neededSize())
   scrollByItself(element('body'))
 })
