@@ -22,13 +22,13 @@ export function registerDashboardWindowControls({
     else if (action === 'close') window.close()
     else if (action === 'maximize') toggleMaximized(window)
   })
-  // A question that floats over the window must not stand before the way out.
+  // A question that floats above the window must not cover the exit menu.
   channels.hear('dashboard-exit-menu', fromTopFrame(getMainWindow), (isOpen) => {
     if (!isLocked()) getMainWindow()?.setAlwaysOnTop(isOpen === true)
   })
 }
 
-/** Keeps the page told how its window stands. */
+/** Tells the page of each change in the state of its window. */
 export function observeDashboardWindowState(window: BrowserWindow, { pushToWindow }: Announcer): void {
   const tell = () => window.isDestroyed() || pushToWindow(window, 'dashboard-window-state', dashboardWindowState(window))
   window.on('maximize', tell)

@@ -24,7 +24,7 @@ declare module '../../desktop/shared/channels' {
 
   interface Pushes {
     'dashboard-window-state': (state: DashboardWindowState) => void
-    /** Follows the one that opens the settings: which group of the desktop's settings to show. */
+    /** Follows the message that opens the settings, and says which group of the desktop's settings to show. */
     'edge-shortcuts-open-settings': (group: string) => void
   }
 }

@@ -14,7 +14,7 @@ export interface FeaturePage {
 }
 
 export interface Tool {
-  /** By which anybody opens it. */
+  /** The name by which others open the tool. */
   id: string
   /** Where the navigation leads to it. The first entry shows it as a whole. */
   entries: readonly [ToolPlace, ...ToolPlace[]]
@@ -30,7 +30,7 @@ export interface ToolPlace extends ToolOpening {
   /** Entries with lower numbers come first. */
   place: number
   label: string
-  /** The tool's, unless given. */
+  /** The tool's id, unless given. */
   id?: string
 }
 

@@ -10,7 +10,7 @@ export type ActionEntry = { id: string; label: string; action: 'open-voice-call'
 export type NavigationEntry = ToolEntry | ActionEntry
 export type NavigationArea = { id: string; label: string; icon: string; items: readonly [NavigationEntry, ...NavigationEntry[]] }
 
-/** The tools that want a place there. */
+/** An area with all tools that want a place in it. */
 const area = (id: AreaId, label: string, icon: string): NavigationArea => {
   const items = tools
     .flatMap((tool) => tool.entries.map((entry) => ({ ...entry, tool: tool.id, id: entry.id ?? tool.id })))

@@ -16,7 +16,7 @@ export function createNavigationState(areas = V3NavigationConfig) {
   return {
     place: () => place,
 
-    /** What leads there; nothing for an unknown area. An unknown entry is the area's first. */
+    /** Finds an entry of an area. Undefined for an unknown area; an unknown entry gives the area's first one. */
     find(areaId: string, entryId?: string) {
       const area = areas.find(({ id }) => id === areaId)
       const wanted = entryId ?? remembered.get(areaId)

@@ -4,7 +4,7 @@ import { chosenShortcuts, SHORTCUTS } from './home-shortcuts'
 import { createNavigationState } from './navigation-state'
 import { toolsMap } from './tools'
 
-test('an area opens where it was left, and with its first entry before', () => {
+test('an area opens with its first entry, and later where it was left', () => {
   const state = createNavigationState()
   const found = (area: string, entry?: string) => state.find(area, entry)?.entry.id
   const go = (area: string, entry: string) => {

@@ -28,7 +28,7 @@ startAppLock()
 startConnectionRow()
 followOwnClass(showClassIdentity)
 
-// Known without asking, so that the first tool comes together with this page.
+// This page's own address brings those of the tools' pages, so that the first tool comes together with this page.
 const frames = createFrames(Object.fromEntries(new URLSearchParams(location.search)))
 const dailyPractice = startDailyPracticeHeader({
   hear: hearTools,

@@ -38,11 +38,11 @@ export function createFrames(pages: Readonly<Record<string, string>>) {
       const coming = `${pages['coming-tool']}?${new URLSearchParams({ tool: entry.label })}`
       if (frame.load(pages[toolsMap[entry.tool] ?? ''] ?? coming)) greet(frame)
     },
-    /** The next seating plan that is shown calls somebody. */
+    /** Has the seating plan call a pupil as soon as it is shown next. */
     wantSeatCall() {
       seatCallWanted = true
     },
-    /** For the page of the shown tool. */
+    /** Tells the page of the shown tool something. */
     tell<Name extends keyof ToTools>(name: Name, ...said: Parameters<ToTools[Name]>) {
       if (shown) frameOf(shown.tool).post(name, ...said)
     },

@@ -24,7 +24,7 @@ function read(): Shortcut[] {
 /** Shows the class's own way to its tools. `navigate` and `redraw` are the navigation's. */
 export function append(container: HTMLElement, navigate: (area: string, entry: string) => void, redraw: () => void): void {
   const open = ({ id, area, entry }: Shortcut) => {
-    // Where the shortcut was, the tool's own tabs come up.
+    // The tool's own tabs come up where the shortcut was, and must not take a second press.
     takeNoPress()
     if (id === 'random' && window.triggerSeatRandomCall) window.triggerSeatRandomCall()
     else navigate(area, entry)
@@ -52,7 +52,7 @@ function edit(redraw: () => void): void {
     status = ''
     draw()
   }
-  /** Changes places with the next one. */
+  /** Lets a shortcut change places with the next one. */
   const swap = (at: number) => {
     const [one, next] = working.slice(at, at + 2)
     if (one && next) change([...working.slice(0, at), next, one, ...working.slice(at + 2)])

@@ -11,7 +11,7 @@ import { append as appendShortcuts } from './home-shortcuts'
 /** The eight areas at the side, the entries of the current one at the foot, and the title above its tool. */
 export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEntry) => void; chooseSubTab: (id: string) => void }) {
   const state = createNavigationState()
-  /** The settings', while they are shown. */
+  /** The tabs of the settings, while these are shown. */
   let subTabs: SubTabs | undefined
 
   function go(place: Place, opens: Partial<ToolEntry> = {}) {
@@ -78,7 +78,7 @@ export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEnt
 
   return {
     navigate,
-    /** For whoever knows only the tool. */
+    /** Goes to a tool, for callers that do not know its place in the navigation. */
     switchTool(tool: string) {
       const place = state.enterTool(tool)
       if (place) go(place)

@@ -48,7 +48,7 @@ export function startSidebar(): void {
   )
 }
 
-/** Whose classroom this is. Texts that are still to come leave what is shown. */
+/** Shows whose classroom this is. Names that are still on their way leave what is shown. */
 export function showClassIdentity({ schoolName, className }: OwnClass): void {
   if (!className || className === '班级信息同步中') return
   element('class-name').textContent = className

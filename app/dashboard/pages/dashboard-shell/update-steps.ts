@@ -11,7 +11,7 @@ export type UpdateStep = {
   next?: { label: string; does: 'download-update' | 'install-update' | 'check-for-update' | 'close' }
   waiting?: string
   later?: string
-  /** Only for somebody who has asked. */
+  /** Set when there is no update, which is told only to somebody who has asked. */
   isNothing?: true
 }
 
