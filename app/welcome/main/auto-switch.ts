@@ -38,7 +38,7 @@ export function startWelcomeAutoSwitch({
     return welcomeAutoSwitchEnabled && showWelcomeOnStartup
   }
 
-  /** By the bells that this PC knows. */
+  /** What the window should do by the bells that this PC knows. */
   function modeNow(): 'show' | 'hide' | undefined {
     const settings = displaySettings.getWelcomeQuoteSettingsSync()
     const { data } = classData.read('periods')
@@ -47,7 +47,7 @@ export function startWelcomeAutoSwitch({
 
   function evaluateWelcomeAutoSwitch(): void {
     if (!connection.readAuthData() || !isOn()) return
-    // Keeps them fresh from now on; what comes is told as a change.
+    // Keeps the bells fresh from now on. New ones are told as a change.
     classData.ensure(['periods']).catch((error) => console.error('[welcome] the bells could not be read:', error))
     const mode = modeNow()
     if (mode === 'show') show()
@@ -67,7 +67,7 @@ export function startWelcomeAutoSwitch({
     // Somebody who works in the main window is not sent back to the home page.
     if (visible && !minimized) return
     if (isAtWork()) return
-    // Slides may go on into the break. It is asked again soon.
+    // Slides may go on into the break. The next evaluation asks for them again.
     void isTaught().then((isHeldBack) => isHeldBack || mainWindow.setWelcomeAutoVisibility({ mode: 'show', reason: 'auto' }))
   }
 

@@ -25,7 +25,7 @@ export function createWeatherService({
 
   const found = new Map<string, Place>()
 
-  /** Places stay where they are. */
+  /** Searches for a place once: places stay where they are. */
   async function search(name: string): Promise<Place | undefined> {
     const place = found.get(name) ?? (await searchAnew(name))
     if (place) found.set(name, place)
@@ -39,7 +39,7 @@ export function createWeatherService({
     return at && { name: joined(firstText(found, 'admin1'), firstText(found, 'name')) || name, at }
   }
 
-  /** By its name, where nothing has told more. */
+  /** Finds a place by its name, where nobody has told its coordinates. */
   async function searched(place: Place): Promise<Place> {
     try {
       // The service knows places by one plain name.
@@ -68,7 +68,7 @@ export function createWeatherService({
     return place.at ? place : searched(place)
   }
 
-  /** Never fails: that it could not be had is a report, too. */
+  /** Never fails: a report also says when the weather could not be had. */
   return async function readWeather(settings: LocationSettings): Promise<WeatherReport> {
     const nothing = { temperature: null, code: null, wind: null }
     const { name, at, isGuess } = await locate(settings)
@@ -93,5 +93,5 @@ export function createWeatherService({
 const townIn = (name: string) => /([^省区\s·]+)市/.exec(name)?.[1] ?? name
 
 const joined = (...names: string[]) => names.filter(Boolean).join(' · ')
-/** Services say so when they do not know. */
+/** Leaves out the words by which services say that they do not know. */
 const known = (value: string) => (['unknown', '未知'].includes(text(value)) ? '' : text(value))

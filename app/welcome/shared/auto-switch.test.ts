@@ -29,7 +29,7 @@ test('what is no lesson or cannot be read makes no break', () => {
   }
 })
 
-test('while the bells are unknown it stays as it is, unless it is to be up always', () => {
+test('while the bells are unknown the window stays as it is, unless it is always to be up', () => {
   assert.equal(mode(undefined, '12:00'), undefined)
   assert.equal(mode(undefined, '12:00', { welcomeDisplayMode: 'always' }), 'show')
 })

@@ -2,7 +2,7 @@ import type { WeatherReport } from './weather'
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    /** At once when it was asked for in the last hours. */
+    /** Answers at once when somebody has asked in the last hours. */
     'get-welcome-weather': () => WeatherReport
   }
 }

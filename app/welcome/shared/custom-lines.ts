@@ -16,7 +16,7 @@ export function parseLines(written: string): CustomLine[] {
     }))
 }
 
-/** Such entries, or mere texts, as they are written. */
+/** Writes entries, or mere texts, in that form. */
 export function serializeLines(lines: readonly unknown[]): string {
   return lines
     .map((line) => {

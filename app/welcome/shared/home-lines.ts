@@ -4,7 +4,7 @@ import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
 import { getQuotesByMode } from './welcome-quotes'
 
-/** One for each day of the month. */
+/** The quote of the day, another one for each day of the month. */
 export function dailyQuote({ grade, languageMode, at }: { grade: string; languageMode?: string; at: number }): string {
   const quotes = getQuotesByMode({ stage: grade.toLowerCase(), languageMode })
   const day = Number(chinaDate(at).slice(8))
@@ -25,9 +25,9 @@ export function namesOfDay(snapshot: unknown, name: 'items' | 'leaves', at: numb
 
 /** In characters of a small name: more would take the room of what the class has to do. */
 const ROOM_FOR_NAMES = 48
-/** What is left of it for the number of the others. */
+/** The part of that room that the number of all takes. */
 const ROOM_FOR_NUMBER = 6
-/** So many can be written large. */
+/** How much of that room names may take to be written large. */
 const ROOM_FOR_LARGE_NAMES = 24
 /** A longer name is cut off at the end of its line. */
 const LONGEST_NAME = 16
@@ -52,7 +52,7 @@ export function inTurn<Item>(items: readonly Item[], turn: number, { count = 2, 
   )
 }
 
-/** Of when the page's content is while the school is out of reach; empty while it is not. */
+/** Says from when the page's content is while the school is out of reach; otherwise empty. */
 export function ageNote({ state, lastInboundAt }: Partial<RealtimeGatewayStatus>, known: readonly unknown[], at: number): string {
   if (state !== 'disconnected') return ''
   // Since this start the school may not have spoken at all: then it is as old as what the disk held.

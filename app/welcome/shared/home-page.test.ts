@@ -123,7 +123,7 @@ test('the exam countdown ends at nothing, and asks for its date', () => {
   assert.equal(countdownLines({ ...exam, enabled: false }, 0).note, '未启用倒计时')
 })
 
-test('out of reach of the school, the page says of when it is', () => {
+test('while the school is out of reach, the page says from when its content is', () => {
   const now = chinaMoment(MONDAY, '10:00')
   const known = [{ cachedAt: chinaMoment(SUNDAY, '16:30') }, { cachedAt: null }]
   assert.equal(ageNote({ state: 'connected' }, known, now), '')

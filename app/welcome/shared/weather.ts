@@ -3,7 +3,7 @@ import type { WelcomeQuoteSettings } from '../../display-settings/shared/display
 
 export type LocationSettings = Pick<WelcomeQuoteSettings, 'locationMode' | 'manualLocationName' | 'manualLatitude' | 'manualLongitude'>
 
-/** Another one for every other place that the class may have set. */
+/** A key that differs for every place that the class may have set. */
 export const placeKey = ({ locationMode, manualLocationName, manualLatitude, manualLongitude }: LocationSettings): string =>
   JSON.stringify([locationMode, manualLocationName, manualLatitude, manualLongitude])
 
@@ -14,7 +14,7 @@ export type WeatherReport = {
   /** Nobody could say where the PC is: this is the weather of somewhere in the country. */
   isGuess?: true
   temperature: number | null
-  /** Of the World Meteorological Organization. */
+  /** A weather code of the World Meteorological Organization. */
   code: number | null
   /** In kilometres an hour. */
   wind: number | null

@@ -72,7 +72,7 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
 
 /** More lessons than these stand in three columns: lower rows could not be read from afar. */
 const MOST_IN_TWO_COLUMNS = 8
-/** In ems; a longer subject is written in two lines. In low rows two lines would be smaller still than a long one. */
+/** In ems; a longer subject is written in two lines. In low rows, two lines would be written even smaller than one long line. */
 const LONG_SUBJECT = { two: 6.5, three: 4.5, low: 9 }
 const MOST_HIGH_ROWS = 4
 
@@ -110,7 +110,7 @@ interface People {
   unknown: string
 }
 
-/** Names fold where they would take the room of what the class has to do. */
+/** Draws who is away and who is on duty. Where the names would take the room of what the class has to do, fewer are shown. */
 function drawPeople(lists: readonly People[]): void {
   const side = element('side')
   const counts = lists.map(({ names = [] }) => namesThatFit(names).length)
@@ -151,7 +151,7 @@ const showBroadcasts = createTurns<FeedItem>({ ms: 8000, places: 1 }, (items, tu
   fitTips()
 })
 
-/** How many tips stand there, and in how many lines at most: the next where the one before leaves the lessons no room. */
+/** How many tips are shown, and in how many lines at most. The next layout follows where the last one leaves the lessons no room. */
 const TIP_LAYOUTS = [
   { count: 2, lines: 3 },
   { count: 1, lines: 3 },
@@ -180,7 +180,10 @@ function fitTips(): void {
   }
 }
 
-/** By where the last card stands: `scrollHeight` would count how far a new text still has to rise. */
+/**
+ * Whether the cards need more room than there is. The last card's place tells: `scrollHeight` would count how far a new
+ * text still has to rise.
+ */
 function isDayTooHigh(): boolean {
   const column = element('day')
   const last = column.lastElementChild as HTMLElement

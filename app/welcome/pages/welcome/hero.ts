@@ -19,7 +19,7 @@ const SKIES: Record<Sky, IconName> = {
   thunder: 'thunder',
 }
 
-/** The time, the weather and the exam countdown take turns. Returns how the latter two are asked for again. */
+/** Lets the time, the weather and the exam countdown take turns. Returns a function that asks for the latter two again. */
 export function startHero(): () => void {
   const place = element('heroTopRotator')
   const begun = performance.now()

@@ -24,7 +24,7 @@ let broadcasts: readonly InboxMessageRecord[] | undefined
 
 let isDrawing = false
 
-/** Once for all that comes before the next picture; a page that nobody sees has none. */
+/** Draws the page once for all that comes before the next frame. A page that nobody sees has no frames, and does not wait for one. */
 function draw(): void {
   if (isDrawing) return
   isDrawing = true
@@ -35,7 +35,7 @@ function draw(): void {
   })
 }
 
-/** Each shows as soon as it is there: the lessons need not wait for a slow answer about something else. */
+/** Reads a module and shows it as soon as it is there: the lessons need not wait for a slow answer about something else. */
 async function read(module: HomeModule, localOnly: boolean): Promise<void> {
   const { classId } = own
   try {
