@@ -23,7 +23,7 @@ export interface TrayRandomCallNeeds {
   dialog: Pick<Dialog, 'showMessageBox'>
 }
 
-/** Draws names before the class without the main window. */
+/** Draws names in front of the class, without the main window. */
 export function createTrayRandomCall({ core, connection, classData, screen, dialog }: TrayRandomCallNeeds) {
   const { openPage, channels, announcer } = core
   let roster: TrayRandomCallRoster
@@ -108,7 +108,7 @@ function popupBounds({ bounds, workArea }: { bounds: Rectangle; workArea: Rectan
   }
 }
 
-/** Also ends when the popup was closed meanwhile. */
+/** Resolves when the page has loaded, or when the popup was closed meanwhile. */
 function untilLoaded(window: BrowserWindow): Promise<void> {
   return new Promise((resolve, reject) => {
     window.webContents.once('did-finish-load', () => resolve())

@@ -45,7 +45,7 @@ test('a round calls everybody once, also two of one name, and then waits for a n
   assert.equal(clock.waiting(), 0)
 })
 
-test('a paused draw stands still; settled at once, the next one of its sequence begins', async () => {
+test('a paused draw stands still, and when it is finished by hand the next one of its sequence begins', async () => {
   const { call, clock, now } = startCall(['王一诺', '李沐辰', '张雨桐'])
   call.finishRoll()
   call.drawMore(2)

@@ -7,14 +7,14 @@ const TICK_MS = 68
 
 type Student = { name: string }
 
-/** Names run by; one of them stays. */
+/** A draw: names run by, and one of them stays. */
 type RandomCallRoll = ({ kind: 'student'; pool: readonly Student[] } | { kind: 'group'; pool: readonly StudentGroup[] }) & {
   ticksLeft: number
   paused: boolean
 }
 
 export interface RandomCallState {
-  /** The name before the class: while names run by any of them, then the drawn one. */
+  /** The name in front of the class: any name while names run by, then the drawn one. */
   shown: string
   roll: Readonly<Pick<RandomCallRoll, 'kind' | 'paused'>> | null
   all: number

@@ -9,11 +9,14 @@ export interface SeatCallNeeds {
   random: () => number
   /** The seat that is marked while the mark runs over the class. */
   roll: (seat: string) => void
-  /** The drawn one; the mark has gone. */
+  /** Called with the drawn seat, once the mark has gone. */
   call: (seat: string) => void
 }
 
-/** Calls the seats of a class, each once before any of them comes again. What runs before is for show: it is drawn first. */
+/**
+ * Calls the seats of a class, each once before any of them comes again. The seat is drawn first: the mark that runs over
+ * the class is only for show.
+ */
 export function createSeatCall({ after, random, roll, call }: SeatCallNeeds) {
   /** Who was not called yet. */
   let left = new Set<string>()

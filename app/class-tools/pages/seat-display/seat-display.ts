@@ -137,7 +137,7 @@ function announce(seat: Seat) {
   if (sound.checked) spoken = speak(`请${seat.name}同学准备回答`, { voiceType: 'female', rate: 0, volume: 100 })
 }
 
-/** The name of the moment; without a time it stays until the next one. */
+/** Shows a name for `ms`; without a time it stays until the next one. */
 function hint(name: string, subtitle: string, ms?: number) {
   clearTimeout(hiding)
   element('called').textContent = name
