@@ -49,7 +49,7 @@ export interface HygieneMore {
 export interface HygieneOverview extends Omit<HygieneMore, 'completed'>, HygieneConfirmationConfig {
   pending: readonly PendingCommit<HygieneConfirmationCommit>[]
   active: { date: string; session: HygieneSession } | null
-  /** Of today. */
+  /** The sessions of today that the class has confirmed. */
   confirmed: HygieneSession[]
 }
 
@@ -60,7 +60,7 @@ export interface DutyParticipationRecord {
   date: string
   sessionType: HygieneSession
   students: { id: string; name: string; participation: 'done' | 'not_done' | 'unrecorded'; note: string }[]
-  /** The school's, which refuses what was edited in an older one. */
+  /** The school's version of the record. The school refuses changes that were made to an older one. */
   participationVersion?: unknown
   /** The school does not have it yet. */
   pending: boolean

@@ -126,7 +126,7 @@ window.addEventListener('beforeunload', (event) => {
   if (!isEdited) return
   event.preventDefault()
   event.returnValue = ''
-  // The window stays without a word of its own.
+  // The window stays open without saying why, so the page says it.
   status = { text: '有未保存的登记，保存后才能关闭', failed: true }
   draw()
 })

@@ -26,7 +26,7 @@ export default {
     return { plans }
   },
   async save(edited, { values }) {
-    // What cannot be followed is told before the school is asked.
+    // Plans that cannot be followed are refused here, before they are sent.
     normalizeConfig(values)
     const outcome = await ask('hygiene-confirmation-settings-save', edited)
     return outcome.success ? { success: true, stored: { plans: outcome.plans } } : outcome
