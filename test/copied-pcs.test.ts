@@ -117,3 +117,27 @@ test('a copy whose mainboard has no number asks for its class at once, when it i
     [String(other.id)],
   )
 })
+
+test('a class that logs in on a copy before anybody knows that it is one stays, and becomes a device of its own', async () => {
+  const copiedUid = `desktop-v3-${'a'.repeat(36)}`
+  let say = (_uuid: string) => {}
+  const uuid = new Promise<string>((resolve) => (say = resolve))
+  const room = await openClassroom({
+    windows: true,
+    setUp({ userData, programs }) {
+      const desktopDevice = { machine: '4C4C4544-0042-3510-8056-B7C04F4B5732', uid: { stable: copiedUid } }
+      writeFileSync(join(userData, 'settings.json'), JSON.stringify({ desktopDevice }))
+      programs.answer('powershell.exe', ({ script }) => (script.includes('Win32_ComputerSystemProduct') ? uuid : undefined))
+    },
+  })
+  const [own] = room.school.classes as [School['classes'][number]]
+  await logIn(room, own)
+  assert.equal(room.school.online()[0]?.deviceUid, copiedUid)
+  say('4C4C4544-0042-3510-8056-B7C04F4B5733')
+  const isRenewed = () => room.school.online().some(({ deviceUid }) => deviceUid !== copiedUid)
+  await room.letPass(MINUTE, isRenewed)
+  await room.school.waitFor(isRenewed, 'the class as a new device')
+  const { login, desktopDevice } = read(room, 'settings.json')
+  assert.ok(login.passPhrase, 'the pass phrase is still there')
+  assert.equal(desktopDevice.uid.stable, room.school.online()[0]?.deviceUid)
+})
