@@ -7,7 +7,7 @@ export function createStandingDialog(id: string) {
   dialog.className = 'standing'
   let isWanted = false
   dialog.oncancel = (event) => event.preventDefault()
-  // The browser closes one at the second Escape, whatever the page says.
+  // The browser closes a dialog at the second Escape, whatever the page says.
   dialog.onclose = () => {
     if (isWanted && !dialog.open) dialog.showModal()
   }

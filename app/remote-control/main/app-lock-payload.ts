@@ -6,7 +6,7 @@ import { type CodeDigest, digestCode, NO_CODE, normalizeAppLockCode } from './un
 export interface AppLockPayload extends CodeDigest {
   active: boolean
   classId: string
-  /** The command that locked. */
+  /** The id of the command that has locked the PC. */
   requestId: string
   lockedAt: number
   timestamp: number
@@ -16,7 +16,7 @@ export const UNLOCKED: AppLockPayload = { active: false, ...NO_CODE, classId: ''
 
 const APP_LOCK_PERSISTENCE_KEY = 'appLock.payload'
 
-/** Null unless somebody can open it with a code. Earlier versions kept the code itself. */
+/** Reads a stored lock. Null unless somebody can open it with a code. Earlier versions kept the code itself. */
 export function normalizePersistedAppLockPayload(record: unknown, now: number): AppLockPayload | null {
   const { active, unlockCodeHash, unlockCodeSalt } = fields(record)
   const code = normalizeAppLockCode(first(record, 'unlockCode', 'unlock_code'))

@@ -8,7 +8,7 @@ export interface TaskbarNeeds {
   clock: Clock
   /** False when Windows has not obeyed. */
   apply: (visible: boolean) => Promise<boolean>
-  /** A client that was killed has left it hidden: `restore` shows it. */
+  /** Whether a client that was killed has left the taskbar hidden: `restore` then shows it. */
   wasHidden: boolean
   /** Remembers that for the next start. */
   keepHidden: (isHidden: boolean) => void

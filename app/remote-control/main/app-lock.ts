@@ -50,7 +50,7 @@ export function createAppLock(needs: AppLockNeeds) {
   function setAppLockWindowMode(locked: boolean): void {
     const window = mainWindow.current()
     if (!window) return
-    // While it may not change its size, a window keeps that of the whole screen.
+    // A window whose size may not change would keep that of the whole screen.
     if (!locked) window.setResizable(true)
     window.setKiosk(locked)
     if (locked) window.setResizable(false)
@@ -84,7 +84,7 @@ export function createAppLock(needs: AppLockNeeds) {
         alwaysOnTop: true,
       },
     })
-    // Alt+F4 must not open the lock. Whatever ends it destroys the window, which asks nobody.
+    // Alt+F4 must not open the lock. The client itself destroys the window, which does not ask this.
     window.on('close', (event) => event.preventDefault())
     const stopLooking = every(clock, TAKE_KEYBOARD_EVERY_MS, () => takeKeyboardBack(window))
     window.once('closed', () => {
@@ -94,7 +94,7 @@ export function createAppLock(needs: AppLockNeeds) {
     return window
   }
 
-  /** Nobody types blind into what lies below the lock, such as Windows' "Run". */
+  /** Takes the keyboard back, so that nobody types blindly into what lies below the lock, such as Windows' "Run". */
   function takeKeyboardBack(window: BrowserWindow): void {
     const focused = needs.focusedWindow()
     if (focused && (focused === window || needs.layers.isAbove(focused, 'lock'))) return
@@ -185,7 +185,7 @@ export function createAppLock(needs: AppLockNeeds) {
 
   return {
     isLocked: () => lock.active,
-    /** By a teacher's command, which may come with a new code for a PC that is locked already. */
+    /** Locks the PC by a teacher's command, which may come with a new code for a PC that is locked already. */
     lock(command: { unlockCode: string; classId: string; requestId: string }): Outcome {
       const now = clock.now()
       const { classId, requestId } = command
@@ -197,20 +197,20 @@ export function createAppLock(needs: AppLockNeeds) {
       releaseAppLockMode()
       return { success: true, message: 'Application unlock executed' }
     },
-    /** The lock that was on when the client ended, if any. */
+    /** Locks the PC again if it was locked when the client ended. */
     restorePersistedAppLockMode(): boolean {
       const stored = kept.read(clock.now())
       if (!stored) return false
       const isShown = putUp({ ...stored, timestamp: clock.now() })
-      // Whether it comes up with the client was not settled yet.
+      // Whether the main window comes up with the client was not decided yet.
       putBack = mainWindow.scheduleMinimizeMainToFloatingAfterLoad
       return isShown
     },
-    /** Somebody has logged in anew, and uses this PC: what was locked before must not come back some morning. */
+    /** Call when somebody has logged in anew. They use this PC, so an earlier lock must not come back some morning. */
     forgetPersistedAppLockMode: () => void (lock.active || kept.keep(UNLOCKED)),
     /** Windows that cannot be closed would hold up a logout, and stop the quitting. */
     letMainWindowClose: () => mainWindow.current()?.setClosable(true),
-    /** At quitting. The lock stays kept, and is back at the next start. */
+    /** Call at quitting. The lock stays stored, and is back at the next start. */
     giveScreenBack(): Promise<unknown> | undefined {
       closeOverlay()
       mainWindow.current()?.setClosable(true)

@@ -9,7 +9,7 @@ import { createExitFlow } from './exit-flow'
 import { createExitRequests } from './exit-requests'
 import { createExitCodeWindow, createExitProgressWindow } from './exit-windows'
 
-/** The main window is still on its way to the front, or away, when a way out ends. */
+/** How long a notice waits after a way out has ended: the main window is still coming to the front, or going away. */
 const NOTICE_DELAY_MS = 200
 
 /** Whoever wants to quit or log out asks the class's teacher first, where the school wants that. */

@@ -53,7 +53,7 @@ test('a class leaves when its teacher agrees, or has told it the code', async ()
   }
 })
 
-test('one way out at a time, and none is asked about where the school does not want it', async () => {
+test('a class can ask for one way out at a time, and need not ask where the school does not want it', async () => {
   const { leave, phases, left } = open()
   void leave()
   assert.deepEqual(await leave(), { accepted: false })

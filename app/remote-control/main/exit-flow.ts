@@ -58,7 +58,7 @@ export function createExitFlow(needs: ExitFlowNeeds) {
     }
   }
 
-  /** Such a class can log out, and quit after that: else nobody could ever use the PC again. */
+  /** A class whose login is refused can log out, and quit after that: otherwise nobody could ever use the PC again. */
   function mayLeaveRefusedLogin(type: ExitRequestType): boolean {
     if (type === 'logout_account') return true
     notify('学校已不再接受本班的登录。请先退出账号，再退出程序。', 'warning')

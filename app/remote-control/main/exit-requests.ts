@@ -66,7 +66,7 @@ export function createExitRequests({ clock, settings, connection: { request, rea
       return policy
     },
 
-    /** Whether a class has to ask is the school's to say. */
+    /** Saves only whether teachers are told by e-mail. Whether a class has to ask is for the school to say. */
     saveDeviceExitApprovalSettings(input: unknown): DeviceExitApprovalSettings {
       const { emailNotify: isWanted } = fields(input)
       if (typeof isWanted === 'boolean') settings.set(emailNotify, isWanted)
@@ -100,7 +100,7 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 
     /** Asks until the teacher has decided, for five minutes at most. */
     async pollDeviceExitApprovalResult(requestId: string, signal: AbortSignal): Promise<ExitDecision> {
-      // Not by the time of day, which somebody may set meanwhile.
+      // The limit does not follow the time of day, which somebody may set meanwhile.
       let isOver = false
       void pause(clock, POLL_LIMIT_MS, signal).then(() => (isOver = true))
       while (!isOver) {
@@ -127,6 +127,6 @@ export function createExitRequests({ clock, settings, connection: { request, rea
 const isSaidBySchool = ({ bySchool, status }: SchoolAnswer & { success: false }, ...statuses: number[]): boolean =>
   bySchool === true && statuses.includes(status)
 
-/** The school's own word counts when it has answered; else the network is to be looked at. */
+/** The school's own words where it has answered. Otherwise people are asked to look at the network. */
 const failureOf = (answer: SchoolAnswer & { success: false }): string =>
   answer.cause === 'left' || (answer.cause === 'refused' && answer.status < 400) ? answer.message : UNREACHABLE

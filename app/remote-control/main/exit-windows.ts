@@ -10,10 +10,10 @@ import { normalizeAppLockCode } from './unlock-code'
 
 type Needs = Pick<Core, 'channels' | 'openPage' | 'placement'> & { mainWindow: Pick<MainWindowControl, 'current'> }
 
-/** A card on whatever is shown. */
+/** The options of a window that is a card above whatever is shown. */
 export const CARD = { frame: false, transparent: true, minimizable: false, maximizable: false, alwaysOnTop: true, autoHideMenuBar: true }
 
-/** Most of the day the main window is away, and nothing could be seen over it. */
+/** The main window as a parent, if it can be seen. Most of the day it is away, and would take these windows along. */
 function visible(mainWindow: Needs['mainWindow']) {
   const window = mainWindow.current()
   return window?.isVisible() ? window : undefined
@@ -68,7 +68,7 @@ export function createExitProgressWindow({ openPage, placement, mainWindow }: Ne
     return openPage({
       page: 'exit-progress',
       options: placement.fitBusinessWindowOptions(options),
-      // Most ways out are over by then, and nothing flashes.
+      // Most ways out are over before the page has loaded, so that no window flashes up.
       onLoaded: (window) => window.show(),
     })
   })

@@ -18,7 +18,7 @@ import { createRemoteShutdown } from './remote-shutdown'
 
 const SYSTEM_COMMAND_LIMIT_MS = 30_000
 const taskbarHidden = switchSetting('appLock.taskbarHidden', false)
-/** The main window has come up by then. */
+/** How long after the start an earlier lock comes back: by then the main window is up. */
 const RESTORE_LOCK_DELAY_MS = 1000
 
 /** What teachers and those who run the school's PCs decide about this one from afar. */

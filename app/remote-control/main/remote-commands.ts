@@ -28,8 +28,8 @@ export function createRemoteCommands({ platform, readAuthData }: Pick<Core, 'pla
 
   return {
     /**
-     * Each feature offers the commands that it carries out, by the very names that the school sends; what needs Windows
-     * only there.
+     * Each feature offers the commands that it carries out, by the very names that the school sends. A command that needs
+     * Windows is offered only there.
      */
     onCommand(name: string, run: RemoteCommand, { checksClass = () => false }: RemoteCommandOptions = {}): void {
       if (commands.has(name)) throw new Error(`Two features carry out ${name}`)

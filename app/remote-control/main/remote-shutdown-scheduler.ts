@@ -11,7 +11,7 @@ import { type RemoteShutdownPlan, SHUTDOWN_COUNTDOWN_SECONDS } from '../shared/s
 const DAY_MS = 86_400_000
 const MOST_DAYS = 30
 export const MAX_DELAY = MOST_DAYS * DAY_MS
-/** A class has this long before the countdown begins; and a plan that is later than that was slept through. */
+/** A plan lies at least this far ahead. One that is overdue by more was slept through, and shuts nothing down. */
 const LEAD_MS = SHUTDOWN_COUNTDOWN_SECONDS * 1000
 /** Looks at the clock at least this often, so that a plan follows it when it is set or the PC has slept. */
 const LONGEST_WAIT_MS = 60_000
@@ -30,19 +30,22 @@ export interface RemoteShutdownSchedulerNeeds {
 export function createRemoteShutdownScheduler({ clock, directory, getScope, onDue, onChange }: RemoteShutdownSchedulerNeeds) {
   const file = join(directory, 'remote-shutdown-schedule.json')
   let plan: RemoteShutdownPlan | null = null
-  /** Outlives a plan that has just fallen due, whose countdown still runs. */
+  /** The id of the plan that the teacher wants. It stays when the plan has fallen due, for the countdown that still runs. */
   let activeId = ''
   let stopWaiting = () => {}
 
   function write(next: RemoteShutdownPlan | null): void {
     if (next) writeWhole(file, JSON.stringify(next))
-    // A full disk takes nothing new, and still lets a teacher call it off.
+    // A full disk takes no new plan, and still lets a teacher call one off.
     else rmSync(file, { force: true })
     plan = next
     onChange()
   }
 
-  /** When no teacher waits for an answer. An old plan in the file does no harm: the next start sees that it is over. */
+  /**
+   * Writes the next plan when no teacher waits for an answer. If that fails, the old plan in the file does no harm: the
+   * next start sees that it is over.
+   */
   function moveOn(next: RemoteShutdownPlan | null): void {
     try {
       write(next)
@@ -61,7 +64,7 @@ export function createRemoteShutdownScheduler({ clock, directory, getScope, onDu
     else fallDue(plan)
   }
 
-  /** The plan has had its turn before anything comes of it, so that nothing can shut the PC down again and again. */
+  /** Takes the plan away before its countdown begins, so that nothing can shut the PC down again and again. */
   function fallDue(due: RemoteShutdownPlan): void {
     const now = clock.now()
     const next = due.repeatDays && nextOccurrence(due.repeatDays, due.time, now + LEAD_MS)
@@ -94,7 +97,7 @@ export function createRemoteShutdownScheduler({ clock, directory, getScope, onDu
       look()
       return { success: true, message: '定时关机预约已取消' }
     },
-    /** At the start. What fell due while the client was not running shuts nothing down. */
+    /** Reads the stored plan at the start. What fell due while the client was not running shuts nothing down. */
     restore(): void {
       const stored = readPlan(readJson(file))
       const now = clock.now()
@@ -106,7 +109,7 @@ export function createRemoteShutdownScheduler({ clock, directory, getScope, onDu
       activeId = plan?.id ?? ''
       look()
     },
-    /** After the PC has slept. */
+    /** Call after the PC has slept. */
     look,
     get: () => plan,
     /** Whether this is still the plan that the teacher wants. */

@@ -48,9 +48,9 @@ export function createRemoteShutdown(core: Core, { connection, shutDown }: { con
     }
   }
 
-  /** For the school's sake it is over only once the school knows. */
+  /** Ends the countdown and the plan. Resolves once the school knows, which shows the plan until then. */
   async function cancelAll(reason: 'remote' | 'local'): Promise<Outcome> {
-    // First what cannot wait, whatever becomes of the plan's file.
+    // The countdown comes first: it cannot wait, whatever becomes of the plan's file.
     countdown.cancelPendingShutdownConfirmation(reason)
     const cancelled = scheduler.cancel()
     await tellSchool()

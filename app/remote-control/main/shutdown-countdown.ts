@@ -34,9 +34,9 @@ export interface ShutdownCountdownNeeds {
   clock: Clock
   getScope: () => string
   isCurrent: (plan: RemoteShutdownPlan) => boolean
-  /** Said every second, and brings the countdown before everybody's eyes. */
+  /** Tells the state every second, and brings the countdown to the front. */
   publish: (state: ShutdownConfirmationPayload) => void
-  /** The school and the settings centre are to know. */
+  /** Tells the settings centre that something has changed. */
   onChange: () => void
   tellSchool: () => void
   shutDown: () => Promise<Outcome>
@@ -46,7 +46,7 @@ export interface ShutdownCountdownNeeds {
 export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
   const { clock, getScope } = needs
   let state: Pick<ShutdownConfirmationPayload, 'phase' | 'message'> = { phase: 'idle', message: '' }
-  /** A new one for each countdown: timers of an earlier one find that theirs is gone. `endsAt` is by the steady clock. */
+  /** Each countdown has a new record, so that the timers of an earlier one find that theirs is gone. `endsAt` is by the steady clock. */
   let running: { scope: string; plan?: RemoteShutdownPlan; endsAt: number; stop: () => void } | null = null
 
   const deadline = () => (running ? timeOfDay(clock, running.endsAt) : 0)
@@ -89,7 +89,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
 
   return {
     state: payload,
-    /** For a plan that is due; without one, at a teacher's word. Another countdown begins anew. */
+    /** Begins a countdown for a plan that is due or, without one, at a teacher's command. A countdown that runs begins anew. */
     scheduleShutdownConfirmation(plan?: RemoteShutdownPlan): Outcome<{ pending: true; countdownSeconds: number }> {
       const scope = getScope()
       if (!scope || (plan && (plan.scope !== scope || !needs.isCurrent(plan)))) {
@@ -123,7 +123,7 @@ export function createShutdownCountdown(needs: ShutdownCountdownNeeds) {
       }
     },
     cancelPendingShutdownConfirmation,
-    /** A shutdown is being counted down for, or Windows is carrying it out. */
+    /** Whether a countdown runs, or Windows is shutting down. */
     isUnderWay: () => running !== null || state.phase === 'executing',
     /** Null unless a countdown of this class runs. */
     deadline: () => (running && running.scope === getScope() ? deadline() : null),

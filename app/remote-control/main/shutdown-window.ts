@@ -8,7 +8,7 @@ import type { ShutdownConfirmationPayload } from '../shared/shutdown'
 import { CARD } from './exit-windows'
 
 const SIZE = { width: 640, height: 520 }
-/** One line, which has room above the phone on any screen. */
+/** The window as one line, which has room above the window of a call on any screen. */
 const BAR = { width: 860, height: 84 }
 
 /** Shows the countdown above everything else, the lock and what people send included: anybody may say no. */
@@ -36,7 +36,7 @@ export function createShutdownWindow(
 
   const phonePlace = () => stage.now().find(({ kind }) => kind === 'call')?.place
 
-  /** Nobody could answer a teacher's call behind it. */
+  /** Where the window stands beside that of a teacher's call, which nobody could answer behind it. */
   function boundsBeside(phone: Rectangle | undefined) {
     const { x, y, width, height, resizable } = placement.fitBusinessWindowOptions({ ...CARD, ...(phone ? BAR : SIZE) })
     if (!phone) return { x, y, width, height, resizable }
@@ -57,7 +57,7 @@ export function createShutdownWindow(
     isOwnPage,
     /** Call every second while the class can still say no: whoever closes the window finds it again. */
     render({ phase }: ShutdownConfirmationPayload): void {
-      // What is over is told where the countdown was seen.
+      // That the countdown was cancelled is told only where its window is still open.
       if (phase !== 'cancelled' && !shutdownWindow.current()) shutdownWindow.open()
       makeRoom()
       const shown = shutdownWindow.current()

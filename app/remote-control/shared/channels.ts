@@ -35,7 +35,7 @@ declare module '../../desktop/shared/channels' {
     'get-app-lock-state': () => AppLockState
     /** The code that somebody typed on the lock. */
     'app-lock-overlay-unlocked': (code: string) => Outcome
-    /** The same in the main window. */
+    /** The code that somebody typed on the lock in the main window. */
     'release-app-lock-always-on-top': (code: string) => Outcome
 
     'get-shutdown-confirmation-state': () => ShutdownConfirmationPayload

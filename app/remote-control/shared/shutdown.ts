@@ -1,4 +1,4 @@
-/** So long anybody in the classroom can still say no. */
+/** How long anybody in the classroom can still say no. */
 export const SHUTDOWN_COUNTDOWN_SECONDS = 120
 
 /** When a teacher wants this PC to be shut down: once, or every week. There is one plan at most. */

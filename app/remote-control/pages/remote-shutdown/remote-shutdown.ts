@@ -54,6 +54,6 @@ function draw({ phase, remainingSeconds, message }: ShutdownConfirmationPayload)
   if (phase === 'cancelled') closeTimer = window.setTimeout(close, CANCELLED_SHOWN_MS)
 }
 
-// Closing would not stop it: whoever wants that says so below.
+// The window has no button that closes it, since that would not stop the shutdown: the button below does.
 drawWindowHead({ stays: true })
 follow(ask('get-shutdown-confirmation-state'), 'shutdown-confirmation-update', draw)

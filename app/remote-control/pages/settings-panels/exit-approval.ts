@@ -4,7 +4,7 @@ import { type Field, row, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import type { DeviceExitApprovalSettings } from '../../shared/channels'
 
-/** The school has the say, and this PC only tells. */
+/** Shows a rule without a switch, since only the school can change it. */
 const decided = (isOn: boolean, field: Field) => row(field, html`<span>${isOn ? '开启' : '关闭'}</span>`)
 
 export default {
