@@ -1,4 +1,4 @@
-/** A room on the page, in pixels of the smallest window: what `--unit` makes of one is left out. */
+/** A room on the page, in pixels of the smallest window: what it measures, divided by `--unit`. */
 export type Box = { width: number; height: number }
 
 /** Draws something that has to fill an element, now and whenever the element's size changes. Returns its own undo. */

@@ -13,7 +13,7 @@ declare const desktop: {
   listen(name: string, hear: (...news: any[]) => void): () => void
 }
 
-/** Not so where a page was opened by itself, outside of the client. */
+/** Whether this page runs in the client. A page can also be opened by itself. */
 export const hasChannels = 'desktop' in globalThis
 
 /** Rejects with a `Refusal` when the main process says why not in words for people. */

@@ -16,7 +16,7 @@ export const choices = <Value extends string>(
     chosen: Value | undefined
     choose: (value: Value) => void
     columns?: number
-    /** Stands behind them: a button that adds another one. */
+    /** Stands behind the options, as a button that adds another one. */
     more?: unknown
   },
 ) => html`<fieldset class="choices" style="--columns: ${columns}">

@@ -21,7 +21,7 @@ export async function askConfirm(text: string, words: Words = {}) {
   return (await open(text, { yes: '确定', no: '取消', ...words })) !== null
 }
 
-/** The text as entered, or null when taken back. */
+/** Asks for a text. Null when people have closed the dialog without agreeing. */
 export function askText(text: string, entry: Words & { value?: string; placeholder?: string; longest?: number } = {}) {
   return open(
     text,
@@ -33,14 +33,14 @@ export function askText(text: string, entry: Words & { value?: string; placehold
 
 let toast: HTMLElement | undefined
 
-/** A short word that goes by itself and waits for nobody. */
+/** Shows a short message that disappears by itself and waits for nobody. */
 export function showToast(text: string, { danger = false, milliseconds = 3000 } = {}) {
   toast?.remove()
   const shown = document.createElement('div')
   shown.className = danger ? 'toast danger' : 'toast'
   shown.setAttribute('role', danger ? 'alert' : 'status')
   shown.textContent = text
-  // An open dialog covers the whole page, whatever lies above what.
+  // An open dialog covers everything else on the page, so the message has to stand in it.
   const dialogs = document.querySelectorAll('dialog[open]')
   ;(dialogs[dialogs.length - 1] ?? document.body).append(shown)
   setTimeout(() => shown.remove(), milliseconds)

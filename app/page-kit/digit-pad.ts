@@ -11,7 +11,7 @@ export interface DigitPadOptions {
   send: (code: string) => Promise<Outcome>
   /** Said when the code was right. */
   done: string
-  /** Beside that button. */
+  /** Stands beside the button that sends the code. */
   beside?: unknown
   /** For codes that everybody in the room may see. */
   legible?: boolean

@@ -1,4 +1,7 @@
-/** Lets a bar shrink to nothing meanwhile. Not by style sheet: a system without animations would show it empty from the start. */
+/**
+ * Lets a bar shrink to nothing in the given time. A style sheet will not do: a system without animations would show the
+ * bar empty from the start.
+ */
 export function emptyBar(bar: Element | null | undefined, milliseconds: number): void {
   for (const animation of bar?.getAnimations() ?? []) animation.cancel()
   // Ten small steps a second look the same, and cost a weak PC a fraction.

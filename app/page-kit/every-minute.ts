@@ -1,4 +1,7 @@
-/** What is now and what is next change by themselves. A page that was out of sight, where timers are slow, follows at once. */
+/**
+ * Runs at every full minute, for what changes with the clock, as the current lesson. A page that was out of sight, where
+ * timers are slow, follows at once.
+ */
 export function everyMinute(run: () => void): void {
   function wait() {
     setTimeout(

@@ -30,7 +30,7 @@ export function fitQuestion(area: HTMLElement, smallest = SMALLEST): void {
 
 const isTooWide = ({ clientWidth, scrollWidth }: Element) => scrollWidth > clientWidth + 1
 
-/** Leaves the area in the size that it returns. */
+/** Finds the largest type that fits, and leaves the area in it. */
 function findSize(area: HTMLElement, places: readonly Element[], smallest: number): number {
   /** How much of its size the type must lose: each measuring lays the whole question out anew. */
   const measure = (size: number) => {

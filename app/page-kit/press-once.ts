@@ -1,5 +1,5 @@
 // Every page has this without asking for it. Children press twice, and the second press lands on whatever the first one
-// has brought under the finger: 连接 has become 断开, the next question is there. Such a place takes none for a moment.
+// has brought under the finger: 连接 has become 断开, the next question is there. Such a place takes no press for a moment.
 // A press elsewhere always counts, and so does a second one on a button that still does the same: a key, plus, minus.
 
 export const REST_MS = 700
@@ -7,7 +7,10 @@ export const REST_MS = 700
 const STRAY = 30
 /** What a press changes may come late: a device has to be reached, the school has to answer. */
 const ANSWER_MS = 5000
-/** What moves, as a dialog that rises into its place, leaves no trace in the document. */
+/**
+ * How often the place that was pressed is looked at: what moves, as a dialog that rises into its place, leaves no trace
+ * in the document.
+ */
 const LOOK_MS = 200
 /** A finger that comes down in a gap presses the button nearest to it, up to 16 pixels away. */
 const REACH = 16
@@ -33,9 +36,9 @@ interface Press extends Point {
   meaning: string
 }
 
-/** Under way: the finger is down. */
+/** The press that is under way: the finger is down. */
 let begun: { press: Press; time: number; isTaken: boolean } | undefined
-/** The last one that counted, as long as it may still change what is under the finger. */
+/** The last press that counted, as long as it may still change what is under the finger. */
 let last: Press | undefined
 /**
  * Where no press counts that is made before `until`. On a busy PC both presses and timers are late, so a press goes by its
@@ -113,7 +116,7 @@ export function restWindow(): void {
   windowRestsUntil = performance.now() + REST_MS
 }
 
-/** What a press there is for; a field with its words is one. */
+/** The button that a press is for. A field and its label count as one button. */
 function buttonOf(target: EventTarget | null): Element | undefined {
   const found = target instanceof Element ? target.closest(BUTTONS) : null
   const whole = found?.closest('label') ?? found
@@ -122,7 +125,10 @@ function buttonOf(target: EventTarget | null): Element | undefined {
 
 const fieldOf = (button: Element): Element => (button instanceof HTMLLabelElement && button.control) || button
 
-/** What a press on it does, as far as people can see. Numbers only count on, as on a tile with points, but in names. */
+/**
+ * What a press on a button does, as far as people can see. Numbers are left out, since they often only count on, as on a
+ * tile with points; those in a row's name stay.
+ */
 function meaningOf(button: Element | undefined): string {
   if (!button) return ''
   const field = fieldOf(button)
@@ -158,7 +164,7 @@ function isResting(place: Point, time: number): boolean {
   return isSamePlace(press, place) || (!!button && isIn(button.getBoundingClientRect(), place))
 }
 
-/** Who has pressed or dragged elsewhere means the next press. */
+/** Whoever has pressed or dragged elsewhere since the last press means the next one, so it counts. */
 function follow(place: Point, time: number): void {
   const before = last ?? resting?.press
   if (before && !isSamePlace(before, place) && !isResting(place, time)) forgetPress()
@@ -198,7 +204,7 @@ if (typeof document !== 'undefined') {
   )
   window.addEventListener('pointercancel', forgetPress, early)
   window.addEventListener('wheel', forgetPress, early)
-  // A list would open, and a field would take the keys.
+  // Without this, a list would open, and a field would take the keys.
   window.addEventListener('mousedown', (event) => begun?.isTaken && swallow(event), { capture: true })
   window.addEventListener(
     'click',

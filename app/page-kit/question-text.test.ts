@@ -33,7 +33,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
 
   assert.deepEqual([await show(undefined), await show('一支 5$ 的笔 <b>'), await scripts()], [[], ['一支 5$ 的笔 <b>'], 0])
   await page.evaluate(() => document.addEventListener('desktop-question-math-ready', () => (document.title = 'ready')))
-  // Its place is free until then.
+  // The formula's place is free until then.
   assert.deepEqual(await show('a $x^2$ b'), ['a ', null, ' b'])
   await show('$y$')
   await page.evaluate(() => {

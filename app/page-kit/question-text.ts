@@ -6,7 +6,7 @@ import type { Typeset, TypesetMarkup } from './typesetter'
 declare const typesetFormula: Typeset
 declare const typesetMarkup: TypesetMarkup
 
-/** Questions are drawn anew at each turn. */
+/** Longer formulas stay as they were written: questions are drawn anew at each turn, which has to be quick. */
 export const LONGEST_IN_TEXT = 1000
 const KEPT_FORMULAS = 128
 
@@ -93,7 +93,7 @@ export function typesetFormulas(area: Element, options?: TypesetOptions): void {
 interface Formula {
   tex: string
   display: boolean
-  /** With what it stood between. */
+  /** The formula with its delimiters, as it was written. */
   source: string
 }
 
@@ -101,7 +101,7 @@ const FORMULA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$([^$\r\n]+)\$/gs
 /** Whole areas also have environments outside of any delimiters, and dollar signs behind a backslash. */
 const IN_AREA = /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)\$|(\\begin\{([^{}]+)\}.*?\\end\{\6\})|\\\$/gs
 
-/** A text as what stands between its formulas, and these. */
+/** Parts a text into its formulas and what stands between them. */
 function splitFormulas(given: string, formulas = FORMULA): (string | Formula)[] {
   const text = joinFormulaLines(given)
   const parts: (string | Formula)[] = []
@@ -143,7 +143,7 @@ function drawMarkup(formula: Element): Node {
   }
 }
 
-/** Tried once: where it fails, formulas stay as they were written. */
+/** Loads the typesetter's script. This is tried once: where it fails, formulas stay as they were written. */
 async function loadTypesetter(): Promise<void> {
   typesetter = 'loading'
   try {

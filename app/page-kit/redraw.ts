@@ -9,7 +9,7 @@ export function surface({ width, height }: PictureSize, options?: CanvasRenderin
   return { canvas, context }
 }
 
-/** A picture of any kind in the kind and size that is wanted. Rejects what is none. */
+/** Draws a picture of any kind anew in the kind and size that is wanted. Rejects when the file is no picture. */
 export async function redraw(
   file: Blob,
   { type, quality, maxWidth = Infinity, maxHeight = Infinity }: PictureWish,

@@ -5,7 +5,7 @@ import { openScreenBrowser } from '../../test/screen-browser'
 
 declare const kit: typeof import('./safe-html')
 
-test('of HTML that others wrote, a page takes only what it names', async (context) => {
+test('a page takes only text, known pictures and web links from HTML that others wrote', async (context) => {
   const browser = await openScreenBrowser()
   context.after(() => browser.close())
   const page = await browser.newPage()

@@ -24,7 +24,7 @@ export interface SafeHtml {
   withLinks?: boolean
   /** How many columns a cell may span. */
   widestCell?: number
-  /** Without it, pictures go. */
+  /** Without it, pictures are left out. */
   picture?: PictureFor | undefined
 }
 const MOST_ROWS = 200
@@ -61,9 +61,9 @@ const marksOf = ({ style }: HTMLElement) =>
 const raisedBy = ({ style: { verticalAlign } }: HTMLElement) => ({ super: 'sup', sub: 'sub' })[verticalAlign]
 
 /**
- * A copy of HTML that others wrote, fit for a page. Of its elements those stay that only give a text its form, without any
- * attributes but the size of cells, the number that a list begins with, and what marks words. Others go alone, and the text in them stays, but
- * for what can act or is no text.
+ * A copy of HTML that others wrote, fit for a page. Elements that only give a text its form stay, without any attributes
+ * but the size of cells, the number that a list begins with, and what marks words. Other elements are taken out, and the
+ * text in them stays, unless they can act or hold no text for people.
  */
 export function safeHtml(markup: string, { withLinks = false, picture, widestCell = 20 }: SafeHtml = {}): DocumentFragment {
   const copy = (withLinks ? purifyWithLinks : purify)(tidyMarkup(markup))
@@ -96,7 +96,7 @@ export function safeHtml(markup: string, { withLinks = false, picture, widestCel
     if (element instanceof HTMLOListElement && Number.isInteger(Number(start || Number.NaN))) element.start = Number(start)
     if (element instanceof HTMLAnchorElement && /^https?:/i.test(address ?? '')) element.setAttribute('href', address ?? '')
   }
-  // Only here do pictures load.
+  // Pictures load only from here on.
   document.adoptNode(copy)
   for (const { place, source, description } of pictures) place.replaceWith(picture?.(source, description) ?? '')
   return copy

@@ -15,7 +15,7 @@ const {
 } = { ...BaseMethods, ...AmsMethods } as Record<'Macro' | 'Array' | 'EqnArray' | 'xArrow', ParseMethod>
 const macro = (text: string, parameters = 0): [ParseMethod, string, number] => [Macro, text, parameters]
 
-/** Signs from one on, as ① and Ⓐ. */
+/** Signs that exist in a circle, as ① and Ⓐ. The circled one's character code is a start and the sign's distance from it. */
 const CIRCLED: readonly [RegExp, number, (sign: string) => number][] = [
   [/^(?:1?\d|20)$/, 0x245f, Number],
   [/^[A-Z]$/, 0x24b6, (letter) => letter.charCodeAt(0) - 65],
@@ -35,7 +35,7 @@ new CommandMap('textbook', {
   textcircled: circled,
   wideparen: macro('\\overparen{#1}', 1),
   overarc: macro('\\overparen{#1}', 1),
-  // Sums in columns are written with it: there it is the whole line.
+  // Sums in columns are written with `\cline`, where it always means the whole line.
   cline: macro('\\hline', 1),
   parallelogram: macro('\\mathord{\\text{▱}}'),
   sslash: macro('\\mathrel{/\\!/}'),
@@ -72,6 +72,6 @@ new EnvironmentMap(
 
 Configuration.create('textbook', {
   handler: { macro: ['textbook'], environment: ['textbook-environments'] },
-  // Before the usual meaning of the same names.
+  // These meanings come before the usual ones of the same names.
   priority: 5,
 })

@@ -78,12 +78,12 @@ document.head.append(style)
 const enlarge = ({ data }: { data: ParseOptions }) => data.root.attributes.set('displaystyle', true)
 input.postFilters.add(enlarge as (given: unknown) => void, -10)
 
-/** In TeX the rest of a line after a bare one is a remark. Teachers mean the sign. */
+/** Keeps percent signs: in TeX, a bare one makes a remark of the rest of its line, but teachers mean the sign. */
 const withPercents = (tex: string) => tex.replace(/\\[\s\S]|%/g, (sign) => (sign === '%' ? '\\%' : sign))
 
 /**
- * Only a formula in a line goes on in the next one when it is long. So a display is one that has its line for itself,
- * unless a number has to stand at the line's end.
+ * Only a formula that stands within a line can go on in the next one when it is long. So a display formula is drawn as
+ * such a one too, unless a number has to stand at the line's end.
  */
 const typesetFormula: Typeset = (tex, display) => {
   const drawn = page.convert(withPercents(tex), { display: display && tex.includes('\\tag') })

@@ -5,13 +5,14 @@ export interface WindowHead {
   /** Stands between the title and what closes the window. */
   beside?: unknown
   close?: () => void
-  /** Nothing closes it. */
+  /** Whether the head has no button that closes the window. */
   stays?: boolean
 }
 
 /**
- * Gives a window that the system does not frame its head: the page's title, and what closes it. On a card (card-window.css)
- * it is the card's. Draw it again when something in it has changed. Nothing within another page.
+ * Gives a window that the system does not frame its head: the page's title, and what closes it. On a card
+ * (card-window.css) it is the card's. Draw it again when something in it has changed. Draws nothing where the page stands
+ * within another one.
  */
 export function drawWindowHead({ beside = nothing, close = () => window.close(), stays = false }: WindowHead = {}): void {
   if (window.parent !== window) return
