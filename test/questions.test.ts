@@ -96,8 +96,10 @@ test('questions wait behind the lock', async () => {
   assert.equal((await window())?.visible, false)
   room.school.remoteControl.unlock()
   await room.gone('app-lock')
-  await room.letPass(5000)
-  assert.deepEqual([(await window())?.visible, (await window())?.focused], [true, true])
+  // Its page may still be on its way.
+  while (!(await window())?.visible) await room.letPass(500)
+  await room.letPass(2500)
+  assert.equal((await window())?.focused, true)
 
   // After the next lock the class goes on with it, whether or not the main window stood below.
   const main = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
@@ -106,6 +108,7 @@ test('questions wait behind the lock', async () => {
     room.screen.evaluate(() => (document.elementFromPoint(innerWidth / 2, innerHeight / 2) as HTMLElement | null)?.dataset.page)
   for (const isOpen of [false, true]) {
     await shell.evaluate((name) => desktop.tell(name), isOpen ? 'show-main-window' : 'minimize-to-floating')
+    while ((await main())?.visible !== isOpen) await room.letPass(500)
     room.school.questions.send('新题', [1])
     while ((await onTop()) !== 'question-display') await room.letPass(500)
     room.school.remoteControl.lock('123456')
