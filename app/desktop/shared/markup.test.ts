@@ -23,7 +23,7 @@ test('a text says the same with its markup and without', () => {
     ['<table><colgroup><col width=72><col></colgroup><tbody><tr><td>甲<td>乙</table>', '甲乙'],
     ['<span style="font-size: 14px">从别处剪下的一段', '从别处剪下的一段'],
     ['<p><strong>注意</p><p><font color="red">红</p>', '注意\n红\n'],
-    ['<p>甲<b>粗体没有结束<p>若 a<b>c', '甲粗体没有结束\n若 a<b>c'],
+    ['<p>用<b>还是<strong>？<p>若 a<b>c', '用<b>还是<strong>？\n若 a<b>c'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)
 })
@@ -67,7 +67,11 @@ test('pictures are found where a browser finds them', () => {
 
 test('markup that is never closed holds nobody up', () => {
   const from = performance.now()
-  for (const junk of ['<img ', '<b>', '<i>x</i>', '\\begin{a}', '<script>', '<!--', '<b x="\'', '<a ']) textOf(junk.repeat(20_000))
+  for (const junk of ['<img ', '<b>', '<i>x</i>', '\\begin{a}', '<script>', '<!--', '<b x="\'', '<a ', '="'])
+    textOf(`<a ${junk.repeat(20_000)}<`)
+  const [much, nested] = [' '.repeat(50_000), 4000]
+  for (const junk of [`<a b${much}c>`, `\\begin{a}${much}b\n\\end{a}`, `${'<sup>'.repeat(nested)}${much}1${'</sup>'.repeat(nested)}`])
+    textOf(junk)
   // Careless patterns take minutes for such texts.
   assert.ok(performance.now() - from < 5000)
 })

@@ -54,11 +54,6 @@ function partsOf(given: string): (string | Tag)[] {
     ends ??= new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, end = '']) => end.toLowerCase()))
     return ends.has(name)
   }
-  let layout: boolean | undefined
-  const hasLayout = () => {
-    layout ??= /<(?:p|br|div|\/[a-z]+)\b/i.test(given)
-    return layout
-  }
   const parts: (string | Tag)[] = []
   /** The element whose content is being left out. */
   let skipped = ''
@@ -71,7 +66,8 @@ function partsOf(given: string): (string | Tag)[] {
     const name = written?.toLowerCase() ?? ''
     const isEnd = slash === '/'
     const isNoElement = name !== '' && !isEnd && !isElement(name, attributes, isClosed)
-    if (isNoElement && !isLeftover(given, match, hasLayout)) continue
+    const beginsText = () => typeof parts[parts.length - 1] === 'object' && !/\S/.test(given.slice(end, match.index))
+    if (isNoElement && !isLeftover(name, attributes, beginsText)) continue
     add(given.slice(end, match.index))
     end = match.index + match[0].length
     if (isNoElement) continue
@@ -80,12 +76,12 @@ function partsOf(given: string): (string | Tag)[] {
     } else if (!isEnd && NO_TEXT.includes(name) && isClosed(name)) skipped = name
     else if (name) parts.push({ name, isEnd, source: match[0] })
   }
-  add(given.slice(end).replace(CUT_OFF, ''))
+  add(given.slice(end).replace(LAST_TAG, (tag) => (/=\s*["']/.test(tag) ? '' : tag)))
   return parts
 }
 
-/** An element that a text was cut off in, such as a picture. */
-const CUT_OFF = /<[a-z][\w:-]*\s[^<>]*=\s*["'][^<>]*$/i
+/** An element that a text was cut off in, such as a picture, if it has attributes. */
+const LAST_TAG = /<[a-z][\w:-]*\s[^<>]*$/i
 
 export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
 
@@ -95,7 +91,7 @@ export const hasMarkup = (text: string): boolean => readMarkup(text).some((part)
  */
 function isElement(name: string, attributes: string, isClosed: (name: string) => boolean): boolean {
   const given = attributes
-    .replace(/[\s/]+$/, '')
+    .replace(/(?<![\s/])[\s/]+$/, '')
     .trim()
     .toLowerCase()
   const areAttributes =
@@ -105,15 +101,12 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
   return EMPTY.has(name) ? given !== '' : attributes.endsWith('/')
 }
 
-/** Nobody knows where `<b>粗体` was to end, so it is left out in a text that has a layout. The signs in `a<b>c` compare, and stay. */
-function isLeftover(given: string, { 0: source, index = 0, groups }: RegExpMatchArray, hasLayout: () => boolean): boolean {
-  const name = groups?.name?.toLowerCase() ?? ''
-  const isSign = name.length === 1
-  if (/\s(?:style|class)\s*=/i.test(source)) return true
-  if (!STYLES.has(name) || (isSign && source.length > '<b>'.length)) return false
-  const compares = isSign && /[\w$)\]}]\s?$/.test(given.slice(Math.max(0, index - 2), index))
-  return !compares && hasLayout()
-}
+/**
+ * Nobody knows where `<p><strong>注意</p>` was to end, as where a bank has cut a question into pieces: it is left out. Behind
+ * words an element is named, unless only an editor writes it that way.
+ */
+const isLeftover = (name: string, attributes: string, beginsText: () => boolean): boolean =>
+  /\s(?:style|class)\s*=/i.test(attributes) || (STYLES.has(name) && beginsText())
 
 /** What a text says, without its layout. `picture` stands for each picture in it. */
 export function textOf(markup: string, picture = ''): string {
@@ -165,7 +158,7 @@ function markOf(part: Tag): Mark | undefined {
   const style = attributeOf(part, 'style').toLowerCase()
   const [, raised] = /vertical-align\s*:\s*(super|sub)\b/.exec(style) ?? []
   if (raised) return raised === 'super' ? 'sup' : 'sub'
-  return /text-decoration[\w-]*\s*:[^;]*underline/.test(style) ? 'u' : undefined
+  return /text-decoration[\w-]*\s*:[^;:]*underline/.test(style) ? 'u' : undefined
 }
 
 /** Stands for an underlined gap, in which pupils write. */
@@ -226,9 +219,10 @@ const LONGEST_FORMULA = 40
 
 /** Raises or lowers a text without markup, since `10<sup>3</sup>` is not 103. */
 function moved(text: string, to: 'sup' | 'sub'): string {
+  if (text.length > LONGEST_FORMULA) return text
   const signs = [...text].map((sign) => SIGNS[to]['0123456789+-−=()n'.indexOf(sign)])
   if (!signs.includes(undefined)) return signs.join('')
-  const isFormula = text.trim() && text.length <= LONGEST_FORMULA && !/[$\\{}^_%#&\n]/.test(text)
+  const isFormula = text.trim() && !/[$\\{}^_%#&\n]/.test(text)
   return isFormula ? `$${to === 'sup' ? '^' : '_'}{${text}}$` : text
 }
 
@@ -271,7 +265,12 @@ const escapeText = (text: string, withLines: boolean) => {
 
 /** Formula editors write equations in several lines, which are no lines of the text around them. */
 export const joinFormulaLines = (text: string): string =>
-  text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, (equations) => equations.replace(/\s*\n\s*/g, ' ')) : text
+  text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, inOneLine) : text
+
+const inOneLine = (equations: string) => {
+  const lines = equations.split('\n').map((line) => line.trim())
+  return lines.filter(Boolean).join(' ')
+}
 
 /** Markup that a browser reads as it is read here. */
 export function tidyMarkup(markup: string): string {
