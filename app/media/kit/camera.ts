@@ -18,7 +18,7 @@ export interface CameraDevice {
 
 export interface CameraState {
   phase: 'off' | 'opening' | 'on' | 'error'
-  /** How it came to this, for people; may be empty. */
+  /** Why the camera is in this phase, in words for people; may be empty. */
   message: string
   /** What failed, for those who look into it. */
   cause?: unknown
@@ -28,14 +28,14 @@ export interface CameraState {
   selectedDeviceId: string
   /** Fixed in the settings centre: no other one is opened. */
   lock: CameraPreference | undefined
-  /** Given back while nobody sees the page, and taken again once it is seen: until then it is `opening`. */
+  /** Whether the camera is given back because nobody sees the page. The phase is `opening` until somebody does. */
   isAway: boolean
 }
 
 export interface CameraOptions {
   /** Hears of every change. */
   show(state: CameraState): void
-  /** The size that is wanted, read at each start; which device it is gets added. */
+  /** The size that is wanted, read at each start. The camera's id is added to it. */
   video: MediaTrackConstraints
   /** The mode of a classroom session, each of which may have a camera of its own. */
   mode?: () => string
@@ -97,7 +97,7 @@ export async function listCameras(mediaDevices: MediaDevices = navigator.mediaDe
   return cameras.map(({ deviceId, label }, index) => ({ deviceId, label: label || `摄像头 ${index + 1}` }))
 }
 
-/** Opens a camera for a moment; pages that show its picture use `createCamera`. A locked camera has no stand-in. */
+/** Opens a camera for a moment; pages that show its picture use `createCamera`. Where a locked camera fails, no other one is opened. */
 export async function openCameraStream(
   constraints: MediaStreamConstraints,
   lock: CameraPreference | undefined,
@@ -150,7 +150,7 @@ export function createCamera(options: CameraOptions) {
     show(state())
   }
 
-  /** Who asks while it opens waits for the same opening. */
+  /** Opens the camera. Whoever asks while it opens waits for the same opening. */
   function start(): Promise<void> {
     if (!disposed && !isActive()) opening = open()
     return opening
@@ -195,7 +195,7 @@ export function createCamera(options: CameraOptions) {
     const end = () => live === stream && stop('摄像头连接已断开，请重新开启。')
     for (const track of live?.getVideoTracks() ?? []) {
       track.addEventListener('ended', end, { once: true })
-      // The camera may have been pulled out while all were listed.
+      // The camera may have been pulled out while the cameras were listed.
       if (track.readyState === 'ended') end()
     }
   }
@@ -263,7 +263,7 @@ export function createCamera(options: CameraOptions) {
     /** `reason` is shown. */
     stop,
     toggle: () => (isActive() ? stop() : void start()),
-    /** Empty leaves the choice to the page. */
+    /** An empty id leaves the choice to the page. */
     select(deviceId: string): void {
       if (disposed || lock || deviceId === chosen) return
       if (deviceId && !devices.some((device) => device.deviceId === deviceId)) return
@@ -296,7 +296,7 @@ export function cameraPicture({ stream }: CameraState, stop: Camera['stop']): Te
   return html`<video class="camera-picture" muted playsinline ${ref(play)}></video>`
 }
 
-/** Waits for a picture that has only just been opened: whoever presses at once has not done wrong. */
+/** Waits for the first picture of a camera that has only just been opened, so that nobody is refused for pressing at once. */
 export async function firstPicture(video: HTMLVideoElement | null): Promise<HTMLVideoElement> {
   if (!video) refuse('摄像头尚未准备好')
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {

@@ -1,4 +1,4 @@
-/** Lets cameras and microphones go. */
+/** Gives back the cameras and microphones that a stream uses. */
 export const closeStream = (stream: MediaStream | undefined) => {
   for (const track of stream?.getTracks() ?? []) track.stop()
 }

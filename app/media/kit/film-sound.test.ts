@@ -21,7 +21,7 @@ before(async () => {
 })
 after(() => browser.close())
 
-/** A page with a film that has just been started. `answers` are the words that it hears at once on each of its requests. */
+/** A page with a film that has just been started. `answers` are the states that it is told at once after each of its requests. */
 async function openFilm(answers: readonly string[]) {
   const page = await browser.newPage()
   await page.evaluate(`{
@@ -31,7 +31,7 @@ async function openFilm(answers: readonly string[]) {
     desktop = {
       tell(name, said) {
         if (name !== 'sound-goes-on') told.push([name, said.id ?? said])
-        // All words come at once, before the page has noticed that its film has paused.
+        // All answers come at once, before the page has noticed that its film has paused.
         if (name === 'sound-ask') setTimeout(say, 0, said.id, ...${JSON.stringify(answers)})
       },
       listen: (name, hear) => void (name === 'sound-state' && hearing.push(hear)),

@@ -4,13 +4,13 @@ import type { SoundState } from '../../speech/shared/channels'
 
 /** Marks a film that waits, for film-sound.css. */
 const HELD_BACK = 'data-held-back'
-/** Stands right after a film, and is seen while that waits: somebody may press play again and again. */
+/** A hint that stands right after a film and is seen while the film waits, since somebody may press play again and again. */
 export const heldBackHint = html`<span class="held-back" role="status">其他声音结束后播放</span>`
 
 /** How often a film says that it goes on. */
 const SIGN_OF_LIFE_MS = 5000
 
-/** The films that are heard or wait, by their requests. What is still said of an earlier request is out of date. */
+/** The films that are heard or wait, by the ids of their requests. A state of an earlier request is out of date, and finds no film here. */
 const line = new Map<string, { hear(state: SoundState['state']): void; leave(): void }>()
 let asked = 0
 
@@ -20,13 +20,14 @@ window.addEventListener('pagehide', () => {
 })
 
 /**
- * Has a page's film or recording pause for what goes before it, such as a message that is read aloud, and go on afterwards.
- * `film.pause()` also takes back one that still waits: call it before the film leaves the page. Returns whether it waits.
+ * Has a page's film or recording pause for what is more important, such as a message that is read aloud, and go on afterwards.
+ * `film.pause()` also takes back a film that still waits: call it before the film leaves the page. Returns a function that says
+ * whether the film waits.
  */
 export function shareSound(film?: Element): () => boolean {
   if (!(film instanceof HTMLMediaElement)) return () => false
   const holdBack = film.pause.bind(film)
-  /** Of the request under which it is heard, or waits. */
+  /** The id of the request under which the film is heard, or waits; empty when there is none. */
   let id = ''
   const isHeldBack = () => film.hasAttribute(HELD_BACK)
   const setHeldBack = (is: boolean) => film.toggleAttribute(HELD_BACK, is)
@@ -55,27 +56,27 @@ export function shareSound(film?: Element): () => boolean {
     }
   }
 
-  // The browser tells nobody of a pause where the film stands still already.
+  // Where a film stands still already, the browser sends no `pause` event, so the request ends here.
   film.pause = () => {
     leave()
     holdBack()
   }
   film.addEventListener('play', () => {
     if (film.paused || (id && !isHeldBack())) return
-    // Whoever presses play on one that waits wants it before other films.
+    // Whoever presses play on a film that waits wants it before other films.
     leave()
     join()
   })
   film.addEventListener('timeupdate', () => {
     if (film.paused || performance.now() - saidAt < SIGN_OF_LIFE_MS) return
     saidAt = performance.now()
-    // One that was stuck for long has lost its place.
+    // A film that was stuck for long has lost its place, and asks for a new one.
     if (id) tell('sound-goes-on', id)
     else join()
   })
   for (const over of ['pause', 'ended', 'error', 'emptied']) {
     film.addEventListener(over, () => {
-      // The word of a pause comes late: the film may have been let go on by then.
+      // The `pause` event comes late: the film may be playing again by then.
       if (over !== 'pause' || (!isHeldBack() && film.paused)) leave()
     })
   }

@@ -3,7 +3,7 @@ import { fields, text } from '../../desktop/shared/read'
 export interface PeerOptions {
   /** Takes each way on which this side can be reached, for the other side. */
   sendCandidate(candidate: RTCIceCandidateInit): void
-  /** Hears how the connection does, until `close`. */
+  /** Called with each new state of the connection, until `close`. */
   changed?(state: RTCPeerConnectionState, connection: RTCPeerConnection): void
 }
 
@@ -22,7 +22,7 @@ const MOST_EARLY = 100
  */
 export function createPeer({ sendCandidate, changed }: PeerOptions) {
   let connection: RTCPeerConnection | undefined
-  /** Came before the other side's description, without which they cannot be used. */
+  /** Candidates that came before the other side's description, without which they cannot be used. */
   let early: RTCIceCandidateInit[] = []
   let closed = false
   let giveUp = () => {}

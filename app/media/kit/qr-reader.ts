@@ -1,8 +1,8 @@
 import { readQr } from './read-qr'
 
 /**
- * Reads one picture after another, beside the page: on an old PC a look takes up to half a second, in which nobody could
- * press anything.
+ * Looks for a code in one picture after another, on a thread of its own: on an old PC that takes up to half a second for each,
+ * in which nobody could press anything.
  */
 export function createQrReader() {
   let worker: Worker | undefined = new Worker('qr-worker.js')

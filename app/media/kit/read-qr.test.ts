@@ -29,8 +29,8 @@ function photograph(text: string, { turn = 0, slant = 0, size = 240, light = 230
   return { data, width, height, colorSpace: 'srgb' }
 }
 
-test('a code is read however it lies before the camera', () => {
-  // However slow the machine is that runs the tests.
+test('a code is read however it lies in front of the camera', () => {
+  // Enough time for the slowest machine that runs the tests.
   const read = (picture: ImageData) => readQr(picture, 60_000)
   const ways = {
     straight: {},
@@ -40,7 +40,7 @@ test('a code is read however it lies before the camera', () => {
     'slanted more': { slant: 0.4, turn: 0.3 },
   }
   for (const [way, held] of Object.entries(ways)) assert.equal(read(photograph(written, held)), written, way)
-  // As most codes are written: the bytes of its text, and no word of what they mean.
+  // Most codes are written like this: with the bytes of their text, but without the name of its encoding.
   const bytes = String.fromCharCode(...new TextEncoder().encode(written))
   assert.equal(read(photograph(bytes, { charset: Charset.ISO_8859_1 })), written)
   assert.equal(read(photograph(written, { light: 160, dark: 110 })), written, 'pale')

@@ -1,14 +1,14 @@
 import { binarize, Charset, Decoder, Detector, grayscale } from '@nuintun/qrcode'
 
-/** What a text looks like that a busy picture could hold: squares in squares. Trying all of them may take seconds. */
+/** How long to try all that looks like a code. A busy picture has many such places, and trying all of them may take seconds. */
 const PATIENCE_MS = 150
-/** However slow the PC is. */
+/** How many places are tried at least, however slow the PC is. */
 const LEAST_TRIES = 3
 
 const decoder = new Decoder({
   decode(bytes, charset) {
     if (charset !== Charset.ISO_8859_1) return new TextDecoder(charset.label).decode(bytes)
-    // Hardly any code says how its text is written.
+    // Hardly any code names the encoding of its text.
     try {
       return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
     } catch {

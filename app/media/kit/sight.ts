@@ -3,12 +3,12 @@ import { hearShell } from '../../dashboard/kit/shell-messages'
 /** Whether people can see a page, or it goes on behind others. A page that was made to work unseen counts as seen. */
 export interface Sight {
   isSeen(): boolean
-  /** Hears of changes, until what it returns is called. */
+  /** Calls `changed` with every change, until the returned function is called. */
   follow(changed: () => void): () => void
 }
 
 export function createSight(): Sight {
-  /** The main window may show the inbox, while this tool keeps its page. */
+  /** False while the main window shows another tool, such as the inbox, and keeps this page behind it. */
   let isOnView = true
   return {
     isSeen: () => isOnView && !document.hidden,

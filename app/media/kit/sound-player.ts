@@ -12,7 +12,7 @@ let asked = 0
  */
 export function createSoundPlayer(redraw: () => void) {
   let current = ''
-  /** Of the last request: what is still said of earlier ones is out of date. */
+  /** The id of the last request: the states of earlier ones are out of date. */
   let id = ''
   let now: { state: 'waiting' | 'playing' | 'failed' | 'silent'; at: number; length: number } = { state: 'silent', at: 0, length: 0 }
 
@@ -38,7 +38,7 @@ export function createSoundPlayer(redraw: () => void) {
     enter({ state: 'silent', at: 0, length: 0 })
   }
 
-  /** Plays a sound from its beginning, and stops it. */
+  /** Draws the button that plays a sound from its beginning, or stops it, and how far the sound has come. */
   function view(name: string, address: string, turn: SoundTurn) {
     const { state, at, length } = name === current ? now : { state: 'silent', at: 0, length: 0 }
     const isOn = state === 'playing' || state === 'waiting'

@@ -46,7 +46,7 @@ test('a session lends its camera to one page at a time and goes on when that pag
   camera.release(another.page)
   assert.deepEqual(calls(), [2, 2])
 
-  // Another tool comes into the frame, and this one had no time to say so.
+  // Another tool takes the place of this one, which had no time to give the camera back.
   await camera.claim(another.page)
   another.page.emit('did-frame-navigate')
   assert.deepEqual(calls(), [3, 2])

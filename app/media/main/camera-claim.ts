@@ -6,17 +6,17 @@ import { failure, type Outcome } from '../../desktop/shared/outcome'
 
 /** The camera of a classroom session, which goes on by itself while nobody claims it. */
 export interface SessionCamera {
-  /** Answers whether it was on. */
+  /** Answers whether the camera was on. */
   pause(): Promise<boolean>
   resume(): Promise<unknown>
 }
 
-/** What may claim the camera, and end. */
+/** The contents of a window that may claim the camera, and that may go without giving it back. */
 type Claimant = Pick<WebContents, 'on' | 'once' | 'removeListener' | 'isDestroyed'>
 
 /**
- * Smart attendance needs the camera for itself: a classroom session lends it and goes on afterwards.
- * Whoever only looks, such as watching, scanning and exams, opens the camera beside them without a claim.
+ * Smart attendance needs the camera for itself: a classroom session lends it and goes on afterwards. Pages that only look, for
+ * watching, scanning and exams, open the camera at the same time, without a claim.
  */
 export function createCameraClaim({
   isQuiting,
@@ -100,7 +100,10 @@ export function createCameraClaim({
       blocked = false
       return { success: true }
     },
-    /** A classroom session has begun, or ended without another one. Nothing said of the one before counts any longer. */
+    /**
+     * Call when a classroom session has begun, or has ended without another one. What the teacher set for the session before no
+     * longer counts.
+     */
     setSession(begun: SessionCamera | undefined): void {
       session = begun
       blocked = false

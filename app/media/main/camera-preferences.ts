@@ -4,7 +4,10 @@ import { localPath } from '../../desktop/main/senders'
 import { refuse } from '../../desktop/shared/outcome'
 import { cameraPages, cameraUseOf, changePreferences, lockedCameraDevices } from '../shared/camera-preference'
 
-/** Which camera each use of the client opens. A page gets only its own: where it comes from tells what it is for. */
+/**
+ * Answers pages which camera they are to open. A page is told only its own, since its address tells what it is for; 设置中心 reads
+ * and changes all.
+ */
 export function registerCameraPreferences({ channels, senders, settings }: Pick<Core, 'channels' | 'senders' | 'settings'>): void {
   const unreadable = '无法读取本机摄像头设置'
   channels.answer(

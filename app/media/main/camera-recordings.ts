@@ -42,7 +42,7 @@ export function createCameraRecordings(
   })
 
   return {
-    /** The page that recorded is gone; what it has sent is kept. */
+    /** Call when the page that recorded is gone; what it has sent is kept. */
     closeAll(): void {
       for (const { file } of recordings.values()) file.close().catch((error) => console.warn('[camera] recording not closed:', error))
       recordings.clear()

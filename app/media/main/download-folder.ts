@@ -16,7 +16,7 @@ export function createDownloadFolder({
 }: {
   settings: Settings
   desktopFolder: () => string
-  /** Answers the system's reason when it could not. */
+  /** Answers the system's reason when the folder could not be opened, else an empty text. */
   openPath: (path: string) => Promise<string>
   /** The folder that the user chooses, or nothing. */
   askFolder: (window: BrowserWindow | null) => Promise<string | undefined>
@@ -33,7 +33,7 @@ export function createDownloadFolder({
 
   const chosen = () => settings.get(fileDownloadPath) || desktopFolder()
 
-  /** A folder on a stick goes with it. */
+  /** Whether the chosen folder cannot be used now, for example because its USB stick is gone. */
   function isLost(): boolean {
     if (chosen() === desktopFolder()) return false
     try {
@@ -54,7 +54,7 @@ export function createDownloadFolder({
       const chosen = await askFolder(window)
       return chosen ? set(chosen) : failure('未选择下载文件夹')
     },
-    /** Only a folder: the system would start a program by the same call. */
+    /** Opens a folder and nothing else, since the system would start a program by the same call. */
     async open(given: unknown): Promise<Outcome> {
       const path = text(given)
       if (!path || !isFolder(path)) return failure('下载路径无效')

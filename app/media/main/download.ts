@@ -17,7 +17,7 @@ const MOST_REDIRECTS = 10
 const REPORT_EVERY_MS = 200
 /** A connection that says nothing for so long has gone. */
 const SILENCE_MS = 60_000
-/** Of a file whose size the server does not say: one without an end would fill the disk. */
+/** The most bytes of a file whose size the server does not say: one without an end would fill the disk. */
 const MOST_BYTES = 2 ** 30
 const PARTIAL = /^[\da-f-]{36}\.part$/
 
@@ -44,7 +44,7 @@ export function createDownloadFile({
 }): DownloadFile {
   const underWay = new Set<string>()
 
-  /** A PC that was switched off in the middle of a download has kept half a file. */
+  /** Removes half files, which a PC keeps that was switched off in the middle of a download. */
   function removeLeftovers(folder: string) {
     try {
       for (const name of readdirSync(folder)) if (PARTIAL.test(name) && !underWay.has(name)) rmSync(join(folder, name))
@@ -90,7 +90,7 @@ export function createDownloadFile({
         done(!totalSize && downloadedSize > MOST_BYTES ? new Error('文件过大') : null, chunk)
       },
     })
-    // Under another name until it is whole: nobody opens or prints half a file.
+    // The file has another name until it is whole, so that nobody opens or prints half of it.
     const name = `${randomUUID()}.part`
     const partial = join(folder, name)
     underWay.add(name)
@@ -103,7 +103,7 @@ export function createDownloadFile({
     } catch (error) {
       throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException))
     } finally {
-      // Where that fails, the next download does it.
+      // Where this fails, the next download removes the file.
       await rm(partial, { force: true }).catch(() => {})
       underWay.delete(name)
     }
@@ -122,7 +122,7 @@ export function createDownloadFile({
   }
 }
 
-/** What people can do something about is said in their words. */
+/** Why a download failed, in words for people where they can do something about it. */
 function reasonOf({ code = '', path, message }: NodeJS.ErrnoException): string {
   if (code === 'ENOSPC') return '磁盘已满，请清理后再试'
   if (path && ['EPERM', 'EACCES', 'EBUSY'].includes(code)) return '文件正在其他程序中打开，或不能保存到这个位置'

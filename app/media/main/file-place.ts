@@ -11,17 +11,17 @@ const PIECE_BYTES = 2 ** 20
 export interface FilePlace {
   folder: string
   name: string
-  /** Somebody has chosen this very place, and what lies there goes. */
+  /** Somebody has chosen this very place: a file that lies there is replaced. */
   replaces?: boolean
 }
 
-/** Settles once nobody looks for an older file in that place any more, even after a power cut. */
+/** Makes this PC forget the older file that lay in this place. Settles once that would outlast a power cut. */
 export type ReleasePlace = (path: string) => Promise<unknown>
 
 /**
- * Gives a file that has come whole its name, and resolves with its path. Where another file has that name, perhaps the
- * teacher's own, the new one lies beside it. One with the same bytes stands for both: then the new file stays where it is, and
- * nobody needs it any more.
+ * Gives a file that has come whole its name, and resolves with its path. Where another file has that name, perhaps the teacher's
+ * own, the new one lies beside it. If that file has the same bytes, it serves for both: the new one then stays where it is, and
+ * nobody needs it.
  */
 export async function putInPlace(
   file: string,
@@ -43,7 +43,7 @@ export async function putInPlace(
   }
 }
 
-/** The path of a file in its folder, and from the second copy on of those beside it. */
+/** The path of a file in its folder. From the second copy on, the name has the copy's number. */
 export function placeOf({ folder, name }: FilePlace, copy: number): string {
   const { stem, extension } = splitFileName(name)
   return join(folder, copy === 1 ? name : `${stem} (${copy})${extension}`)
@@ -51,7 +51,10 @@ export function placeOf({ folder, name }: FilePlace, copy: number): string {
 
 export const isFree = (path: string) => !lstatSync(path, { throwIfNoEntry: false })
 
-/** Lengths first, then piece by piece. A file that another program keeps from being read counts as a different one. */
+/**
+ * Compares the lengths of two files, then their bytes piece by piece. A file that another program keeps from being read counts
+ * as a different one.
+ */
 async function haveSameBytes(path: string, otherPath: string): Promise<boolean> {
   const opened: FileHandle[] = []
   try {

@@ -3,10 +3,10 @@ import type { Core } from '../../desktop/main/core'
 import type { FileTransferBatchResult } from '../shared/file-transfer'
 import type { FileTransferStore } from './file-transfer-store'
 
-/** More windows at once would bury the class's screen. */
+/** How many files are opened at once: more windows would bury the class's screen. */
 const MOST_OPENED = 3
 
-/** What the disk says is for developers, and names folders of this PC. */
+/** What teachers are told when the disk refuses a file. The system's own words are for developers, and name folders of this PC. */
 const DISK_FAILURES: Readonly<Record<string, string>> = {
   ENOSPC: '教室电脑的磁盘空间不足',
   EACCES: '教室电脑不允许写入此文件，它可能正在使用',

@@ -31,7 +31,7 @@ interface FileTransferReceiveBatch {
 
 interface FileTransferActiveFile {
   item: FileTransferManifestEntry
-  /** Where it belongs, whatever lies there. */
+  /** The path that the file is meant for, even if another file lies there. */
   wanted: string
   /** Its bytes so far, under a name that nobody opens. Not there when the file is skipped. */
   part?: { path: string; handle: FileHandle }
@@ -54,7 +54,7 @@ export function createFileTransferStore({
   platform: NodeJS.Platform
 }) {
   const sessions = new Map<string, FileTransferReceiveBatch>()
-  /** Beside the folder of whole files, where no subject can lie. */
+  /** The folder of half files. It lies beside that of whole files, where no subject's folder can be. */
   const partFolder = () => `${baseDirectory()}.part`
 
   function getSession(sessionId: unknown): FileTransferReceiveBatch {
@@ -71,7 +71,7 @@ export function createFileTransferStore({
     return { batch, file }
   }
 
-  /** Folders have the day of the world's clock, by which the school looks for them. */
+  /** The folder for a file is named by the date in UTC, by which the school looks for it. */
   function targetFor({ subject, name }: FileTransferManifestEntry, options: FileTransferOptions): string {
     const date = new Date(clock.now()).toISOString().slice(0, 10)
     const base = baseDirectory()
@@ -87,23 +87,23 @@ export function createFileTransferStore({
       console.warn('[file-transfer] half a file is still there:', error)
     }
   }
-  /** Once nothing comes any more, or when the PC was switched off while something came. */
+  /** Removes all half files, unless something is being received. A PC that was switched off meanwhile has kept some. */
   const removeParts = () => sessions.size || removeNow(partFolder())
   removeParts()
 
-  /** Gone at once, since the client may be ending. */
+  /** Removes half a file. Nothing is awaited before that, since the client may be ending. */
   async function discard({ part }: FileTransferActiveFile): Promise<void> {
     if (!part) return
     removeNow(part.path)
     await part.handle.close().catch(() => {})
   }
 
-  /** In one go, so that no other file can take the place meanwhile. */
+  /** Gives a whole file its place. Nothing is awaited here, so that no other file can take the place meanwhile. */
   function moveIntoPlace({ item, wanted, part }: FileTransferActiveFile, { conflictPolicy }: FileTransferOptions): TransferredFile {
     const { fileId, name, size } = item
     if (!part || (conflictPolicy === 'skip' && existsSync(wanted))) return { fileId, name, size, status: 'skipped', filePath: wanted }
     const filePath = conflictPolicy === 'unique' ? freePath(wanted) : wanted
-    // Takes the place of an old file in one step, or leaves that as it is.
+    // This replaces an old file in one step, or leaves it as it is.
     whenFree(() => renameSync(part.path, filePath))
     markFromOutside(filePath, platform)
     return { fileId, name: basename(filePath), size, status: 'saved', filePath }
@@ -150,7 +150,7 @@ export function createFileTransferStore({
         activeFiles.delete(item.fileId)
         throw error
       }
-      // Cancelled meanwhile.
+      // The teacher has cancelled the batch meanwhile.
       if (!sessions.has(text(sessionId))) await discard(file)
       return { ok: true as const, skipped }
     },
@@ -179,7 +179,7 @@ export function createFileTransferStore({
         batch.results.push(done)
         return { ok: true as const, file: done }
       } finally {
-        // Nothing is left of it when it has its place.
+        // Once the file has its place, there is nothing left to remove.
         await discard(file)
       }
     },

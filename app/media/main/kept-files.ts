@@ -9,7 +9,7 @@ import { fields, list, number, text } from '../../desktop/shared/read'
 import { safeFileName } from '../shared/file-name'
 import { isFree, placeOf } from './file-place'
 
-/** As many as the inbox has messages. */
+/** How many files are remembered: as many as the inbox has messages. */
 const MOST_FILES = 5000
 
 /** What the inbox knows of a message with a file. A size of 0 is not known. */
@@ -26,12 +26,12 @@ export function createKeptFiles({
   platform,
   folders,
 }: Pick<Core, 'userData' | 'clock' | 'platform'> & {
-  /** Where files may lie that came before this was noted. */
+  /** Folders in which files may lie that came before their places were noted. */
   folders: () => readonly string[]
 }) {
   const path = join(userData, 'received-files.json')
   const stored = fields(readJson(path))
-  /** When this began: of earlier messages nothing is noted. */
+  /** Since when places are noted: for earlier messages there are none. */
   const since = number(stored.since) || clock.now()
   /** The paths of each file, the newest first. The files that came last stand at the end. */
   const places = new Map(list(stored.files).flatMap(readPlaces))
@@ -51,15 +51,15 @@ export function createKeptFiles({
     return found.length === 1 ? (found[0] ?? null) : null
   }
 
-  /** Nothing for a file that came before this was noted. */
+  /** The noted place of a file that still lies there; null for one that came before places were noted. */
   async function findNoted(name: string): Promise<string | null> {
-    // Somebody may have saved it on another PC, which is off: everything else goes on meanwhile.
+    // Somebody may have saved the file on another PC, which is off. Looking there takes long, so everything else goes on meanwhile.
     for (const path of places.get(name) ?? []) if (await isThere(path)) return path
     return null
   }
 
   return {
-    /** Call before a newer file gets this place. Settles once the disk has it, or has refused it. */
+    /** Call before a newer file gets this place. Settles once that is on the disk, or the disk has refused it. */
     async release(path: string): Promise<void> {
       const before = [...places].filter(([, paths]) => paths.includes(path))
       for (const [name, paths] of before)
@@ -70,7 +70,7 @@ export function createKeptFiles({
       if (before.length) await file.save()
     },
 
-    /** Settles as `release` does. */
+    /** Notes where a file lies now. Settles as `release` does. */
     async note(name: string, path: string): Promise<void> {
       const earlier = places.get(name) ?? []
       places.delete(name)
@@ -84,7 +84,7 @@ export function createKeptFiles({
     /** Where a file lies now, or null when it never came or was put away. */
     find: async (name: string): Promise<string | null> => (places.has(name) ? findNoted(name) : findEarlier(name)),
 
-    /** Files that came before this was noted are found by what is known of their messages. */
+    /** Files that came before places were noted are found by what `find` knows of their messages. */
     findMessagesBy(find: typeof findMessage): void {
       findMessage = find
     },

@@ -14,14 +14,14 @@ export function createOpenFile({
 }: {
   /** Where the file of a message lies: nothing else of this PC is opened. */
   find: (file: string) => Promise<string | null>
-  /** Answers the system's reason when it could not. */
+  /** Answers the system's reason when the file could not be opened, else an empty text. */
   openPath: (path: string) => Promise<string>
   showItemInFolder: (path: string) => void
   createImageViewerWindow: (path: string) => void
   /** Whether the PC is locked: messages are read then, and nothing is opened from them. */
   isLocked: () => boolean
 }) {
-  /** Pictures in the client's own viewer, the rest with the program that it belongs to. */
+  /** Opens pictures in the client's own viewer, and other files with the programs that they belong to. */
   async function openFile(file: string): Promise<FileActionResult> {
     if (isLocked()) return LOCKED
     const path = await find(text(file))

@@ -4,8 +4,8 @@ import { writeFileSync } from 'node:fs'
 const RUNS = /\.(exe|com|scr|pif|msi|bat|cmd|ps1|vbs|vbe|js|jse|wsf|hta|cpl|jar|reg|lnk|url|chm|msc|zip|rar|7z)$/i
 
 /**
- * Windows asks before it runs a program with this mark, as browsers leave it: a child may be the one who opens the file.
- * Documents go without, since Office would neither print nor edit them.
+ * Marks a program as one from outside, as browsers do, so that Windows asks before it runs: a child may be the one who opens the
+ * file. Documents go without the mark, since Office would neither print nor edit them.
  */
 export function markFromOutside(path: string, platform: NodeJS.Platform): void {
   if (platform !== 'win32' || !RUNS.test(path)) return

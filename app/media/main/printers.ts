@@ -10,7 +10,7 @@ const TIMEOUT_MS = 10_000
 
 const defaultPrinter = setting('defaultPrinter', text)
 
-/** Older Windows lack the first. */
+/** Older versions of Windows lack `Get-Printer`. */
 const LIST_ON_WINDOWS = `
 ${SAY_UTF8}
 try { Get-Printer -ErrorAction Stop | Select-Object -ExpandProperty Name }
@@ -48,7 +48,7 @@ export function createPrinters({ platform, runCommand, settings }: Pick<Core, 'p
     return named.length ? named : linesOf(await said('powershell.exe', scriptArguments(LIST_ON_WINDOWS)))
   }
 
-  /** Windows' own programs print where the system does, so a printer is made the system's before it prints. */
+  /** Makes a printer the system's default. Programs on Windows print only there, so this comes before each file. */
   async function makeSystemDefault(name: string): Promise<boolean> {
     const environment = { PRINTER_NAME: name }
     try {

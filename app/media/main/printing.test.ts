@@ -39,7 +39,7 @@ test('files go to the printer that the class has chosen, else to the system’s 
   assert.deepEqual(told, ['lp -n 2 /a.pdf', 'lpstat -p', 'lpoptions -d 办公室', 'lp -d 办公室 -n 2 /b.pdf'])
 })
 
-test('nothing is called printed that was not', async (context) => {
+test('a file that was not printed is never reported as printed', async (context) => {
   const { printers, printFile, printTestPage, answers } = openPc(context, 'linux', { lp: { code: 1, errors: 'lp: No such printer\nhelp' } })
   await assert.rejects(printFile('/a.pdf', twice), { message: 'lp: No such printer' })
   assert.deepEqual(await printTestPage('Laser'), { success: false, message: '打印失败：lp: No such printer' })

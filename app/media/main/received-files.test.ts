@@ -16,7 +16,7 @@ import { createReceivedFiles } from './received-files'
 
 const twice = { enablePrinting: true, printCopies: 2 }
 
-test('each message has its own file, whatever lies there by its name, and files with the same bytes lie there once', async (context) => {
+test('each message has its own file, even where another file has its name, and files with the same bytes lie there once', async (context) => {
   const { open, folder, printed, serve } = await openFolder(context)
   const own = join(folder, '通知.txt')
   writeFileSync(own, '周三 8:00 集合')
@@ -50,7 +50,7 @@ test('each message has its own file, whatever lies there by its name, and files 
   assert.deepEqual([readFileSync(own, 'utf8'), await files.find('5'), await files.find('6')], ['秋游', null, own])
 })
 
-test('a file whose client was killed before it was noted is kept once, and never taken for an older one', async (context) => {
+test('a file whose place was not noted yet when the client was killed is kept once, and never taken for an older one', async (context) => {
   const { open, folder, origin, serve } = await openFolder(context)
   await open().receive('old')
   rmSync(join(folder, '通知.txt'))
@@ -84,7 +84,7 @@ test('files of one name that come at the same moment each get a place', async (c
   for (const url of urls) assert.equal(readFileSync((await files.find(url)) ?? '', 'utf8'), url[1])
 })
 
-test('files that came before this was noted are found by name and length, unless a newer one has their place', async (context) => {
+test('files that came before places were noted are found by name and length, unless a newer one has their place', async (context) => {
   const { open, folder, serve } = await openFolder(context)
   for (const [name, content] of Object.entries({ 'a.jpg': 'one', 'a (2).jpg': 'three', 'b.jpg': 'b', 'c.jpg': 'c', 'c (2).jpg': 'c' }))
     writeFileSync(join(folder, name), content)
@@ -134,7 +134,7 @@ test('a file goes to the desktop when the stick that it was meant for is pulled 
   const stick = join(folder, 'stick')
   moveTo(stick)
   const receiving = open().received.receive({ file: '1', url: origin, fileName: '通知.pdf', printOptions: twice })
-  // A file in its place lets nothing be written there.
+  // A file with the stick's path keeps everything from being written there.
   writeFileSync(stick, '')
   moveTo(desktop)
   await receiving
@@ -152,7 +152,7 @@ test('a download survives redirects, refusals and a broken connection, and leave
     (request, reply) => reply.end(request.url),
   ]
   const { open, folder, origin } = await openFolder(context, (request, reply) => answers.shift()?.(request, reply))
-  // From a PC that was switched off meanwhile.
+  // Half a file, from a PC that was switched off during the download.
   writeFileSync(join(folder, `${randomUUID()}.part`), 'ha')
   const steps: string[] = []
   const report = ({ status }: DownloadStep) => steps.push(status)
@@ -203,7 +203,7 @@ async function openFolder(context: TestContext, answer?: RequestListener) {
     serve: (content: string) => (served = content),
     requests: () => requests,
     origin,
-    /** The client begins, once more with what it has noted before. */
+    /** Starts the client, with what it has noted before. */
     open() {
       const files = createKeptFiles({ userData, clock, platform: process.platform, folders: () => [target, join(folder, 'desktop')] })
       const downloadFile = createDownloadFile({ clock, openStream, platform: 'win32', ...files })

@@ -53,7 +53,10 @@ export function createReceivedFiles({
     nameFor,
     fetchFile,
 
-    /** Settles when the file lies on this PC. One that did not come at first may have been fetched by hand since, and be written in. */
+    /**
+     * Settles when the file lies on this PC. One that did not come at first may have been fetched by hand since, and somebody may
+     * have written in it: it is not fetched again.
+     */
     async receive({ file, url, fileName, printOptions }: ReceivedFile, { isNew = true } = {}): Promise<void> {
       const known = isNew ? null : await keptFiles.findNoted(file)
       const path = known ?? (await fetchInto(getFileDownloadPath(), { file, url, name: nameFor({ url, fileName }) }))

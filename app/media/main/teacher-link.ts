@@ -21,7 +21,7 @@ import { createFileTransferStore } from './file-transfer-store'
 import { createPersonalFolders } from './personal-folders'
 
 const ANSWER_TIMEOUT_MS = 10_000
-/** After the login. What the class sees comes first. */
+/** How long after the login the page opens, since what the class sees comes first. */
 const OPEN_AFTER_MS = 5000
 const SILENCE = '教室电脑没有应答，请稍后重试'
 
@@ -29,8 +29,8 @@ type Delivered = 'camera-signal' | 'camera-control' | 'file-transfer-signal'
 type Content<Name extends Delivered> = Parameters<Pushes[Name]>[0]['content']
 
 /**
- * The classroom's side of what passes directly between it and a teacher: the picture of the room or the screen, and
- * files. A hidden page does it, which is there before the first need, so that nobody waits for it, and goes with the login.
+ * The classroom's side of what passes directly between it and a teacher: the picture of the room or the screen, and files. A
+ * hidden page does this. It opens before it is needed, so that nobody waits for it, and closes at the logout.
  */
 export function createTeacherLink(
   core: Core,
@@ -63,7 +63,7 @@ export function createTeacherLink(
   answerFileTransfers(core, { from, store, openPath: shell.openPath, showItemInFolder: shell.showItemInFolder })
   answerCameraPublish(core, { from, connection })
 
-  /** What the page had begun and nobody will end any more. */
+  /** Ends the recordings and file transfers that the page had begun, now that the page is gone. */
   function giveUp() {
     recordings.closeAll()
     store.cleanupAll().catch((error) => console.warn('[file-transfer] half a batch is still there:', error))
@@ -154,15 +154,15 @@ export function createTeacherLink(
   connection.onLogin('left', close)
   quit.stopAtQuit(close)
 
-  /** A teacher who looks at the screen sees all of the class's one; nobody is there to choose. */
+  /** Lets teachers who look at the screen see all of the class's display, since nobody is there to choose a part of it. */
   void app.whenReady().then(() =>
     session.defaultSession.setDisplayMediaRequestHandler((request, answer) => {
-      // Electron's types leave out that this refuses; anything else without a picture throws.
+      // `null` refuses, though Electron's types don't say so. Anything else without a picture throws.
       const refuse = () => answer(null as unknown as Electron.Streams)
       if (!senders.isOwnPage(request.frame.url)) return refuse()
       desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 0, height: 0 } }).then((displays) => {
         const main = String(screen.getPrimaryDisplay().id)
-        // Windows 7 does not say which is which.
+        // Windows 7 does not say which display is which.
         const video = displays.find(({ display_id }) => display_id === main) ?? displays[0]
         if (video) answer({ video })
         else refuse()

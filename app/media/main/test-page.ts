@@ -6,7 +6,7 @@ import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import type { PrintFile } from './received-files'
 
-/** The printing program may still be reading when it has long said that it began. */
+/** How long the file of the page is kept: the program that prints may still be reading it, long after it said that it began. */
 const KEPT_MS = 60_000
 
 /** Prints a page on one printer, in the way in which files of teachers are printed. */

@@ -24,11 +24,11 @@ export interface VoiceCall {
   isIncoming: boolean
 }
 
-/** The moments of a call that features join. */
+/** The moments of a call at which other features do something. */
 export type VoiceCallEvents = {
   ringing: (call: VoiceCall) => void
   accepted: (call: VoiceCall) => void
-  /** Missed: a teacher's call that the class has neither answered nor declined. */
+  /** `isMissed` says that it was a teacher's call that the class has neither answered nor declined. */
   ended: (call: VoiceCall, how: { isMissed: boolean }) => void
   /** The class has opened the phone by itself, and seen what it missed. */
   viewed: () => void
@@ -48,7 +48,7 @@ export function createVoiceWindow(
   const phone = createFeatureWindow(create)
   const hold = createTopmost(clock)
   const isPhone = fromTopFrame(phone.current)
-  /** Came before the page listened. */
+  /** Frames that came before the page listened. */
   let pending: VoiceCallFrame[] = []
   let isReady = false
   let call: (VoiceCall & { isAccepted: boolean }) | undefined
@@ -118,7 +118,7 @@ export function createVoiceWindow(
     events.tell('ended', ended, { isMissed: ended.isIncoming && !ended.isAccepted && !isDeclined })
   }
 
-  /** Whatever fills the screen: nobody could answer it else, nor see that the microphone is on. */
+  /** Keeps the phone above whatever fills the screen: else nobody could answer it, or see that the microphone is on. */
   function keepInSight(how: { focus: boolean }) {
     const window = phone.current()
     if (!window || !call) return
@@ -176,7 +176,7 @@ export function createVoiceWindow(
     if (call && phone.current()?.isMinimized()) phone.current()?.restore()
   })
   connection.onLogin('left', () => {
-    // While the school still hears it.
+    // This comes first, while the school can still hear that the call has ended.
     hangUp()
     phone.close()
   })

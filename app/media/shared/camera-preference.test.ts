@@ -12,7 +12,7 @@ test('only a camera that can be told from others is fixed', () => {
   assert.deepEqual(lockedCameraDevices.read('nonsense'), {})
 })
 
-test('a save changes the uses that it names, or none', () => {
+test('a save changes the uses that it names, or none when one of them is wrong', () => {
   const stored = { exam: desk, quiz: desk }
   assert.deepEqual(changePreferences(stored, { exam: null, watch: desk }), { quiz: desk, watch: desk })
   assert.deepEqual(changePreferences(stored, {}), stored)

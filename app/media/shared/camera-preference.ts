@@ -65,7 +65,7 @@ function readPreferences(stored: Fields): CameraPreferences {
   return preferences
 }
 
-/** `stored` after somebody changed some uses; null lets a use go free. One bad entry refuses them all. */
+/** Returns `stored` with some changes; a use with null has no fixed camera any more. One bad entry refuses them all. */
 export function changePreferences(stored: CameraPreferences, changes: unknown): CameraPreferences {
   if (fields(changes) !== changes) refuse('请提供有效的摄像头设置')
   const next = { ...stored }

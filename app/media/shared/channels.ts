@@ -31,7 +31,7 @@ export type FileDownloadProgress = { file: string } & DownloadStep
 
 export type FileActionResult = { status: 'success' | 'error'; message: string }
 
-/** The class's printer may be chosen though the system keeps its own. */
+/** The printer may be the class's choice although the system has kept another one as its default. */
 export type ChosenPrinter = Outcome<{ message: string; isSystemDefault: boolean }>
 
 /** What a teacher wants of the classroom's camera, with all that came along. `deviceId` names the camera. */
@@ -43,14 +43,14 @@ export type CameraControlCommand = {
   [field: string]: unknown
 }
 
-/** Something that its page must say it has heard, by the number. */
+/** Something for a page, which answers with the number once it has heard it. */
 export type Delivery<Content> = { delivery: number; content: Content }
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
     /** The folder that received files are kept in. */
     'get-download-path': () => string
-    /** The one that was chosen, while it cannot be had and the desktop takes its place; empty when all is well. */
+    /** The folder that was chosen, while it cannot be used and the desktop takes its place; empty when all is well. */
     'get-lost-download-path': () => string
     /** An empty path means the desktop. */
     'set-download-path': (path: string) => Outcome
@@ -69,7 +69,7 @@ declare module '../../desktop/shared/channels' {
     /** The camera fixed for what the asking page does, or null. Classroom sessions name their mode. */
     'get-camera-preference': (mode?: string) => CameraPreference | null
     'get-camera-preferences': () => CameraPreferences
-    /** Null lets a use go free; uses that are not named stay. Answers all as they are now. */
+    /** A use with null has no fixed camera any more; uses that are not named stay as they are. Answers all of them. */
     'save-camera-preferences': (changes: { readonly [use: string]: CameraPreference | null }) => CameraPreferences
     /** Takes the camera for this page alone: a classroom session pauses its own. Refusals say why. */
     'v2-camera-claim': () => Outcome

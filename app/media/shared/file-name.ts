@@ -6,7 +6,10 @@ const MOST_BYTES = 240
 /** Names that Windows keeps for its devices, whatever their extension. */
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
-/** One file name out of a name that came from outside: it can neither leave its folder nor mean anything but a file. Empty when nothing is left. */
+/**
+ * One file name out of a name that came from outside: it can neither leave its folder nor mean anything but a file. Empty when
+ * nothing is left.
+ */
 export function safeFileName(given: string, platform: string): string {
   // Cut before it is searched: a name of a hundred thousand dots would keep the client busy for seconds.
   const last = (given.split(/[/\\]/).pop() ?? '').slice(-1000)
@@ -24,20 +27,20 @@ export function safeFileName(given: string, platform: string): string {
   return kept.join('') + extension
 }
 
-/** Of a character in UTF-8. */
+/** How many bytes a character takes in UTF-8. */
 const bytesOf = (character: string) => 1 + [0x80, 0x800, 0x10000].filter((longer) => (character.codePointAt(0) ?? 0) >= longer).length
 
 /** Whether a file is a picture that pages can show, by its name or path. */
 export const isPictureName = (name: string) => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name)
 
-/** The extension with its dot; a long one is part of the name. */
+/** Splits a file's name into its stem and its extension, with the dot. A long extension counts as a part of the stem. */
 export function splitFileName(name: string): { stem: string; extension: string } {
   const dot = name.lastIndexOf('.')
   const extension = dot > 0 && name.length - dot <= 10 ? name.slice(dot) : ''
   return { stem: name.slice(0, name.length - extension.length), extension }
 }
 
-/** What a file is called by the address that it lies at. */
+/** The name of the file that lies at an address. */
 export function nameInAddress(address: string): string {
   const last =
     address

@@ -1,11 +1,11 @@
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, list, number, text, word } from '../../desktop/shared/read'
 
-// What teachers send to the classroom, and what of it is taken.
+// The files that teachers send to the classroom, and which of them are taken.
 
 export const MAX_FILES = 10
 export const MAX_FILE_BYTES = 524_288_000
-/** Of one piece of a file, as it travels. */
+/** The most bytes in one piece of a file, as it is sent. */
 export const MAX_CHUNK_BYTES = 262_144
 
 /** With their dot, in lower case. Nothing that a double click would run. */
@@ -23,7 +23,7 @@ export interface FileTransferManifestEntry {
   size: number
   /** In lower case. */
   sha256: string
-  /** Its own folder; the batch's counts without one. */
+  /** The folder for this file; empty when it belongs in that of the batch. */
   subject: string
 }
 
@@ -35,7 +35,7 @@ export interface FileTransferOptions {
   conflictPolicy: 'unique' | 'overwrite' | 'skip'
 }
 
-/** What became of one file. A skipped one had a file of its name before it, whose path is told. */
+/** What became of one file. Where it was skipped, `filePath` names the file that had its name already. */
 export type TransferredFile = { fileId: string; name: string; size: number; status: 'saved' | 'skipped'; filePath: string }
 
 export type FileTransferBatchResult = {
@@ -101,5 +101,5 @@ function normalizeEntry(entry: Fields, others: ReadonlyMap<string, unknown>): Fi
   return { fileId, name, size, sha256, subject: safeSegment(entry.subject, '', 40) }
 }
 
-/** From the last dot on; a name that only begins with one has none. */
+/** The extension, from the last dot on. A name that only begins with a dot has none. */
 export const extensionOf = (name: string) => (name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')) : '')

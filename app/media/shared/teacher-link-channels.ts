@@ -4,9 +4,9 @@ import { type Fields, firstText, list, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import type { FileTransferBatchResult, FileTransferOptions, TransferredFile } from './file-transfer'
 
-// What the hidden page and its main part say to each other, which shows teachers the room and takes their files.
+// What the main process and the hidden page `teacher-link` say to each other. The page shows teachers the room and takes their files.
 
-/** How a teacher in another network is reached; in the school's own one it works without any. */
+/** A server by which a teacher in another network is reached. In the school's own network none is needed. */
 export interface IceServer {
   urls: string
   username?: string
@@ -47,13 +47,13 @@ export const teacherFrames = [
 
 export type TeacherFrame = { type: (typeof teacherFrames)[number]; [field: string]: unknown }
 
-/** How the files of a teacher come along, for whoever stands before the main window. */
+/** How far the files of a teacher have come, as the main window shows it. */
 export interface ReceivingStatus {
   title: string
   message: string
   /** In percent. */
   progress: number
-  /** Nothing more comes of it. */
+  /** The transfer has ended, well or not. */
   terminal: boolean
 }
 
@@ -69,7 +69,7 @@ declare module '../../desktop/shared/channels' {
     'camera-recording-open': () => { id: number; filePath: string }
     'camera-recording-append': (piece: { id: number; bytes: Uint8Array }) => void
     'camera-recording-close': (id: number) => { fileSize: number }
-    /** Offers the picture to the school's media server, and has its answer. An offer before it that waits is given up. */
+    /** Offers the picture to the school's media server, and returns its answer. An earlier offer that still waits is given up. */
     'camera-publish': (sdp: string) => Outcome<{ sdp: string }>
 
     'file-transfer-receive-start': (batch: { transferId: unknown; manifest: unknown; options: unknown }) => Stored<{

@@ -6,7 +6,7 @@ import type { Fields } from '../../desktop/shared/read'
 export const VOICE_CALL_ACTIONS = ['teachers', 'students', 'invite', 'accept', 'reject', 'end', 'heartbeat', 'signal'] as const
 export type VoiceCallAction = (typeof VOICE_CALL_ACTIONS)[number]
 
-/** Without its type, which the main process adds. */
+/** A message about a call, without its type, which the main process adds. */
 export interface VoiceCallMessage {
   action: VoiceCallAction
   callId?: string

@@ -29,7 +29,7 @@ test('a code is found in the part that shows it, and every attempt is told', asy
   )
 })
 
-test('what the system brings along reads first, and its failure stops nothing', async () => {
+test('the system’s own reader comes first, and its failure stops nothing', async () => {
   const broken = { detect: () => Promise.reject(new Error('service gone')) }
   const { found, log } = await findCode(draw('HW-1'), 'balanced', broken)
   assert.deepEqual([found?.text, log[0]], ['HW-1', '系统条码 / full：service gone'])

@@ -18,7 +18,7 @@ export type Strategy = keyof typeof strategies
 export interface Found {
   text: string
   format: string
-  /** What read it, and where. */
+  /** What has read the code, and in which part of the picture. */
   reader: string
 }
 
@@ -28,12 +28,12 @@ export interface Search {
   log: string[]
 }
 
-/** What some systems bring along; it knows other codes too. */
+/** A reader that some systems have of their own; it knows other kinds of codes, too. */
 export interface SystemReader {
   detect(picture: ImageData): Promise<readonly { rawValue: string; format?: string }[]>
 }
 
-/** In pixels, and never beyond the picture. */
+/** A region in pixels, never beyond the picture. */
 export function pixelsOf([left, top, width, height]: Region, picture: { width: number; height: number }) {
   const x = Math.trunc(left * picture.width)
   const y = Math.trunc(top * picture.height)
@@ -41,7 +41,7 @@ export function pixelsOf([left, top, width, height]: Region, picture: { width: n
   return { x, y, width: within(width, picture.width, x), height: within(height, picture.height, y) }
 }
 
-/** Everything is black or white: pale codes stand out, those in the shade are lost. */
+/** Makes everything black or white: pale codes stand out, those in the shade are lost. */
 export function inHighContrast({ data, width, height, colorSpace }: ImageData): ImageData {
   const sharp = new Uint8ClampedArray(data.length).fill(255)
   for (let at = 0; at < data.length; at += 4) {

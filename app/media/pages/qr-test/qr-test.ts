@@ -12,7 +12,7 @@ type Source = 'idle' | 'camera' | 'image'
 
 declare const BarcodeDetector: { new (options: { formats: string[] }): SystemReader; getSupportedFormats(): Promise<string[]> } | undefined
 
-/** Between two looks at the camera's picture. */
+/** How long it takes from one look at the camera's picture to the next, at least. */
 const PASS_MS = 150
 const SIZES = ['1280 × 720', '1920 × 1080', '640 × 480']
 
@@ -161,7 +161,7 @@ function start(): void {
 async function tryPicture(event: Event): Promise<void> {
   const input = event.target as HTMLInputElement
   const file = input.files?.[0]
-  // The same picture may be chosen again.
+  // With the field empty, the same picture can be chosen again.
   input.value = ''
   source = 'idle'
   camera.stop()

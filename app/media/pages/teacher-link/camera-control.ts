@@ -14,7 +14,7 @@ const labelOf = (devices: readonly CameraDevice[], id: unknown) => devices.find(
 const named = (devices: readonly CameraDevice[]) =>
   devices.map(({ deviceId, label }, index) => ({ deviceId, label: label || `摄像头 ${index + 1}` }))
 
-/** What a teacher may do with the classroom's camera, and what is said of it. */
+/** What a teacher may do with the classroom's camera, and what the teacher is answered. */
 const actions: Record<string, Action> = {
   async start(manager, { deviceId, quality }) {
     await manager.startCamera(deviceId, quality)
@@ -71,16 +71,16 @@ const actions: Record<string, Action> = {
   },
 }
 
-/** A phone may ask again and again, long after its teacher has gone. */
+/** Actions that do not keep the camera on: a phone may ask for them again and again, long after its teacher has gone. */
 const ONLY_ASKS = ['status', 'list-devices']
 
 /** The way between teachers and the camera, which is not touched before one of them needs it. */
 export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
   let cameraManager: CameraManager | undefined
-  // The page goes with the login.
+  // The class stays the same, since the page closes at the logout.
   const ownClass = ask('get-own-class')
 
-  /** A frame that the school does not get now is lost: what it said is soon no longer so. */
+  /** Sends a frame to the teacher. One that the school does not get now is dropped, since it would soon be out of date. */
   async function send(frame: TeacherFrame): Promise<void> {
     const { classId } = await ownClass
     const sent = await ask('tell-teacher', { classId, timestamp: Date.now(), ...frame })
@@ -125,7 +125,7 @@ export function createCameraControl(iceServers: () => Promise<RTCIceServer[]>) {
       }
     },
 
-    /** A switch for what is heard of the room; it turns nothing on. */
+    /** Lets teachers hear the room that they look at, or not. It turns nothing on. */
     setWatchAudioEnabled: (enabled: boolean) => cameraManager?.setWatchAudioEnabled(enabled),
   }
 }

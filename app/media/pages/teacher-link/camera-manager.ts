@@ -71,7 +71,7 @@ export function createCameraManager({
 
   const isLive = () => localStream?.getVideoTracks()[0]?.readyState === 'live'
 
-  /** Nobody is filmed whom nobody looks at. */
+  /** Lets the camera go when nobody has looked for a while. */
   function look(): void {
     if (!localStream) return
     if (viewers.count() || recorder.startedAt() !== null) patience.noteWanted()
@@ -119,7 +119,7 @@ export function createCameraManager({
     }
   }
 
-  /** Shows all who look a picture as soon as it is there; the sound comes when the microphone is open. */
+  /** Shows a picture to all viewers as soon as it is there; its sound follows when the microphone is open. */
   async function show(mode: CameraStatus['mode'], opening: Promise<MediaStream>, begun = stops): Promise<MediaStreamTrack | undefined> {
     const microphone = openMicrophone()
     let stream: MediaStream
@@ -205,7 +205,7 @@ export function createCameraManager({
     takeDown(message, closedBy)
   }
 
-  /** Those who look are told the message, where there is one, but for the teacher who has closed it. */
+  /** Takes the picture from all viewers. They are told the message, if there is one, except for the teacher who has closed the camera. */
   function takeDown(message?: string, closedBy?: string): void {
     stops += 1
     // A viewer who comes from now on does not wait for the start that was just called off.
@@ -274,7 +274,7 @@ export function createCameraManager({
     },
 
     async startLocalRecording(asked: unknown) {
-      // What joins later would be missing from the recording.
+      // A sound that joins later would be missing from the recording.
       await listening
       if (!localStream || !isLive()) return { success: false as const, recording: false, message: '摄像头未启动，无法开始本地录像' }
       if (recorder.startedAt() === null) setVideoQuality(asked)

@@ -1,6 +1,9 @@
-/** The last teacher may look in again soon. */
+/** How long the camera stays on after the last look: the teacher may look in again soon. */
 const IDLE_RELEASE_MS = 60_000
-/** On the school's media server teachers may look without a word to the classroom. */
+/**
+ * How long the camera stays on at most while the school's media server has the picture: there, teachers look without a word to
+ * the classroom.
+ */
 const PUBLISHED_RELEASE_MS = 2 * 3_600_000
 
 /** Says when the camera is to be let go. `now` is a clock that nobody can set. */

@@ -2,7 +2,7 @@ import { type Fields, firstPresent } from '../../../desktop/shared/read'
 
 const MOST_ENTRIES = 12
 
-/** What to look at when a viewer and the classroom do not find each other. */
+/** Describes a connection for the log, where a viewer and the classroom do not find each other. */
 export async function describeConnection(connection: RTCPeerConnection): Promise<object> {
   const { connectionState, iceConnectionState, iceGatheringState } = connection
   try {

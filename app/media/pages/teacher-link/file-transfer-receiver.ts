@@ -4,9 +4,9 @@ import { ask, tell } from '../../../page-kit/channels'
 import { createPeer, type Peer } from '../../kit/peer'
 import type { TeacherFrame } from '../../shared/teacher-link-channels'
 
-/** Of a whole batch, however busy it is. */
+/** How long a whole batch may take, even if its files keep coming. */
 const TRANSFER_TIMEOUT_MS = 30 * 60_000
-/** Points of progress between two reports to the teacher. */
+/** How many percent more have to come before the teacher gets the next report. */
 const REPORT_STEP = 2
 /** Asking many servers for this PC's address only delays the first byte. */
 const MOST_STUN_SERVERS = 4
@@ -22,9 +22,9 @@ interface FileTransferReceiveState {
   lastReportedProgress: number
   currentFileId: string
   currentFileName: string
-  /** What came over the channel is dealt with one after another. */
+  /** Settles once all that has come over the channel is dealt with, one after another. */
   queue: Promise<void>
-  /** The store is putting an end to it, and its word counts. */
+  /** The store is finishing the batch, and its answer decides how the transfer ends. */
   isCompleting: boolean
   /** The transfer has ended, well or not; whatever comes later changes nothing. */
   terminal: boolean
@@ -75,7 +75,7 @@ export function createFileTransferReceiver(iceServers: () => Promise<RTCIceServe
       const batch = await ask('file-transfer-receive-start', { transferId, manifest: frame.manifest, options: frame.options ?? {} })
       if (!batch.ok) refuse(batch.error || '无法建立文件接收会话')
       state.sessionId = batch.sessionId
-      // Cancelled meanwhile, when there was no batch yet to cancel.
+      // The teacher has cancelled before there was a batch to cancel.
       if (state.terminal) return void (await ask('file-transfer-receive-cancel', batch.sessionId))
       const stunServers = (await iceServers()).filter(({ urls }) => String(urls).startsWith('stun')).slice(0, MOST_STUN_SERVERS)
       const answer = await state.peer.answer(frame.offer, { iceServers: stunServers }, (connection) => {
@@ -160,7 +160,7 @@ export function createFileTransferReceiver(iceServers: () => Promise<RTCIceServe
     cleanState(state)
   }
 
-  /** The first outcome counts. */
+  /** Ends a transfer that has failed, unless it has ended already or is being finished. */
   async function failState(state: FileTransferReceiveState, error: unknown, type: Ending = 'file.transfer.failed'): Promise<void> {
     if (state.terminal || state.isCompleting) return
     state.terminal = true

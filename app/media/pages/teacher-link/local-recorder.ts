@@ -5,14 +5,14 @@ import type { CameraQualityPreset } from '../../shared/camera-quality'
 
 const SLICE_MS = 1000
 const STOP_TIMEOUT_MS = 10_000
-/** Longer than any lesson: somebody has forgotten it. */
+/** How long a recording may take. No lesson is longer: somebody has forgotten to stop it. */
 const LONGEST_MS = 2 * 3_600_000
 const NOT_SAVED = '保存本地录像失败'
 const EMPTY = '没有录到画面，请检查摄像头后重新录像'
 
 /** How a recording began, goes on or ended; what does not apply is left out. */
 export type CameraRecordingResult = Outcome<object> & {
-  /** Whether one runs now. */
+  /** Whether a recording runs now. */
   recording: boolean
   filePath?: string
   startedAt?: number
@@ -31,18 +31,19 @@ interface Recording {
 }
 
 /**
- * Records what the camera sees into a file of this PC, which grows second by second: a lesson would fill the memory. It has
- * picture and sound of its own, so that it goes on whatever teachers look at meanwhile. `ended`: the camera may be let go.
+ * Records what the camera sees into a file of this PC, which grows second by second: a lesson would fill the memory. The
+ * recording has picture and sound of its own, so that it goes on whatever teachers look at meanwhile. `ended` is called after
+ * it, when the camera may be let go.
  */
 export function createLocalRecorder(ended: () => void) {
   let current: Promise<Recording> | undefined
   let startedAt: number | null = null
-  /** How the last one went that ended by itself, until somebody asks: the camera was closed, or the disk was full. */
+  /** How the last recording went, if it ended by itself and nobody has asked yet: the camera was closed, or the disk was full. */
   let untold: CameraRecordingResult | undefined
   let saving: Promise<CameraRecordingResult> | undefined
 
   async function begin(shown: MediaStream, quality: CameraQualityPreset): Promise<Recording> {
-    // At once: in the next moment another teacher may look at something else, and this picture is over.
+    // The tracks are copied at once: in the next moment another teacher may look at something else, and this picture is over.
     const stream = new MediaStream(shown.getTracks().map((track) => track.clone()))
     const { id, filePath } = await ask('camera-recording-open').catch((error) => {
       closeStream(stream)
@@ -132,7 +133,7 @@ export function createLocalRecorder(ended: () => void) {
       }
     },
 
-    /** The room is heard, or is not. */
+    /** Records what is heard in the room from now on, or silence. */
     setSound(isOn: boolean): void {
       const follow = ({ sound }: Recording) => {
         for (const track of sound) track.enabled = isOn
@@ -140,7 +141,7 @@ export function createLocalRecorder(ended: () => void) {
       void current?.then(follow, () => {})
     },
 
-    /** The camera is closed. How the recording went is told to whoever wants to stop it. */
+    /** Call when the camera is closed. Whoever wants to stop the recording later is told how it went. */
     end(): void {
       void current?.then(({ recorder }) => recorder.state !== 'inactive' && recorder.stop()).catch(() => {})
     },

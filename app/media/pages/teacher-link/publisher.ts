@@ -3,9 +3,9 @@ import { ask, tell } from '../../../page-kit/channels'
 import { createPeer, type Peer } from '../../kit/peer'
 import { waitAfter } from './wait-after'
 
-/** Many classrooms lose their media server at the same moment. */
+/** Each new attempt is put off by a random time up to this one, since many classrooms lose their media server at the same moment. */
 const SPREAD_MS = 2000
-/** A short gap in the network mends by itself. */
+/** How long to wait after an interruption, since a short gap in the network mends by itself. */
 const PATIENCE_MS = 15_000
 
 /** Keeps the camera's picture on the school's media server, where many can watch it at once. */
@@ -62,7 +62,7 @@ export function createPublisher({
       await peer.takeAnswer({ type: 'answer', sdp: answer.sdp })
       failures = 0
     } catch (error) {
-      // Stopped or replaced meanwhile.
+      // The picture was stopped or replaced meanwhile.
       if (published !== peer) return
       close()
       failures += 1
@@ -73,7 +73,7 @@ export function createPublisher({
   return {
     /** The media server has taken the picture, and shows it to whoever wants to see it. */
     isPublished: () => published?.connection()?.connectionState === 'connected',
-    /** Nothing takes the picture down again. */
+    /** Publishes another picture in place of the one before, or none when `next` is undefined. */
     show(next: MediaStream | undefined): void {
       if (stream) tell('camera-publish-stop')
       stream = next

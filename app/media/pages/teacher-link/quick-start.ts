@@ -1,10 +1,10 @@
-/** In kilobits per second. What the network cannot take is noticed within a second. */
+/**
+ * How fast a picture is sent at first, in kilobits per second. The browser notices within a second when that is too much for the
+ * network.
+ */
 const START_BITRATE = 2000
 
-/**
- * The browser begins as if each viewer were far away, and lets the first picture wait for it. In an offer it reads that it
- * may begin faster.
- */
+/** Changes an offer so that the first picture comes sooner. By itself the browser begins slowly, as if each viewer were far away. */
 export function startQuickly(sdp: string): string {
   const codecs = [...sdp.matchAll(/^a=rtpmap:(\d+) (?:VP8|VP9|H264|AV1)\/90000\r?$/gm)].map(([, type]) => type)
   return codecs.reduce<string>((changed, type) => {

@@ -8,7 +8,7 @@ const iceServers = () => known
 const camera = createCameraControl(iceServers)
 const receiveFiles = createFileTransferReceiver(iceServers)
 
-/** Says at once that something has come; what becomes of it, the teacher is told. */
+/** Tells the main process at once that something has come, and works on it. The teacher is told what becomes of it. */
 const takeUp =
   <Content>(work: (content: Content) => Promise<void>) =>
   ({ delivery, content }: Delivery<Content>) => {
@@ -21,5 +21,5 @@ listen('camera-control', takeUp(camera.handleCameraControl))
 listen('file-transfer-signal', takeUp(receiveFiles))
 listen('v2-watch-audio-enabled', camera.setWatchAudioEnabled)
 
-// The browser gets its part for cameras and microphones ready, and opens none.
+// This makes the browser get ready for cameras and microphones, but opens none.
 void navigator.mediaDevices.enumerateDevices()

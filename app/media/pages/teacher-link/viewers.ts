@@ -5,9 +5,9 @@ import { startQuickly } from './quick-start'
 
 /** The same offer again within so short a time is a repetition, not a new viewer. */
 const REPEATED_MS = 2500
-/** Who has not got through by now has gone, or never will. */
+/** How long a viewer may take to connect. Whoever takes longer has gone, or will never get through. */
 const CONNECT_WITHIN_MS = 30_000
-/** A small picture is there sooner. The sharp one follows as soon as it can be seen. */
+/** How large a viewer's first picture is, as a part of its width: a small one is there sooner. The sharp one follows soon after. */
 const FIRST_SIZE = 0.5
 const SHARP_AFTER_MS = 1000
 const UNREACHABLE = '视频直连失败，可能是跨网络 NAT 或防火墙阻断 UDP'
@@ -25,7 +25,7 @@ export interface ViewerSignal {
 interface Viewer {
   peer: Peer
   teacher: unknown
-  /** Only ways to the viewer have come so far without one. */
+  /** Missing while only candidates have come from this viewer. */
   offer?: { sdp: unknown; at: number }
   handling?: Promise<void>
   /** The connection is interrupted, and may come back. */
@@ -116,7 +116,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
   const connections = () => [...viewers.values()].flatMap(({ peer }) => peer.connection() ?? [])
 
   return {
-    /** Those who see the room now, or are about to. */
+    /** How many see the room now, or are about to. */
     count: () => [...viewers.values()].filter(({ offer, isAway }) => offer && !isAway).length,
     connections,
 
@@ -125,7 +125,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       const before = viewers.get(viewerId)
       const now = performance.now()
       if (before?.offer && before.offer.sdp === sdp && now - before.offer.at < REPEATED_MS) return before.handling ?? Promise.resolve()
-      // What came without an offer was for this one.
+      // Candidates that came before any offer belong to this one.
       const viewer = before && !before.offer ? before : add(viewerId)
       viewer.offer = { sdp, at: now }
       viewer.teacher = teacher
@@ -138,7 +138,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       (viewers.get(viewerId) ?? add(viewerId)).peer.takeCandidate(candidate),
 
     remove,
-    /** With a message they are told why there is nothing to see any more. */
+    /** Removes all viewers. With a message, they are told why there is nothing to see any more, except for the teacher `knownTo`. */
     removeAll(message?: string, knownTo?: string): void {
       for (const [viewerId, { teacher }] of [...viewers]) {
         const knows = knownTo !== undefined && knownTo !== '' && knownTo === text(teacher)
@@ -147,7 +147,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
       }
     },
 
-    /** All see another picture from now on, without anything being agreed anew. */
+    /** Shows all viewers another picture, over the connections that they have. */
     async show(stream: MediaStream): Promise<void> {
       const [video] = stream.getVideoTracks()
       const [audio] = stream.getAudioTracks()
@@ -163,7 +163,7 @@ export function createViewers({ sendSignal, configuration, limit, changed }: Vie
   }
 }
 
-/** The microphone often opens after the camera. What it hears joins without anything being agreed anew. */
+/** Lets sound join this connection later, without a new offer: the microphone often opens after the camera. */
 function leaveRoomForSound(connection: RTCPeerConnection, stream: MediaStream): void {
   if (connection.signalingState !== 'have-remote-offer') return
   for (const transceiver of connection.getTransceivers()) {

@@ -51,7 +51,7 @@ function openPhone({ hasMicrophone = true } = {}) {
       return { getTracks: () => tracks, getAudioTracks: () => tracks } as never
     },
   })
-  /** What the school says to keep a call alive. */
+  /** Lets time pass, while the school keeps the call alive. */
   const pass = async (ms: number, callId = 'a') => {
     for (let passed = 0; passed < ms; passed += 5000) {
       await clock.advance(Math.min(5000, ms - passed))
@@ -77,7 +77,7 @@ test('a teacher’s call that nobody answers ends by itself', async () => {
   assert.deepEqual([call.record(), call.status(), said()], [undefined, '连接超时，麦克风已关闭', ['end a']])
 })
 
-test('who talks is given up only when the line stays broken, and the microphone goes with the call', async () => {
+test('a call in which people talk ends only when the line stays broken, and the microphone is closed with it', async () => {
   const { call, pass, said, microphones } = openPhone()
   await call.hear(FROM_TEACHER)
   await Promise.all([call.answer(), call.answer()])
@@ -110,7 +110,7 @@ test('a school that falls silent ends the call', async () => {
   assert.deepEqual([call.status(), microphones()], ['连接超时，麦克风已关闭', 0])
 })
 
-test('a class that has hung up before the school could ring does not ring', async () => {
+test('a call that the class has given up before the school could ring the teacher is ended at once', async () => {
   const { call, clock, said, microphones } = openPhone()
   await call.dial('5', '302')
   call.hangUp()
@@ -122,7 +122,7 @@ test('a class that has hung up before the school could ring does not ring', asyn
   assert.deepEqual([call.status(), microphones()], ['服务器未响应，请确认语音功能已启用', 0])
 })
 
-test('a call goes on when another one comes, and ends when it cannot be heard', async () => {
+test('a call goes on when another one comes, and ends when the microphone cannot be opened', async () => {
   const { call, said } = openPhone({ hasMicrophone: false })
   await call.hear(FROM_TEACHER)
   await call.hear({ ...FROM_TEACHER, callId: 'c' })

@@ -7,7 +7,7 @@ import type { VoiceCallFrame, VoiceCallMessage } from '../../shared/voice-call-c
 
 const WATCH_MS = 5000
 const RINGING_MS = 30_000
-/** Until people hear each other; and how long a broken line may take to come back. */
+/** How long it may take until people hear each other, and until a broken line is back. */
 const MEDIA_MS = 30_000
 const RECOVERY_MS = 8000
 /** The school says something of a running call at least so often. */
@@ -28,13 +28,13 @@ const REFUSALS: Readonly<Record<string, string>> = {
 export interface CallNeeds {
   ask(message: VoiceCallMessage): Promise<GatewaySendResult>
   openMicrophone(): Promise<MediaStream>
-  /** Lets the classroom hear the teacher; nobody without a stream. */
+  /** Lets the classroom hear the teacher's stream, or nobody when it is null. */
   play(stream: MediaStream | null): Promise<void>
   changed(): void
   clock: { now(): number; after(ms: number, run: () => void): () => void }
 }
 
-/** The word did not get to the school; the code says why. */
+/** A message did not get to the school; the code says why. */
 export class NotSent extends Error {
   constructor(
     message: string,
@@ -44,7 +44,7 @@ export class NotSent extends Error {
   }
 }
 
-/** Fails when the school does not get it. */
+/** Sends a message. Fails when the school does not get it. */
 export async function send(ask: CallNeeds['ask'], message: VoiceCallMessage): Promise<void> {
   const result = await ask(message)
   if (!result.success) throw new NotSent(result.message || '实时网关未连接', result.code)
@@ -67,10 +67,10 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
   let seen = new Set<string>()
   let lastFrameAt = 0
   let ringsUntil = 0
-  /** 0 while nothing has to be connected. */
+  /** When the call ends unless people hear each other by then; 0 while nobody waits for that. */
   let mediaDeadline = 0
   let stopWatch = () => {}
-  /** Rises with every call, answer and end: what comes later belongs to nobody. */
+  /** Rises with every call, answer and end: what was begun under an earlier number no longer counts. */
   let generation = 0
 
   const callId = () => text(record?.callId)
@@ -82,7 +82,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     changed()
   }
 
-  /** What need not arrive: the other side notices by itself. */
+  /** Sends a message that need not arrive: the other side notices by itself. */
   const tell = (message: VoiceCallMessage) =>
     void send(ask, message).catch((error: Error) => console.warn('[voice-call]', message.action, error.message))
 
@@ -109,7 +109,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     if (ended) tell({ action: 'end', callId: ended })
   }
 
-  /** Opens the microphone and says the word that needs it; false when the call was over before that. */
+  /** Opens the microphone, then sends the message that needs it; false when the call was over before that. */
   async function speakUp(message: VoiceCallMessage): Promise<boolean> {
     const own = ++generation
     const stream = await openMicrophone()
@@ -254,7 +254,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     say,
     duration: duration.value,
     record: () => record,
-    /** A call is on, or is being begun: no other one can be. */
+    /** Whether a call is on, or is being begun: then no other one can begin. */
     isBusy: () => !!record || phase === 'dialing',
     isAnswering: () => phase === 'answering' || (isRinging() && !!microphone),
     isIncoming,
@@ -265,7 +265,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     answer,
     decline,
     hangUp: () => finish('已挂断'),
-    /** The page goes. */
+    /** Call when the page closes. */
     leave: () => finish('通话已结束'),
     toggleMute() {
       isMuted = !isMuted
@@ -296,5 +296,5 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
   }
 }
 
-/** Whom the teacher wants to talk to; empty when that is anybody. */
+/** The pupil whom the teacher wants to talk to, or who asks for the teacher; empty when nobody is named. */
 export const studentOf = (record: Fields | undefined): string => text(fields(record?.student).name).slice(0, 100)

@@ -119,7 +119,7 @@ export function createDirectory({ ask, changed, clock, isBusy, say }: DirectoryN
       changed()
     },
 
-    /** True for what is of these lists, and of no call. */
+    /** Takes what the school says about these lists. False for anything else, which belongs to a call. */
     hear(frame: VoiceCallFrame): boolean {
       if (frame.action === 'teachers') takeTeachers(frame)
       else if (frame.action === 'students') frame.requestId === requestId && takeStudents(frame)

@@ -2,7 +2,7 @@
 const NOTES = [880, 1108.73]
 const ROUND_MS = 3000
 
-/** Lets the classroom hear that somebody calls. Returns its own undo. */
+/** Lets the classroom hear that somebody calls. Returns the function that stops it. */
 export function ring(): () => void {
   const context = new AudioContext()
   const chime = () => {

@@ -14,7 +14,7 @@ import { createCall, studentOf } from './call'
 import { createDirectory } from './directory'
 import { ring } from './ringing'
 
-/** A phone that came for a teacher's call lies there that long after it, untouched. */
+/** How long the phone stays on the screen after a teacher's call, while nobody touches it. */
 const UNTOUCHED_MS = 20_000
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
 
