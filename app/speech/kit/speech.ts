@@ -4,7 +4,7 @@ import type { TtsSpeakRequest, TtsSpeakResult } from '../shared/channels'
 export interface Speech {
   /** Resolves once it is spoken, stopped, or nothing on this PC could speak it. */
   ended: Promise<TtsSpeakResult>
-  /** Leaves alone what others say. */
+  /** Stops this speech, and nobody else's. */
   stop(): void
 }
 

@@ -16,7 +16,7 @@ export interface CloudSpeechRequest {
   voice: TtsVoiceKey
   rate: number
   volume: number
-  /** Absolute, or empty. */
+  /** The absolute address of speech that is ready to play; empty when there is none. */
   audioUrl: string
 }
 

@@ -20,7 +20,7 @@ const VOICES: Record<TtsVoiceKey, string> = {
 
 const SYNTHESIS_TIMEOUT_MS = 30_000
 const LIST_TIMEOUT_MS = 30_000
-/** By then the player has let go of the file. */
+/** How long a sound file is kept after its speech, since the player lets go of it a little later. */
 const FILE_RELEASE_MS = 1000
 
 /** Neural voices, by the program `edge-tts` where it is installed. */

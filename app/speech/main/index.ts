@@ -35,7 +35,7 @@ export function createSpeech(
   const windowsTTS = onWindows ? createWindowsTTS(core) : null
   const chain = createSpeechChain({ ...core, cloud, playSound, edgeTTS, windowsTTS })
 
-  /** A request as pages write it. */
+  /** Speaks a request as pages write it, when its turn comes. */
   async function speak(asked: unknown, { rank, signal, expiresAt = NEVER, isReminder = false }: Wish): Promise<TtsSpeakResult> {
     const { rate, volume, deadlineAt } = fields(asked)
     const request: SpeechRequest = {
@@ -60,7 +60,10 @@ export function createSpeech(
     return result ?? unheard(request)
   }
 
-  /** Plays a file when its turn comes. The volume is 0 to 100. False when it cannot be played, nothing when it was not wanted to its end. */
+  /**
+   * Plays a file when its turn comes. The volume is 0 to 100. Answers false when it cannot be played, undefined when somebody did
+   * not want it to its end.
+   */
   async function play(
     address: string,
     { rank, signal, expiresAt, volume = 100, follow = () => {} }: Wish & { volume?: number; follow?: Follow },
@@ -91,7 +94,7 @@ export function createSpeech(
     const ending = new AbortController()
     const one: Asked = { ending, contents, id, kind, messageId }
     asked.add(one)
-    // What a message says is heard when its turn comes, though its time on the screen be over.
+    // A message's voice is heard when its turn comes, even if the message has left the screen by then.
     const end = () => ending.abort()
     if (!messageId) contents.once('destroyed', end)
     const isReminder = message?.priority === 'local-recurring'
@@ -99,7 +102,7 @@ export function createSpeech(
       signal: ending.signal,
       messageId,
       isReminder,
-      /** What a message says by itself; what somebody wants to hear again is never out of date. */
+      /** How a message's own voice is heard. It is out of date when the message is; what somebody wants to hear again never is. */
       inTurn: { rank: isReminder ? ('reminder' as const) : ('sent' as const), expiresAt: message && expiryOf(message.message) },
       leave() {
         asked.delete(one)
@@ -131,7 +134,7 @@ export function createSpeech(
     const isFilm = given === undefined
     const address = mediaAddress(text(given))
     if (!id || speaker.contents.isDestroyed()) return
-    // A message without its voice holds up nobody.
+    // A voice message without an address that can be played holds up nobody.
     if (!isFilm && !address) return speaker.reply('sound-state', { id, state: 'failed', ...NOT_BEGUN })
     const { signal, inTurn, messageId, leave } = take(speaker, id, 'sound', { isFilm })
     const wish: Wish = { ...(turn === 'inTurn' ? inTurn : turn === 'now' ? PRESSED : ASIDE), signal }
@@ -150,7 +153,7 @@ export function createSpeech(
       return true
     }
     const heard = isFilm ? line.hear({ ...wish, kind: 'sound', play: playFilm, goesOn: () => true }) : play(address, { ...wish, follow })
-    // Else it is heard already, and a film that runs need not stop for a moment.
+    // A sound that is heard already does not wait, and a film that runs need not stop for a moment.
     if (!isTold) follow(NOT_BEGUN, 'waiting')
     const isPlayed = await heard
     leave()
@@ -168,16 +171,16 @@ export function createSpeech(
     // A sound that a reminder plays, such as eye exercises, is heard to its end.
     if (by !== 'time') endAsked((one) => one.messageId === messageId && (by === 'people' || one.kind === 'speech'))
   })
-  // Its voice may still wait when its time on the screen is over.
+  // The voice of a message may still wait when the message has left the screen.
   broadcast.on('answered', (messageId) => endAsked((one) => one.messageId === messageId && one.contents.isDestroyed()))
   broadcast.on('localPlaybackInterrupted', () => line.end('reminder'))
   connection.onLogin('left', () => {
     line.end('reminder', 'sent')
-    // What somebody plays again is the class's own too.
+    // A message that somebody plays again belongs to the class that leaves, too.
     endAsked(({ messageId }) => !!messageId)
   })
 
-  /** A message whose window has gone has no button any more that would silence it. */
+  /** Whether the window of a message has gone, and with it the button that would silence the message. */
   const isOutOfSight = ({ contents, messageId }: Asked) => !!messageId && contents.isDestroyed()
   core.quickActions.offer({
     id: 'stopSpeech',
@@ -231,7 +234,7 @@ const ASIDE = { rank: 'aside' } as const
 
 /** How something is to be heard. */
 interface Wish extends Pick<Sound<unknown>, 'rank' | 'signal' | 'expiresAt'> {
-  /** Of this PC, which plays whether or not the school can be reached. */
+  /** Whether this is a reminder of this PC, which plays even if the school cannot be reached. */
   isReminder?: boolean
 }
 
@@ -242,11 +245,11 @@ interface Asked {
   contents: WebContents
   id: string
   kind: 'speech' | 'sound'
-  /** Of the message that it belongs to. */
+  /** The id of the message that the sound belongs to. */
   messageId?: string
 }
 
-/** The chain ends a request itself when its words are not wanted any more. */
+/** Makes a controller that ends with the signal. The chain needs a controller, since it also ends requests itself. */
 function endedBy(signal: AbortSignal): AbortController {
   const ending = new AbortController()
   if (signal.aborted) ending.abort()
@@ -271,7 +274,7 @@ const finite = (value: unknown, otherwise: number) => {
 
 const isWindows7 = (systemRelease: string) => /^6\.1\b/.test(systemRelease)
 
-/** Without a folder for its files an engine stays away; the others still speak. */
+/** Creates an engine, or none where that fails, for example without a folder for its files: the others still speak. */
 function orNone<Engine>(create: () => Engine): Engine | null {
   try {
     return create()

@@ -1,7 +1,7 @@
 import type { WebContents } from 'electron'
 import type { Clock } from '../../desktop/main/clock'
 
-/** A page says every few seconds that its film goes on; it may load for a while. */
+/** How long a page may say nothing of its film. It says every few seconds that the film goes on, but may load for a while. */
 const PATIENCE_MS = 30_000
 
 /** Films that pages play by themselves: a page that was left, or hangs, holds up nobody. */

@@ -66,7 +66,7 @@ test('what people send is heard one after the other, and after a call', async (c
   assert.deepEqual([ended, stage(), clock.waiting()], [{ voice: 'whole', unwanted: undefined, text: 'whole' }, [], 0])
 })
 
-test('music pauses for all else; a reminder’s sound is heard to its end, and others come without their voice', async (context) => {
+test('music pauses for all else; a reminder’s sound is heard to its end, and other reminders come without their voice', async (context) => {
   const { clock, play, heard, ended } = openLine(context)
   play('music', 'music', 100)
   await clock.advance(1000)
@@ -95,7 +95,7 @@ test('a name that is called is heard at once, and what it interrupted begins ane
   assert.deepEqual([ended.text, ended.three], ['whole', undefined])
 })
 
-test('what takes long pauses for a called name and for a call, however it began, and goes on', async (context) => {
+test('a long sound pauses for a called name and for a call, however it was started, and goes on', async (context) => {
   for (const rank of ['sent', 'pressed', 'reminder', 'aside', 'music'] as const) {
     const { clock, play, heard, ended, call } = openLine(context)
     play('listening', rank, 100, { kind: 'sound' })
@@ -110,7 +110,7 @@ test('what takes long pauses for a called name and for a call, however it began,
   }
 })
 
-test('a film goes before other films and music once somebody presses play, and never before people’s words', async (context) => {
+test('a film comes before other films and music once somebody presses play, and never before people’s words', async (context) => {
   const { clock, play, heard } = openLine(context)
   play('song', 'music', 100)
   play('film', 'aside', 10)
@@ -124,7 +124,7 @@ test('a film goes before other films and music once somebody presses play, and n
   assert.deepEqual(heard, ['0 song', '0 film', '1 other film', '2 text', '7 third film', '8 other film', '18 film', '28 song'])
 })
 
-test('what is out of date before its turn is not heard any more, and what has begun and takes long is', async (context) => {
+test('a sound that is out of date before its turn is not heard any more, and a long one that has begun is', async (context) => {
   const { clock, play, heard, ended, line } = openLine(context)
   play('listening', 'sent', 60, { expiresAt: 5000 })
   play('assembly', 'sent', 5, { expiresAt: 30_000 })
@@ -136,7 +136,7 @@ test('what is out of date before its turn is not heard any more, and what has be
   assert.deepEqual([heard, ended.listening, line.isSilent()], [['0 listening', '10 name', '14 listening'], 'whole', true])
 })
 
-test('nothing holds up what comes after it', async (context) => {
+test('a sound that fails, hangs or is ended holds up none of those after it', async (context) => {
   const { clock, play, heard, line, ended } = openLine(context)
   play('broken', 'sent', 0, { play: () => Promise.reject(new Error('no such file')) })
   play('hanging', 'sent', 0, { play: () => new Promise(() => {}) })

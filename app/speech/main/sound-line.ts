@@ -2,13 +2,13 @@ import type { Clock } from '../../desktop/main/clock'
 import type { Appearance, Stage } from '../../desktop/main/stage'
 
 /**
- * How a sound stands to the others. In this order they go before each other:
+ * Says when a sound is heard. The ranks come before each other in this order:
  * - pressed: somebody at the PC wants it now, in place of what was pressed before;
  * - reminder: this PC brings it up by itself, when it is a reminder's turn;
  * - sent: people want the class to hear it, one after the other;
- * - aside: somebody plays what takes long, as films and old messages do; the last one goes first;
+ * - aside: somebody plays something long, such as a film or an old message; the last one comes first;
  * - music: this PC plays it by itself, and not during an exam.
- * The last two pause for all before them and go on. Reminders and music end for good when people send something.
+ * The last two pause for all ranks before them, and go on afterwards. Reminders and music end for good when people send something.
  */
 export type SoundRank = 'pressed' | 'reminder' | 'sent' | 'aside' | 'music'
 
@@ -33,7 +33,7 @@ interface Entry extends Omit<Sound<unknown>, 'play'> {
   wasInterrupted: boolean
 }
 
-/** After so long nobody needs it any more. */
+/** How long a sound may wait, or stay interrupted, until nobody needs it any more. */
 const PATIENCE_MS: Record<SoundRank, number> = {
   pressed: Number.POSITIVE_INFINITY,
   reminder: 60_000,
@@ -43,12 +43,12 @@ const PATIENCE_MS: Record<SoundRank, number> = {
 }
 /** Nothing that others wait for takes longer, unless it hangs. */
 const LONGEST_MS = 30 * 60_000
-/** Calls begin and end without a word to this line. */
+/** How often to look whether a call has begun or ended, since nobody tells this line. */
 const LOOK_EVERY_MS = 300
 /** Where one pupil after the other is called, nothing begins between two names but what somebody has just started. */
 const QUIET_MS = 3000
 
-/** The one line for all that sounds in the classroom: one thing is heard at a time, and nothing but a press during a call. */
+/** The one line for all that sounds in the classroom. One sound is heard at a time, and during a call only what somebody has pressed. */
 export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<Stage, 'report' | 'now' | 'isLeftInPeace'> }) {
   let line: readonly Entry[] = []
   let heard: { entry: Entry; playing: AbortController } | undefined
@@ -71,7 +71,7 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
   function choose(): Entry | undefined {
     const pressed = line.filter(({ rank }) => rank === 'pressed').pop()
     if (pressed || isOnPhone()) return pressed
-    // To its end: half a message tells nobody anything.
+    // Reminders and messages are heard to their end: half a message tells nobody anything.
     if (heard?.entry.rank === 'reminder' || heard?.entry.rank === 'sent') return heard.entry
     const isQuiet = clock.steadyNow() - pressedAt >= QUIET_MS
     const ready = line.filter(({ rank, wasInterrupted }) => isQuiet || (rank === 'aside' && !wasInterrupted))
@@ -79,7 +79,7 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
     return next('reminder')[0] ?? next('sent')[0] ?? next('aside').pop() ?? (stage.isLeftInPeace() ? undefined : next('music')[0])
   }
 
-  /** What somebody has started and takes long pauses for a call, and for what is pressed after it. */
+  /** Lets long sounds that somebody has started pause for a call, and for what is pressed after them. */
   function stepAside(): void {
     for (const entry of line) if (entry.rank === 'pressed' && entry.goesOn()) entry.rank = 'aside'
   }
@@ -151,8 +151,8 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
 
   return {
     /**
-     * Has a sound heard when its turn comes. Resolves once it is over; with nothing when it was never heard to an end. While a
-     * reminder plays a sound, such as eye exercises, others come without their voice.
+     * Has a sound heard when its turn comes. Resolves once it is over, with undefined when it was not heard to its end. While a
+     * reminder plays a sound, such as eye exercises, other reminders come without their voice.
      */
     hear<Result>(sound: Sound<Result>): Promise<Result | undefined> {
       const { rank, signal } = sound
@@ -177,7 +177,7 @@ export function createSoundLine({ clock, stage }: { clock: Clock; stage: Pick<St
         } else look()
       })
     },
-    /** Ends what is heard of these, and what waits. */
+    /** Ends all sounds of these ranks, whether they are heard or wait. */
     end: (...ranks: readonly SoundRank[]) => end(({ rank }) => ranks.includes(rank)),
     heard: (): Pick<Sound<unknown>, 'rank' | 'kind'> | undefined => heard?.entry,
     /** Whether the sound of this signal is the one that is heard. */

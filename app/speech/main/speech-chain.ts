@@ -32,8 +32,8 @@ export function createSpeechChain({
   const underWay = new Set<AbortController>()
 
   /**
-   * `ending` ends it early: with the page that asked, or by a stop of all. What the school speaks is played by `playSound`,
-   * which may know how far the class has heard it.
+   * `ending` ends the speech early: when the page that asked has gone, or when all speech is stopped. What the school speaks is
+   * played by `playSound`, which may know how far the class has heard it.
    */
   async function speak(request: SpeechRequest, ending = new AbortController(), playSound = playAnew): Promise<TtsSpeakResult> {
     const { text, voice, rate, volume, deadlineAt } = request
@@ -61,13 +61,13 @@ export function createSpeechChain({
       } catch (failure) {
         error = before + (failure instanceof Error ? failure.message : String(failure))
         console.warn('[TTS]', mode, 'failed:', error)
-        // Silence was wanted, or other words: these are not tried in another voice.
+        // Somebody wanted silence or other words, so these are not tried in another voice.
         if (failure instanceof SpeechStopped) ending.abort()
         return false
       }
     }
 
-    /** This PC's own programs hear of nobody's signal. */
+    /** Speaks with a program of this PC. The signal does not reach such a program, so it is stopped here. */
     async function speakHere<Voice extends string>(engine: SpeechEngine<Voice>, own: Voice, pace: number) {
       const silence = () => void engine.stop()
       signal.addEventListener('abort', silence)

@@ -3,9 +3,9 @@ import { createHiddenPage } from '../../desktop/main/hidden-page'
 import { fromWindow } from '../../desktop/main/senders'
 import { between } from '../../desktop/shared/read'
 
-/** The next name is often called soon, and should not wait for a window. */
+/** How long the page stays open after a sound: the next name is often called soon, and should not wait for a window. */
 const IDLE_MS = 60_000
-/** What is longer goes on where it was interrupted; of anything else half would tell nobody anything. */
+/** A sound that is longer goes on where it was interrupted. A shorter one begins anew, since half of it would tell nobody anything. */
 const LONG_SECONDS = 30
 
 /** Where a sound is, in seconds; its length is 0 while nobody knows it. */
@@ -23,13 +23,13 @@ interface Sound {
   volume: number
   progress: SoundProgress
   follow(progress: SoundProgress): void
-  /** There while it plays. */
+  /** Ends the sound. Only there while it plays. */
   end?: (failure: string) => void
 }
 
 /**
- * Plays sounds in a page of their own that is never shown, whatever page asked: no page has to be let into, and one that
- * reloads does not cut a sentence. No program of the PC is needed.
+ * Plays sounds in a page of their own that is never shown, whatever page asked: one that reloads does not cut a sentence. No
+ * program of the PC is needed.
  */
 export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>) {
   const { clock, channels, announcer } = core
@@ -51,12 +51,12 @@ export function createSpeechPlayer(core: Pick<Core, 'clock' | 'channels' | 'anno
     sound.follow(progress)
   })
 
-  /** Begins, or goes on: a page that has lost the sound meanwhile finds here where it was. */
+  /** Begins a sound, or goes on with it. The player's page may have been opened anew, so it is told where the sound was. */
   function start({ id, address, volume, progress, end }: Sound): void {
     if (end) announcer.pushToWindow(player.current(), 'speech-sound-play', { id, address, volume, from: progress.at })
   }
 
-  /** Plays one thing, by turns when others come in between. What takes long is only paused then, until `close`. */
+  /** Plays one sound, which others may interrupt. A long one is only paused then, until `close`. */
   function openTrack(follow: Sound['follow'] = () => {}) {
     let sound: Sound | undefined
     const goesOn = () => !!sound && Math.max(sound.progress.at, sound.progress.length) > LONG_SECONDS

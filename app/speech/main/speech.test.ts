@@ -60,7 +60,7 @@ test('speaks in the first way that works', async (context) => {
   assert.deepEqual(readdirSync(speech.folder), [])
 })
 
-test('any text is spoken as it stands and read by nothing else', async (context) => {
+test('any text is spoken as it stands, and never taken for a command or an option', async (context) => {
   const speech = openSpeech(context)
   for (const text of ['"\'`$(touch hacked)`; %PATH% | & ^ \\" “引号”', "--list-voices'; Stop-Computer; '\r\n第二行"]) {
     speech.breakDown(['cloud'])

@@ -73,7 +73,7 @@ export function createWindowsTTS({
 }): SpeechEngine<'male' | 'female'> {
   const { say, silence, isCurrentlySpeaking } = createCurrentSpeech()
 
-  /** No speech begins before it is done, so whoever asks meanwhile may wait for the same end. */
+  /** Ends the system's speech servers. No speech begins before that is done, so all who ask meanwhile wait for the same end. */
   const endSpeechServers = oneAtATime(async () => {
     try {
       await execPowerShellEncoded(runCommand, END_SPEECH_SERVERS, { timeoutMs: LIST_TIMEOUT_MS })

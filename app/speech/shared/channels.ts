@@ -58,9 +58,9 @@ declare module '../../desktop/shared/channels' {
     'tts-stop': (requestId?: string) => void
     /** Answered on `sound-state`, again and again. */
     'sound-ask': (request: SoundRequest) => void
-    /** Of the same page. */
+    /** Ends a sound that the same page has asked for. */
     'sound-stop': (id: string) => void
-    /** A page's own film goes on: one that says nothing any more holds up nobody. */
+    /** Sent every few seconds while a page's own film goes on. A film whose page falls silent holds up nobody any more. */
     'sound-goes-on': (id: string) => void
     /** From the player's page: a sound has come to its end, or to a failure. */
     'speech-sound-ended': (end: { id: number; failure: string }) => void
@@ -71,7 +71,7 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     'tts-speak-complete': (result: TtsSpeakResult) => void
     'sound-state': (state: SoundState) => void
-    /** To the player's page. The volume is 0 to 1. What is paused goes on; anything else begins `from` so many seconds. */
+    /** To the player's page. The volume is 0 to 1. A paused sound goes on where it is, any other begins after `from` seconds. */
     'speech-sound-play': (sound: { id: number; address: string; volume: number; from: number }) => void
     'speech-sound-pause': (id: number) => void
     'speech-sound-stop': (id: number) => void

@@ -10,8 +10,8 @@ export function normalizeTtsVoiceKey(voiceType: unknown): TtsVoiceKey {
   return TTS_VOICE_KEYS.find((key) => key === word || key === `${word}-lively`) ?? 'female-lively'
 }
 
-/** All that the system's own voices tell apart. */
+/** The gender of a voice, which is all that the system's own voices differ in. */
 export const genderOf = (voice: TtsVoiceKey) => (voice.startsWith('male-') ? 'male' : 'female')
 
-/** 0 to 100; nothing given, and 0 too, is full loudness. */
+/** The volume, 0 to 100. It is full where none is given, and for 0, too. */
 export const loudness = (volume: number) => between(volume || 100, 0, 100)

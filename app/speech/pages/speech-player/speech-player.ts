@@ -3,7 +3,7 @@ import { listen, tell } from '../../../page-kit/channels'
 /** A sound that makes no progress for so long will not come any more. */
 const PATIENCE_MS = 15_000
 
-/** All that play, and those that are paused. */
+/** All sounds that play or are paused, by their ids. */
 const sounds = new Map<number, HTMLAudioElement>()
 
 listen('speech-sound-play', ({ id, address, volume, from }) => {
@@ -11,7 +11,7 @@ listen('speech-sound-play', ({ id, address, volume, from }) => {
   audio.volume = volume
   if (!audio.currentTime) audio.currentTime = from
   audio.play().catch((error: Error) => {
-    // Paused again before it began.
+    // The sound was paused again before it began.
     if (error.name !== 'AbortError') end(id, String(error))
   })
 })
