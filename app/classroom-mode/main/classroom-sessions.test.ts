@@ -12,8 +12,9 @@ test('a reading keeps its score when the client starts anew on a PC whose date i
   for (const daysAhead of [-400, -3, 0, 3, 400]) {
     const connection = createFakeConnection(context, { auth: { classId: 7, token: 'pass' } })
     const { clock } = connection
-    const schoolTime = () => clock.now() - daysAhead * DAY
-    const needs = { ...connection, classId: () => 7, schoolTime }
+    let isSchoolTimeKnown = true
+    const schoolTime = () => clock.now() - (isSchoolTimeKnown ? daysAhead * DAY : 0)
+    const needs = { ...connection, classId: () => 7, schoolTime, isSchoolTimeKnown: () => isSchoolTimeKnown }
     const startClient = () => {
       const startedAt = clock.steadyNow()
       const core = { ...connection, clock: { ...clock, steadyNow: () => clock.steadyNow() - startedAt } }
@@ -21,8 +22,12 @@ test('a reading keeps its score when the client starts anew on a PC whose date i
       context.after(records.close)
       const sessions = createClassroomSessions(core, { connection: needs, records, planning: { period: () => undefined } })
       const launch = { startAt: clock.now(), endAt: clock.now() + 30 * MINUTE, start: '08:00', end: '08:30' }
-      const session = sessions.begin({ mode: 'reading', style: 'choral', deviceKey: 'microphone' }, launch)
+      const begin = (anew = false) => sessions.begin({ mode: 'reading', style: 'choral', deviceKey: 'microphone', anew }, launch)
+      let session = begin()
       return {
+        beginAnew: () => {
+          session = begin(true)
+        },
         days: () => records.own()?.kept.local.map(({ date, score, validSeconds, sessions }) => ({ date, score, validSeconds, sessions })),
         async read(minutes: number, score: number) {
           await clock.advance(10 * MINUTE)
@@ -39,9 +44,16 @@ test('a reading keeps its score when the client starts anew on a PC whose date i
     const first = startClient()
     await first.read(10, 90)
     assert.deepEqual(first.days(), [{ ...today, score: 90, validSeconds: 600 }])
+    first.beginAnew()
+    await first.read(10, 60)
+    assert.deepEqual(first.days(), [{ ...today, score: 75, validSeconds: 1200, sessions: 2 }])
     const next = startClient()
     assert.deepEqual(next.days(), first.days(), `${daysAhead} days ahead`)
+    // The school can't be reached at first, and so nobody knows the day.
+    isSchoolTimeKnown = false
+    await next.read(15, 80)
+    isSchoolTimeKnown = true
     await next.read(20, 80)
-    assert.deepEqual(next.days(), [{ ...today, score: 80, validSeconds: 1200 }], `${daysAhead} days ahead`)
+    assert.deepEqual(next.days(), [{ ...today, score: 83.3, validSeconds: 1800, sessions: 2 }], `${daysAhead} days ahead`)
   }
 })

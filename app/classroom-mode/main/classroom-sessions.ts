@@ -2,7 +2,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
 import { fields, number, text, word } from '../../desktop/shared/read'
-import { recordDaily } from '../shared/classroom-daily-history'
+import { closeDays, recordDaily } from '../shared/classroom-daily-history'
 import { readEvaluation } from '../shared/classroom-evaluation'
 import { type ClassroomMode, readMode } from '../shared/classroom-modes'
 import type { ClassroomProgress, ClassroomSession } from '../shared/classroom-session'
@@ -41,7 +41,11 @@ export function createClassroomSessions(
     connection,
     records,
     planning,
-  }: { connection: Pick<Connection, 'schoolTime'>; records: ClassroomRecords; planning: Pick<ClassroomPlanning, 'period'> },
+  }: {
+    connection: Pick<Connection, 'schoolTime' | 'isSchoolTimeKnown'>
+    records: ClassroomRecords
+    planning: Pick<ClassroomPlanning, 'period'>
+  },
 ) {
   const events = createEvents<SessionEvents>('classroom-sessions')
   let current: KeptSession | undefined
@@ -62,6 +66,8 @@ export function createClassroomSessions(
     const begunAt = now - (writtenAt - current.begunAt)
     const input = { classId, startedAt, begunAt, deviceKey, measurementCount, measurementSum }
     if (evaluation) kept.local = recordDaily(kept.local, { ...input, evaluation }, now)
+    // By its own clock, a PC that is days ahead would close today.
+    if (connection.isSchoolTimeKnown()) kept.local = closeDays(kept.local, now)
     void file.save()
     events.tell('recorded')
   }

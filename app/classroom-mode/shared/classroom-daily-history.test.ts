@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { type ClassroomDailyRow, type ClassroomHistoryInput, mergeRows, oldestDay, readRows, recordDaily } from './classroom-daily-history'
+import {
+  type ClassroomDailyRow,
+  type ClassroomHistoryInput,
+  closeDays,
+  mergeRows,
+  oldestDay,
+  readRows,
+  recordDaily,
+} from './classroom-daily-history'
 import { VERSION } from './classroom-evaluation'
 import { historyView } from './classroom-launcher-data'
 import { createRankingSchedule, readRanking } from './classroom-ranking'
@@ -37,7 +45,7 @@ test('yesterday may still change, and what is older is closed', () => {
   assert.equal(yesterday[0]?.date, '2026-03-01')
   assert.ok(yesterday[0]?.sessionTotals)
   assert.deepEqual(recordDaily([], session(NOW - 2 * DAY_MS, 300, 80), NOW), [])
-  const later = recordDaily(yesterday, session(NOW + DAY_MS, 300, 80), NOW + DAY_MS)
+  const later = closeDays(recordDaily(yesterday, session(NOW + DAY_MS, 300, 80), NOW + DAY_MS), NOW + DAY_MS)
   assert.deepEqual(
     later.map(({ date, sessionTotals }) => [date, !!sessionTotals]),
     [

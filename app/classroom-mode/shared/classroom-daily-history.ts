@@ -62,7 +62,7 @@ const KEPT_DAYS = 364
 /** The first day that is kept. */
 export const oldestDay = (now: number): string => chinaDate(now - KEPT_DAYS * DAY_MS)
 
-/** The rows with a session in them. Days before yesterday are closed. */
+/** The rows with a session in them, unless it was before yesterday. */
 export function recordDaily(rows: readonly ClassroomDailyRow[], input: ClassroomHistoryInput, now: number): ClassroomDailyRow[] {
   const { classId, startedAt, begunAt = startedAt, deviceKey, evaluation, measurementCount, measurementSum } = input
   const { mode, style, profile } = evaluation
@@ -70,7 +70,7 @@ export function recordDaily(rows: readonly ClassroomDailyRow[], input: Classroom
   const yesterday = chinaDate(now - DAY_MS)
   const id = `${startedAt}:${deviceKey}`
   const isMoved = (row: ClassroomDailyRow) => row.date !== date && !!row.sessionTotals?.[id]
-  const kept = rows.filter((row) => row.date >= oldestDay(now)).flatMap((row) => (isMoved(row) ? without(row, id, now) : row))
+  const kept = rows.flatMap((row) => (isMoved(row) ? without(row, id, now) : row))
   const { score, validSeconds, observedSeconds } = summarize(evaluation)
   // A session in which nothing was heard does not count.
   if (date < yesterday || date > chinaDate(now) || !observedSeconds) return kept
@@ -82,10 +82,18 @@ export function recordDaily(rows: readonly ClassroomDailyRow[], input: Classroom
   const sessionTotals = { ...known?.sessionTotals, [id]: totals }
   const updatedAt = laterThan(known, now)
   const row = { key, classId, date, mode, style, version: VERSION, ...combine(Object.values(sessionTotals)), updatedAt, sessionTotals }
-  return newestFirst([...kept.filter((other) => other !== known), row]).map((one) => {
-    const { sessionTotals: _closed, ...summary } = one
-    return one.date < yesterday ? summary : one
-  })
+  return newestFirst([...kept.filter((other) => other !== known), row])
+}
+
+/** Closes the days before yesterday, to which no session comes back, and forgets them after a year. */
+export function closeDays(rows: readonly ClassroomDailyRow[], now: number): ClassroomDailyRow[] {
+  const yesterday = chinaDate(now - DAY_MS)
+  return rows
+    .filter(({ date }) => date >= oldestDay(now))
+    .map((row) => {
+      const { sessionTotals: _closed, ...summary } = row
+      return row.date < yesterday ? summary : row
+    })
 }
 
 /** Where the PC's clock was set back, the school would take a row for older than what it has. */
