@@ -1,7 +1,10 @@
 /** In pixels of a screen of 1920: what the last row can read, and what still looks like a question. */
 const SMALLEST = 28
 const LARGEST = 80
-/** The type beside which a picture has its own size. It grows and shrinks with it, as far as one can still see what it shows. */
+/**
+ * The type beside which a picture has its own size. With larger or smaller type the picture grows or shrinks too, as long
+ * as one can see what it shows.
+ */
 const AS_DRAWN = 44
 const [LEAST, MOST] = [0.7, 1.6]
 

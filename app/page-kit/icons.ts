@@ -38,7 +38,7 @@ const shapes = {
   pin: 'M8.5 4h7l-1 6 3 3.5h-11l3-3.5zM12 13.5V20.5',
   link: 'M14 4h6v6M20 4l-9 9M18 14v4a2 2 0 0 1-2 2H6a2 2 0 0 1-2-2V8a2 2 0 0 1 2-2h4',
 
-  // What one does
+  // Actions
   check: 'M5 12.5l4.5 4.5L19 7.5',
   plus: 'M12 5v14M5 12h14',
   search: `${circle(11, 11, 6.5)}M16 16l4.5 4.5`,

@@ -103,7 +103,7 @@ function endRest(): void {
   resting = undefined
 }
 
-/** The next press counts, wherever it is. */
+/** Lets the next press count, wherever it is. */
 function forgetPress(): void {
   stopWatching()
   endRest()

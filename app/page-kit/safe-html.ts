@@ -57,7 +57,7 @@ const marksOf = ({ style }: HTMLElement) =>
     .map(([name, values]) => ({ name, value: style.getPropertyValue(name), values }))
     .filter(({ value, values }) => values.test(value))
 
-/** How far the text stands above or below its line. */
+/** The element for a text that stands above or below its line. */
 const raisedBy = ({ style: { verticalAlign } }: HTMLElement) => ({ super: 'sup', sub: 'sub' })[verticalAlign]
 
 /**

@@ -85,7 +85,7 @@ export function classDataChannels({ channels, senders, connection, store }: Clas
     'Unsupported class tool reader',
   )
 
-  /** The class and mode that a page asks for, when it may. */
+  /** The class and mode that a page asks for. Throws when the page may not have them. */
   function scopeOf(wanted: unknown, unknownMode: string): { classId: string; mode: ReadMode } {
     const { classId, mode = 'read' } = fields(wanted)
     if (!text(classId) || !store.accepts({ classId })) throw new Error('Class scope mismatch')

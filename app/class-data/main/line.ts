@@ -9,7 +9,7 @@ const LONGEST_WAIT_MS = 2000
  * whoever may wait asks only then: a whole school comes up at the same minute.
  */
 export interface Line {
-  /** Settles once it stands, or does not come soon. */
+  /** Settles once the live connection stands, or takes too long. */
   settled: () => Promise<void>
   /** Call when the live connection stands. */
   up: () => void

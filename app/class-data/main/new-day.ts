@@ -4,7 +4,7 @@ import { DAY_MODULES } from '../shared/class-data'
 import type { createClassDataSync } from './class-data-sync'
 import type { ClientClassData } from './client-class-data'
 
-/** What changes with the date alone. Pupils bring their attendance of today along. */
+/** What changes with the date alone. The pupils' rows hold their attendance of today. */
 const DAILY_SCOPES = [
   'students',
   'broadcasts',

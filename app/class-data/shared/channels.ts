@@ -27,7 +27,7 @@ export type ClassToolReadResult = {
   [field: string]: unknown
 }
 
-/** The content alone. The modules of today bring all fields of their `ClassDaySnapshot`. */
+/** A module's content without its envelope. The modules of today bring all fields of their `ClassDaySnapshot`. */
 export type LocalClassDataResult = Outcome<{
   module: string
   classId: string

@@ -49,7 +49,7 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
     .map(([subject, owing]) => ({ date: today, subject, count: owing.size, students: [...owing].map(([id, name]) => ({ id, name })) }))
 }
 
-/** Whether a record of a pupil's homework says that a teacher missed it. */
+/** Whether a teacher has registered by hand that a pupil's homework is missing. */
 export function isRegisteredByHand(row: unknown): boolean {
   const subject = firstText(row, 'subject')
   return firstText(row, 'description').startsWith('手工登记欠交') || (subject !== '' && firstText(row, 'title') === `${subject}作业未交`)

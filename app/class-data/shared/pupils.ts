@@ -21,7 +21,7 @@ export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
 /** What somebody on duty cleans; empty where the school does not say. */
 export const dutyArea = (row: unknown): string => firstNamed(row, ...AREAS)
 
-/** The id of the pupil in their own row, and in one about them, whose `id` is its own. */
+/** The id of the pupil in their own row. `pupilIdIn` finds it in a row about them, whose `id` is the row's own. */
 export const pupilId = (record: unknown): string => firstText(record, 'id', 'student_id', 'studentId', 'user_id')
 export const pupilIdIn = (row: unknown): string => firstText(row, 'student_id', 'studentId', 'user_id')
 

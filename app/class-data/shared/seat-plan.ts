@@ -102,7 +102,8 @@ export function seatedClass(seatLayout: unknown): SeatPlan<Seat> | undefined {
     const seated = arranged.seated.map(({ who, row, col }) => ({ who: { ...who, row, col }, row, col }))
     return planSeats({ ...arranged.layout, podiumPosition: first(layout, 'podiumPosition', 'podium_position') }, seated)
   }
-  // Where two pupils have the same seat, the school names the later one last. Whoever comes first here gets the seat.
+  // Where two pupils have the same seat, the school names the later one last. `planSeats` gives the seat to the first, so
+  // the order is reversed.
   const seated = taken.reverse().map((who) => ({ who, row: who.row, col: who.col }))
   return planSeats(layout, seated, podiumSeats(seatLayout))
 }

@@ -240,7 +240,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     )
   }
 
-  /** What this PC has of the class's cleaning. */
+  /** The records that this PC has of the class's cleaning. */
   function records() {
     const { kept } = confirmation.ownRecord()
     return Object.values(kept.completed).map((record) => ({

@@ -147,7 +147,7 @@ export async function openClassRecords(folder: string, key: string) {
       latest = activity
       current = null
       const saved = saveIndex()
-      // The journal is appended to after this, and fails with it.
+      // The journal waits for this promise, and tells of a failure.
       saved.catch(() => {})
       const { questions, ...named } = activity
       await Promise.all([saved, journalOf(activity.id, saved).append({ activity: named })])

@@ -13,7 +13,7 @@ const DONE = { message: '电脑已执行' }
 
 const nameOf = ({ processId, routingId }: WebFrameMain) => `${processId}:${routingId}`
 
-/** Has done on this PC what a teacher's phone orders: by the console that was opened last, or by the slides. */
+/** Carries out on this PC what a teacher's phone orders: by the console that was opened last, or by the slides. */
 export function createTeacherRemote({ clock, platform, runCommand }: Pick<Core, 'clock' | 'platform' | 'runCommand'>, isConsole: Sender) {
   const consoles = new Map<string, Speaker & { frame: WebFrameMain }>()
   const orders = new Map<string, { frame: string; end: (error?: Error) => void }>()

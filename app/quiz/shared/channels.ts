@@ -56,7 +56,7 @@ export interface QuizActions {
   correct: (wish: { answer: string; expectedSessionId: string }) => QuizSnapshot
   /** Looks at a question of any activity again. */
   view: (which: { id: string }) => QuizSnapshot
-  /** No question is current: the next one is being prepared. */
+  /** Leaves no question current, since the next one is being prepared. */
   draft: () => QuizSnapshot
   'new-activity': (wish: { title: string }) => QuizSnapshot
   device: (assignment: DeviceAssignment) => QuizSnapshot
@@ -116,7 +116,7 @@ export type HardwareRequest<Action extends HardwareAction = HardwareAction> = { 
 
 export type QuizLibrary = 'public' | 'school' | 'mine' | 'received'
 
-/** What the bank is asked with. */
+/** What is searched for in a question library. */
 export type QuizBankQuery = BankFilters & {
   library: QuizLibrary
   questionType?: string

@@ -6,7 +6,7 @@ import type { DeviceExitApprovalSettings, ExitFlowState } from '../shared/channe
 /** What a class has asked its teacher. */
 export interface ExitApprovalRequest {
   id: string
-  /** Opens the way at once when the teacher says it aloud; empty without one. */
+  /** Lets the class leave at once when the teacher tells it this code. Empty when there is none. */
   exitCode: string
   expiresAt: string
 }

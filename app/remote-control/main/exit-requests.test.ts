@@ -9,7 +9,7 @@ test('the rules that were known last count while the school is away', async (con
   let answer: FakeAnswer = data({ require_for_quit: true, requireForLogout: 'true' })
   const school = createFakeConnection(context, { auth: { classId: 7, token: 'secret' }, answer: () => answer })
   const requests = createExitRequests({ ...school, connection: school, hostname: 'pc' })
-  // The page can change who gets an e-mail, but not the rules themselves.
+  // The page can change whether teachers get an e-mail, but not the rules themselves.
   requests.saveDeviceExitApprovalSettings({ emailNotify: true, requireForLogout: true })
 
   const rules = { requireForQuit: true, requireForLogout: false, emailNotify: true }

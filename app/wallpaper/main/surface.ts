@@ -211,7 +211,7 @@ export function createWallpaperSurface(core: Core, needs: WallpaperSurfaceNeeds)
     host = undefined
     status = OFF
     forgetRetries()
-    // As a part of Explorer's window it would not end with the client's own.
+    // As a part of Explorer's window, ours would stay when the client's other windows close.
     closed?.hide()
     closed?.destroy()
     if (closed || underWay || oldHost) {

@@ -67,7 +67,7 @@ function publisherOf({ name, role }: Notice['sender']): string {
   return role === 'school_admin' && name && name !== word ? `${word} ${name}` : name || word
 }
 
-/** When something came, or else was written. The day is told only where it was another one. */
+/** When something came, or else was written. The day is told only where it is not today. */
 function shownTime(
   { receivedAt, writtenAt }: Pick<Notice, 'receivedAt' | 'writtenAt'>,
   written: string,

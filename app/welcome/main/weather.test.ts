@@ -78,7 +78,7 @@ test('the service is asked every three hours, sooner after a failure, and at onc
   }
   assert.equal((await after(0)).asked, 1)
   assert.equal((await after(179)).asked, 1)
-  // What it was before is still shown.
+  // The last known temperature is still shown.
   assert.deepEqual(await after(1), { ...known, state: 'failed', asked: 2 })
   assert.equal((await after(9)).asked, 2)
   assert.equal((await after(1)).asked, 3)

@@ -37,7 +37,7 @@ const roomOf = (names: readonly string[]) => names.reduce((room, { length }) => 
 
 export const areMany = (names: readonly string[]) => roomOf(names) > ROOM_FOR_LARGE_NAMES
 
-/** The first names, and of how many they are where there is no room for all. `most` is how many entries that may be. */
+/** The first names, followed by the number of all where there is no room for them. `most` is the greatest number of entries. */
 export function namesThatFit(names: readonly string[], most = names.length): string[] {
   if (roomOf(names) <= ROOM_FOR_NAMES && names.length <= most) return [...names]
   const tooMany = names.findIndex((_, index) => roomOf(names.slice(0, index + 1)) > ROOM_FOR_NAMES - ROOM_FOR_NUMBER)

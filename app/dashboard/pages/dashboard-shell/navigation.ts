@@ -65,7 +65,7 @@ export function createNavigation({ show, chooseSubTab }: { show: (entry: ToolEnt
       ),
       tabs,
     )
-    // In the middle: where not all fit, a mouse then reaches the next ones.
+    // The chosen tab stands in the middle, so that a mouse reaches the next ones where not all tabs fit.
     tabs.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'center' })
 
     const shortcuts = element('home-shortcuts')

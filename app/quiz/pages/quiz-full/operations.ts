@@ -244,7 +244,7 @@ function summary({ slot, duration }: ConsoleState): string {
   return [`第 ${slot.number || '—'} 题`, labelOf(MODES, mode), options, labelOf(DURATIONS, `${duration}`)].filter(Boolean).join(' · ')
 }
 
-/** What somebody has unfolded is there to be read. */
+/** Scrolls to what somebody has unfolded. */
 const intoView = ({ target }: Event) => {
   const details = target as HTMLDetailsElement
   if (details.open) details.scrollIntoView({ block: 'start' })

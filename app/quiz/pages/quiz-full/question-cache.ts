@@ -15,7 +15,10 @@ interface Kept {
 export function createQuestionCache(call: Call, missingPicture: () => void) {
   const kept = new Map<string, Kept>()
 
-  /** The class's own libraries may have changed a question, or taken it back; this PC's copy answers for a teacher's. */
+  /**
+   * Reads a question. The class's own libraries are asked each time, since they may have changed it or taken it back. For
+   * a teacher's library, this PC's copy answers.
+   */
   async function read(id: string): Promise<QuizBankQuestion> {
     const known = kept.get(id)
     if (known && !/^(received|classroom):/.test(id)) return known.question

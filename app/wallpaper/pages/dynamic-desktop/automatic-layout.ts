@@ -54,7 +54,7 @@ export function createAutomaticLayout(lists: CardLists) {
 
   const rotationMs = () => shown.settings.rotationSeconds * 1000
 
-  /** Which regions there are, as the settings and the class's data want it. */
+  /** Shows the regions that the settings and the class's data want. */
   function showRegions(): void {
     const { visible } = shown.layout
     slots.primary.select()
@@ -186,7 +186,7 @@ export function createAutomaticLayout(lists: CardLists) {
     const railEnd = railHeight + gap * Math.max(0, rail.length - 1)
     const gridHeight = sum(small?.rows ?? [])
     const line = Math.min(height, end + SLACK.grid * gridHeight, railHeight ? railEnd + SLACK.rail * railHeight : height)
-    // Few words beside a long timetable stay as they are.
+    // Cards with few words beside a long timetable keep their height.
     if (line < railEnd) return { grid: 1, rail: 1, end: Math.max(end, railEnd) }
     const common = Math.max(line, end)
     return { grid: 1 + (common - end) / gridHeight, rail: 1 + (common - railEnd) / railHeight, end: common }

@@ -14,9 +14,9 @@ export interface CardList extends Content {
   /** Rises with each new content. */
   revision: number
   signature: string
-  /** Only grows; the page shown is the rest of its division by the number of pages. */
+  /** A number that only grows. Its remainder, divided by the number of pages, says which page is shown. */
   index: number
-  /** The next page drawn stays its whole time. */
+  /** Whether the next page that is drawn gets its whole time. */
   fresh: boolean
   nextAt: number
   duration: number
@@ -166,7 +166,7 @@ export function createCardLists() {
       const { whole, page } = findPage(id, list, room)
       return whole ? room.height : heightOfPage(page, natural(id, list, room).gap, room)
     },
-    /** What was measured no longer holds: type has changed, or formulas can be drawn now. */
+    /** Forgets what was measured, since the type has changed or formulas can be drawn now. */
     forget(ids: Iterable<ListId> = lists.keys()): void {
       forgetViews()
       for (const id of ids) {

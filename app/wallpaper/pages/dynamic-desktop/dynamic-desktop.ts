@@ -154,7 +154,7 @@ function applyPreferences(snapshot: DynamicDesktopSnapshot): void {
   const { visible } = shown.layout
   for (const card of document.querySelectorAll<HTMLElement>('[data-module]')) {
     const id = card.dataset.module as ModuleId
-    // Which of the small cards have their turn, the layout knows.
+    // The layout decides which of the small cards have their turn.
     if (!visible[id] || !card.closest('#supplementalGrid, #primaryColumn')) card.hidden = !visible[id]
   }
   layout.showRegions()
