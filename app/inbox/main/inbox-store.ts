@@ -11,7 +11,7 @@ import { completed, type InboxMessageRecord, readStoredMessage, schoolIdOf } fro
 
 /** About two years of a busy class. */
 const MOST_MESSAGES = 5000
-/** The school goes on listing what was deleted here. */
+/** How many deleted messages are remembered, since the school goes on listing them. */
 const MOST_DELETED = 5000
 
 interface ClassInbox {
@@ -24,7 +24,7 @@ interface ClassInbox {
   file: BackgroundFile
 }
 
-/** What each class was sent, on this PC's disk. It always speaks of the class that is logged in. */
+/** Keeps on this PC's disk what each class was sent. All that can be asked here is about the class that is logged in. */
 export function createInboxStore({
   userData,
   connection,
@@ -83,7 +83,7 @@ export function createInboxStore({
       return isChanged
     },
 
-    /** The school has the class's answer to a message, by the school's id. */
+    /** Notes that the school has the class's answer to the message with this id of the school. Says whether anything changed. */
     markAnswered(messageId: string): boolean {
       const inbox = own()
       const message = [...(inbox?.messages.values() ?? [])].find((one) => schoolIdOf(one) === messageId)
@@ -96,7 +96,7 @@ export function createInboxStore({
     /** Settles when the disk has all of it, or has refused it. */
     settle: async () => own()?.file.settle(),
 
-    /** Says how many were there. */
+    /** Deletes messages, and says how many of them were there. */
     remove(ids: readonly string[]): number {
       const inbox = own()
       const gone = inbox ? ids.filter((id) => inbox.messages.delete(id)) : []

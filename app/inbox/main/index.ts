@@ -10,7 +10,7 @@ import { createInboxStore } from './inbox-store'
 
 /** The school gives so many at once, the newest first. */
 const HISTORY_ROWS = 200
-/** A school whose live connection does not come is asked without it. */
+/** How long to wait for the live connection before the school is asked without it. */
 const LONGEST_WAIT_MS = 2000
 
 /** What the class was sent, to be read again: all that came to this PC, and what the school still knows. */
@@ -30,7 +30,7 @@ export function createInbox(
   const showsInbox = senders.page('broadcast-home', 'welcome')
   const store = createInboxStore({ ...core, connection })
   const tellPages = (isNew: boolean) => announcer.pushToPages(showsInbox, 'inbox-changed', { isNew })
-  /** Of the class that is logged in. */
+  /** Whether the school has given its list of what the class that is logged in was sent. */
   let history: InboxPage['history'] = 'asked'
   let asking: Promise<void> | undefined
 
@@ -46,7 +46,10 @@ export function createInbox(
     if (isNew || history !== before) tellPages(isNew)
   }
 
-  /** Once at a time: the home page, the inbox and the connection may all want it in the same moment. */
+  /**
+   * Asks the school for its list, unless that is under way: the home page, the inbox and the connection may all want it in the
+   * same moment.
+   */
   function refresh(): void {
     const classId = text(connection.classId())
     if (!classId || asking) return
@@ -56,7 +59,7 @@ export function createInbox(
     asking = request
   }
 
-  /** The first question of a login is still to come. */
+  /** Cancels the first question of a login; undefined once that was asked. */
   let cancelFirst: (() => void) | undefined
   function askFirst() {
     cancelFirst?.()

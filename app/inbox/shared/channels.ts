@@ -4,7 +4,7 @@ import type { InboxQuery } from './inbox-query'
 /** One page of what the class was sent. */
 export interface InboxPage {
   messages: readonly InboxMessageRecord[]
-  /** The page that it is: the last one, when the query wanted one beyond. */
+  /** The number of this page: the last one where the query wanted a later one. */
   page: number
   pages: number
   /** How many messages the query finds, and how many there are. */
@@ -17,7 +17,7 @@ export interface InboxPage {
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'read-inbox': (query: InboxQuery) => InboxPage
-    /** For good, on this PC alone. Answers how many were there. */
+    /** Deletes messages for good, on this PC alone. Answers how many of them were there. */
     'delete-inbox-messages': (ids: readonly string[]) => number
   }
 

@@ -72,7 +72,7 @@ export function readHistoryRow(row: unknown): InboxMessageRecord | undefined {
   return inboxMessage({ ...message, needsConfirmation: false, created_at: firstText(all, 'created_at', 'createdAt', 'sendTime', 'time') })
 }
 
-/** Older servers wrote where a sound lies in quotes, and without the slash that it begins with. */
+/** Mends the address of a sound, which older servers wrote in quotes and without its first slash. */
 const rootedPath = (content: string) => content.replace(/^"?(\w[^\s:"/]*\/[^\s"]+)"?$/, '/$1')
 
 export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
@@ -100,7 +100,7 @@ export function inboxMessage(received: BroadcastMessage): InboxMessageRecord {
   }
 }
 
-/** The message as whoever answers it needs it; nothing for one that wants no answer, or has it. */
+/** What an answer needs of its message; undefined where no answer is wanted, or the school has it. */
 export function answerable(record: InboxMessageRecord, classId: Id): AnsweredMessage | undefined {
   const { answer, messageId = '', senderAccountId = '', type, title, content, mediaUrl, fileName, sender } = record
   if (answer !== 'wanted') return undefined
@@ -121,7 +121,7 @@ export function answerable(record: InboxMessageRecord, classId: Id): AnsweredMes
 const STAND_INS = { school: '管理员', teacher: '老师' }
 const isStandIn = (sender: string) => Object.values(STAND_INS).includes(sender)
 
-/** Teachers by name; all others speak for the school. */
+/** The sender's name for people: teachers have their own, all others speak for the school. */
 function senderOf({ sender, senderRole, senderDescription }: BroadcastMessage): string {
   if (senderRole && senderRole !== 'teacher') return STAND_INS.school
   return senderDescription || sender || STAND_INS.teacher
@@ -134,7 +134,7 @@ export function completed(known: InboxMessageRecord, found: InboxMessageRecord):
   return {
     ...known,
     ...Object.fromEntries(said),
-    // The school may send it once more.
+    // The school may send the message once more, and ask for the answer again.
     ...(known.answer === 'given' && { answer: known.answer }),
     fileName: nameOf(found, known),
     sender: isStandIn(found.sender) ? known.sender : found.sender,

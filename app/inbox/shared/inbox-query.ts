@@ -71,7 +71,7 @@ export function filterMessages<Message extends InboxMessageRecord>(
   return messages.filter((message) => isKind(message) && isThen(message) && holds(message))
 }
 
-/** From the first midnight to before the last. */
+/** The time that a range means: `from` belongs to it, `to` does not any more. */
 function spanOf(range: TimeRange, now: number): [from: number, to: number] {
   const today = chinaMoment(chinaDate(now))
   const daysAgo = (days: number) => today - days * 86_400_000

@@ -26,7 +26,7 @@ let query: InboxQuery = everything
 let shown: InboxPage | undefined
 let newest = 0
 let failed = ''
-/** Something came while an earlier page is read, which stays as it is. */
+/** Whether something has come while an earlier page is read: that page stays as it is. */
 let hasNews = false
 let tab = 'realtime-broadcast'
 /** The page that somebody is about to go to, as typed. */

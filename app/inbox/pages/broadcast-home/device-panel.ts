@@ -7,7 +7,7 @@ type Asked<Data> = DeviceAnswer<Data> | 'asked' | undefined
 let device: Asked<DeviceInfo>
 let place: Asked<IpLocation>
 
-/** What people are asked for when they call for help about this PC. Asked for when it is first looked at. */
+/** Shows what people are asked for when they call for help about this PC. It is read when somebody first looks at it. */
 export function drawDevice(redraw: () => void) {
   if (!device || !place) read(redraw)
   const about = (name: string, asked: Asked<unknown>, value: string | undefined) => html`

@@ -26,7 +26,7 @@ function change(file: string, next: FileState): void {
   redraw()
 }
 
-/** The client fetches most files by itself as they arrive. */
+/** Finds out which files of these messages are on this PC: the client fetches most of them by itself as they arrive. */
 export function lookForFiles(messages: readonly InboxMessageRecord[]): void {
   shown = messages.filter(({ type }) => type === 'file').map(fileOf)
   lookAgain()

@@ -4,7 +4,7 @@ import { choices } from '../../../page-kit/choices'
 import { icon } from '../../../page-kit/icons'
 import { everything, FILTERS, type InboxFilter, type InboxQuery, RANGES, type TimeRange } from '../../shared/inbox-query'
 
-/** Chooses what the list shows. A kind counts at once, the time and the words when they are confirmed. */
+/** Lets people choose what the list shows. A kind is applied at once, the time and the words when they are confirmed. */
 export function createFilterPanel({ query, apply }: { query: () => InboxQuery; apply: (changes: Partial<InboxQuery>) => void }) {
   let range: TimeRange | undefined
   let search: string | undefined

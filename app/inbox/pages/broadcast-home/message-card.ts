@@ -44,7 +44,7 @@ const drawAnswer = ({ id, answer }: InboxMessageRecord) =>
       ? html`<span class="pill answer">${icon('check')}已反馈</span>`
       : nothing
 
-/** More than the lines that a card shows of it. */
+/** Whether a message has more lines than a card shows. */
 const isLong = ({ content }: InboxMessageRecord) => content.length > 130 || content.split('\n').length > 4
 
 /** What a file is, at a glance. */
@@ -66,7 +66,7 @@ function drawFile(message: InboxMessageRecord) {
     ${morePictures.length ? html`<div class="file more">${morePictures.map((picture) => drawPreview(picture, 'image'))}</div>` : nothing}`
 }
 
-/** Its ending, where that says something. */
+/** The mark of any other file: its extension, or an icon where it has none. */
 const markOf = (fileName: string) => splitFileName(fileName).extension.slice(1, 5).toUpperCase() || icon('paper')
 
 function drawPreview(message: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>, kind: 'image' | 'video') {
@@ -77,6 +77,6 @@ function drawPreview(message: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>,
   </button>`
 }
 
-/** Of a picture that cannot be had, its sign stays. */
+/** Hides a picture that cannot be loaded: the icon in its place stays. */
 const hide = ({ target }: Event) => (target as HTMLElement).classList.add('missing')
 const show = ({ target }: Event) => (target as HTMLElement).classList.remove('missing')

@@ -9,7 +9,7 @@ let chosen = ''
 let status: Status | undefined
 let isBusy = false
 
-/** On which printer the files come out that teachers send to be printed. */
+/** Lets people choose the printer for the files that teachers send to be printed. */
 export function drawPrinters(redraw: () => void) {
   if (!printers) void load(redraw)
 

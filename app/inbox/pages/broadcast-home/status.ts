@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit-html'
 
-/** How a setting went. */
+/** How a change of the settings went. */
 export type Status = { tone: 'good' | 'info' | 'warn' | 'bad'; text: string }
 
-/** What went well is plain text. */
+/** The style of each tone: only what did not go well stands in a box. */
 const LOOKS = { good: 'good', info: 'plain', warn: 'notice warn', bad: 'notice danger' }
 
 export const drawStatus = (status: Status | undefined) =>
