@@ -39,7 +39,8 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     size: { width: 560, height: 420 },
     resizable: { least: { width: 420, height: 320 }, most: { width: 1000, height: 760 }, size: sizeSetting('classTodoSize') },
     place,
-    placeBesideQuestion: { right: 16, top: 24 },
+    // Below the buttons of a window that fills the screen, and above the numbers of an exam countdown.
+    placeBesideQuestion: { right: 56, top: 112 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
     // Put away by a main window that came by itself, a new to-do would never be read.

@@ -140,13 +140,18 @@ test('what people send is seen upon a countdown too, and stays where somebody ha
   const [todo, other] = [desktop.add({ placeBesideQuestion: { right: 10, top: 20 } }), desktop.add({ position: positionSetting('other') })]
   other.open()
   todo.open()
-  for (const reason of ['countdown', 'examCountdown'] as const) {
+  // Below the numbers of one countdown, and above those of the other.
+  for (const [reason, x, y] of [
+    ['countdown', 1752, 926],
+    ['examCountdown', 1750, 20],
+  ] as const) {
     desktop.windows.suppress(reason, true)
-    assert.deepEqual([todo.current()?.isVisible(), other.current()?.isVisible(), desktop.bounds().x], [true, false, 1752])
+    assert.deepEqual([todo.current()?.isVisible(), other.current()?.isVisible()], [true, false])
+    assert.deepEqual(desktop.bounds(), { x, y, width: 160, height: 110 })
     desktop.say('move-floating-window', { deltaX: -1000, deltaY: 0 })
     desktop.say('save-floating-window-position')
     desktop.windows.settle()
-    assert.equal(desktop.bounds().x, 752)
+    assert.equal(desktop.bounds().x, x - 1000)
     desktop.windows.suppress(reason, false)
   }
   // While somebody chooses how long it lasts, nothing lies over that.

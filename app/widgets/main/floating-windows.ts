@@ -159,8 +159,9 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
   function placeOf(widget: Widget): Place {
     const { place, placeBesideQuestion } = widget
-    if (placeBesideQuestion && isBesideQuestion(widget)) return placeBesideQuestion
-    if (isUponCountdown(widget)) return UPON_COUNTDOWN
+    if (placeBesideQuestion && reasons.has('confirmation')) return placeBesideQuestion
+    if (placeBesideQuestion && reasons.has('countdown')) return UPON_COUNTDOWN
+    if (placeBesideQuestion && reasons.has('examCountdown')) return { ...placeBesideQuestion, isLow: true }
     return typeof place === 'function' ? place() : place
   }
 
@@ -291,7 +292,7 @@ const LASTING: readonly Reason[] = ['confirmation', 'countdown', 'examCountdown'
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 
-/** Beside the numbers, and on no button of either countdown. */
+/** Below the numbers of 课堂倒计时, and beside its buttons. */
 const UPON_COUNTDOWN: Place = { right: 8, bottom: 4, isLow: true }
 
 const LEAST_LENGTH = 24
