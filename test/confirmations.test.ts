@@ -184,6 +184,16 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   popup = await room.page('hygiene-confirmation')
   await popup.getByText('未打扫 1人').waitFor()
 
+  // So has one that its teacher asks something in a lesson.
+  school.timetable.beginLesson()
+  school.questions.send('分数练习', [0])
+  await (await room.page('question-display')).locator(READY).waitFor()
+  await room.letPass(5000)
+  await room.gone('hygiene-confirmation')
+  school.questions.end()
+  popup = await room.page('hygiene-confirmation')
+  await popup.getByText('未打扫 1人').waitFor()
+
   await sendPowerEvent(client.process, 'lock-screen')
   await room.gone('hygiene-confirmation')
   await room.letPass(5 * MINUTE)

@@ -6,6 +6,7 @@ import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
+import type { Appearance } from '../../desktop/main/stage'
 import { told } from '../../desktop/main/told'
 import { createTopmost } from '../../desktop/main/topmost'
 import { chinaDate } from '../../desktop/shared/china-time'
@@ -32,6 +33,9 @@ import {
   students,
 } from '../shared/hygiene-confirmation-model'
 
+/** What a lesson asks of the class. Forgotten on the screen, it may stand there after the lesson too. */
+const ASKED: readonly Appearance['kind'][] = ['question', 'quiz']
+
 type HygienePopup = Popup<
   HygieneConfirmationTask,
   KeptConfirmations<HygieneConfirmationConfig, HygieneConfirmationTask, HygieneConfirmationCommit> & HygieneMore
@@ -40,7 +44,7 @@ type HygienePopup = Popup<
 export interface HygieneConfirmationNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request'>
-  classData: Pick<ClassData, 'getClassDataCache'>
+  classData: Pick<ClassData, 'getClassDataCache' | 'isBreak'>
 }
 
 /** Shows whose turn it is to clean, until somebody says that it is done. */
@@ -111,8 +115,9 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (!window.isVisible()) confirmation.show(window)
       core.layers.holdUp(window)
     },
-    // Nobody cleans while the class reads, and this question cannot be closed.
-    hasToWait: () => stage.now().some(({ kind, fillsScreen }) => kind === 'session' && fillsScreen),
+    // Nobody cleans while the class reads or answers its teacher, and this question cannot be closed.
+    hasToWait: () =>
+      stage.now().some(({ kind, fillsScreen }) => (kind === 'session' && fillsScreen) || (ASKED.includes(kind) && !classData.isBreak())),
     restore: (task) => task,
     missed(kept, { date }) {
       kept.lastIncomplete = { date, endedAt: clock.now() }
