@@ -126,7 +126,7 @@ test('a dialog that rises into its place takes the first press that is meant for
   assert.equal(await pressed(page), 'a b')
 })
 
-test('what a press changes may come late, after the button has taken none for a while', async () => {
+test('a second press is kept from a button that changes late, after it was disabled for a while', async () => {
   const page = await open(
     `html\`<button ?disabled=\${state.busy} @click=\${press('a', { busy: true })}>\${state.word ?? '连接'}</button>\``,
   )

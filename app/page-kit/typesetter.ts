@@ -82,8 +82,8 @@ input.postFilters.add(enlarge as (given: unknown) => void, -10)
 const withPercents = (tex: string) => tex.replace(/\\[\s\S]|%/g, (sign) => (sign === '%' ? '\\%' : sign))
 
 /**
- * Only a formula that stands within a line can go on in the next one when it is long. So a display formula is drawn as
- * such a one too, unless a number has to stand at the line's end.
+ * Only a formula that stands within a line can go on in the next one when it is long. So a display formula is drawn in
+ * the same way, unless a number has to stand at the line's end.
  */
 const typesetFormula: Typeset = (tex, display) => {
   const drawn = page.convert(withPercents(tex), { display: display && tex.includes('\\tag') })

@@ -73,7 +73,7 @@ test('groups are drawn again and again and leave the round as it is', async () =
   assert.equal(now.roll, null)
 })
 
-test('a typed count becomes one that can be drawn', () => {
+test('what was typed becomes a number of names that can be drawn', () => {
   const typed: [string, number, number][] = [
     ['0', 5, 1],
     ['x', 5, 1],

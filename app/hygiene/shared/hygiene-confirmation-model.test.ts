@@ -26,7 +26,7 @@ test('the single plan of earlier versions is the evening’s, and one that canno
   assert.deepEqual(model.normalizeConfig({ plans: { noon: { days: [] } } }).plans.noon.days, [])
 })
 
-test('who cleans two areas is one of the class, and a row that names nobody is left out', () => {
+test('a pupil who cleans two areas is listed once, and a row that names nobody is left out', () => {
   const rows = [
     { student_id: 9, student_name: ' 丁诺 ', duty_area_name: '扫地' },
     { studentId: 10, name: '苏睿' },

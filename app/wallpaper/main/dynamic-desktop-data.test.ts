@@ -201,7 +201,7 @@ test('a school that sends thousands of rows does not keep the page busy with the
   assert.equal(snapshotOf({ known }).data.homework?.length, 200)
 })
 
-test('old data is shown and said to be old; what no module needs is not missed', () => {
+test('old data is shown and marked as old, and data that no module needs is not told as missing', () => {
   const known = { homework: [{ description: '练习册', assign_date: TODAY }], safety: { content: '慢行' }, todos: [], broadcasts: [] }
   const modules = Object.fromEntries(['courses', 'praise', 'birthdays', 'duty', 'checkins', 'ranking', 'groups'].map((id) => [id, false]))
   const { data, unavailable, moduleStates } = snapshotOf({ known, stale: ['homework'], modules })

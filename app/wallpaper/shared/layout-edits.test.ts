@@ -58,7 +58,7 @@ test('the recommended layout keeps how large the texts are, and forgets what is 
   assert.deepEqual([items.duty?.w, items.duty?.fontScalePercent], [0.15, 150])
 })
 
-test('only what covers another one is told as an overlap', () => {
+test('only modules that cover each other count as an overlap', () => {
   const beside = (x: number) => [item, { ...item, x }]
   assert.deepEqual(
     [0.4, 0.399, 0.39].map((x) => hasOverlap(beside(x))),

@@ -32,7 +32,7 @@ test('a notice says who sent it and when, and nothing twice', () => {
   }
 })
 
-test('what is no text for the class, has not reached it or is over, is no notice', () => {
+test('only texts that have reached the class and are not over are shown as notices', () => {
   const others = [
     { content: ' ' },
     { message_type: 'image' },

@@ -83,7 +83,7 @@ test('a broadcast is summed up in one line, whatever its sender wrote', () => {
   assert.equal(feed({ content: '好' })?.time, '时间未知')
 })
 
-test('names of another day are not today’s', () => {
+test('the names of another day are not shown as today’s', () => {
   const now = chinaMoment(MONDAY, '00:01')
   const items = [{ student_name: '王一诺', role_name: '组长' }, { name: '丁诺' }, {}]
   assert.deepEqual(namesOfDay({ data: { date: MONDAY, items } }, 'items', now), ['王一诺 · 组长', '丁诺', '未命名'])
@@ -114,7 +114,7 @@ test('the date is told in both calendars', () => {
   assert.deepEqual(lunar, ['农历闰2月1', '农历1月1', '农历11月22'])
 })
 
-test('the exam countdown ends at nothing, and asks for its date', () => {
+test('the exam countdown ends at zero, and asks for a date where it has none', () => {
   const exam = { ...normalize({ type: 'custom', customDate: '2026-01-01', customLabel: '期末考试' }), progressStartedAt: 0 }
   const at = (date: string, clock: string) => countdownLines(exam, chinaMoment(date, clock))
   assert.deepEqual(at('2025-12-30', '07:30'), { label: '期末考试', days: '2', note: '还剩 1 小时 30 分钟' })

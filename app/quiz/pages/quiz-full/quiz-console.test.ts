@@ -69,7 +69,7 @@ test('a teacher turns back through the questions of the lesson, and beyond the l
   ])
 })
 
-test('what comes too late belongs to nobody: not to another class, nor to the other question', async () => {
+test('a picture that comes too late goes neither to another class nor to the other question', async () => {
   const { quiz, snapshot } = openConsole()
   const picture = { id: 'p.jpg', dataUrl: 'data:' }
   let bring = (_found: typeof picture) => {}
