@@ -37,8 +37,8 @@ export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined
   }
   const unit = (item?.participants ?? devices).some(({ bindingType }) => bindingType === 'group') ? '份' : '人'
   const { mode, keys } = item ?? specOf(slot)
-  // For a question about a number, the rows are the numbers that were given.
-  const shown = mode === 'number' ? Object.keys(options) : keys
+  // For a question about a number, the rows are the numbers that were given, the smallest first.
+  const shown = mode === 'number' ? Object.keys(options).sort((one, other) => Number(one) - Number(other)) : keys
   const right = mode === 'multiple' ? [...(item?.correctAnswer ?? '')] : [item?.correctAnswer]
   const most = Math.max(1, ...shown.map((key) => options[key] ?? 0))
 

@@ -55,7 +55,7 @@ test('the class sees how it has answered the question on view', () => {
   assert.equal(rows(ten), 'A:40! B:40!√ C:20 D:0')
   assert.equal(figuresOf(emptySlot(), ten).correct, '正确 4 人 · 40%')
   assert.equal(rows(asked('multiple', 'ABC', ['AB', 'B'], 'AB')), 'A:50√ B:100!√ C:0')
-  assert.equal(rows(asked('number', '', ['-3.5', '12', '7', '12'])), '7:25 12:50! -3.5:25')
+  assert.equal(rows(asked('number', '', ['-3.5', '12', '7', '12'])), '-3.5:25 7:25 12:50!')
   assert.equal(rows(asked('boolean', 'TF', ['T', 'F', 'T'])), '对:67! 错:33')
   assert.deepEqual(
     answersOf(asked('boolean', 'TF', ['T', 'F']).current as QuizQuestion).map(({ answer }) => answer),
