@@ -38,6 +38,12 @@ test("of the school's records the latest of this part of the day counts, but nob
       { part: '11:50' },
     ],
     [
+      'a record of this moment, from a phone whose clock is ahead',
+      'late',
+      '08:30',
+      [row('present', 'morning', '08:20:00', created('08:20')), row('late', 'morning', '08:30:40', created('08:30:01'))],
+    ],
+    [
       'a leave that was registered last evening for today',
       'present',
       '21:00',

@@ -96,5 +96,8 @@ function registeredAt(row: Fields, now: number): number {
   const created = parseTime(first(row, 'created_at', 'createdAt'))
   // The hour of a leave that was registered days ago is none of today.
   if (created < chinaMoment(date)) return created
-  return Math.max(...[created, chinaMoment(date, takenAt(row))].filter((at) => at <= now))
+  const taken = chinaMoment(date, takenAt(row))
+  // An hour that is still to come, as that of a leave for the afternoon, does not say when the record came.
+  const times = created && taken > now ? [created] : [created, taken]
+  return Math.max(...times.filter((at) => !Number.isNaN(at)))
 }
