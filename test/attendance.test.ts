@@ -20,7 +20,7 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
-  // All the same it is today's attendance.
+  // The PC's clock is a month behind, but the records must be today's.
   await setClock(room.client.process, -30 * 86_400_000)
   const page = await openClassTool(room, '考勤记录')
 
@@ -63,7 +63,7 @@ test('who is late, absent or on leave is registered by touch, and seen at the de
   await page.getByText('共 2 条记录').waitFor()
 })
 
-test('what is chosen and not sent stays together, also over a look at another tool, but never a code', async () => {
+test('what is chosen but not sent is still there after a look at another tool, except for a code', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await room.school.connected()
   const chosen = (page: Frame) => page.locator('.pupil[aria-pressed=true]')
@@ -84,7 +84,7 @@ test('what is chosen and not sent stays together, also over a look at another to
   await rollCall.locator('.pupil', { hasText: '丁诺' }).click()
   await rollCall.getByRole('button', { name: '缺勤', exact: true }).click()
 
-  // Their time begins when the page is left.
+  // How long choices are kept counts from when the page is left.
   await room.letPass(660_000)
   const again = await look()
   await chosen(again.page).nth(1).waitFor()
@@ -125,7 +125,7 @@ test('a list is registered to its end though its page has gone and somebody quit
   assert.deepEqual(absent.map(({ name }) => name).sort(), names.filter((_, index) => index !== 7).sort())
 })
 
-test('after a power cut in the middle of a list its class reads whom it has to look after', async () => {
+test('after a power cut in the middle of a list the class reads which pupils may not be registered', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()
@@ -145,7 +145,7 @@ test('after a power cut in the middle of a list its class reads whom it has to l
   await readUnregistered(room, `有4名学生没有登记成功 考勤，已登记6人 先核对记录 未确认 ${left.join('、')}`)
 })
 
-test('whom the school refuses stays chosen, and without the school nobody counts as registered', async () => {
+test('a pupil whom the school refuses stays chosen, and without the school nobody counts as registered', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()

@@ -74,7 +74,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
     }
   }
 
-  /** Events that cut into a school's sending. */
+  /** Whether the school is closed. Now and then, `misfortune` closes or opens it, or cuts the connection. */
   let isClosed = false
   async function misfortune() {
     const fate = random() * 100
@@ -106,7 +106,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
     await untilAllWasShown()
   }
 
-  // A line that is cut takes the answers along that are on their way: the school sends such messages again.
+  // Answers that are on their way when the line is cut are lost: the school sends such messages again.
   while (!school.online().length) await passSecond()
   const answersTo = ({ messageId }: Broadcast) => school.broadcasts.acknowledgements.filter((answer) => answer.messageId === messageId)
   for (const message of messages) if (!answersTo(message).length) school.broadcasts.send(message)
@@ -124,7 +124,7 @@ test(`${MESSAGES} messages through cut lines and restarts: each is shown once, a
   assert.ok(!wrong.length, `Seed ${seed}:\n${wrong.join('\n')}`)
 })
 
-test('what the school was told is received comes after a restart, even a power cut, and what was seen does not', async () => {
+test('messages that the school was told are received come after a restart, even a power cut, unless the class has seen them', async () => {
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()
   const { send, acknowledged } = room.school.broadcasts
@@ -138,7 +138,7 @@ test('what the school was told is received comes after a restart, even a power c
   }
   for (const content of ['第一条', '第二条', '第三条']) await sendPopup(content)
   await see('第一条')
-  // The earlier messages lie in the same file.
+  // Once this one is on the disk, so is what became of the earlier ones, which lie in the same file.
   await sendPopup('第四条')
 
   room.client.process.kill('SIGKILL')
@@ -156,7 +156,7 @@ test('a picture is seen on the full screen and kept on the desktop, whatever its
   await room.school.connected()
   room.school.broadcasts.send({ ...PICTURE, displayMode: 'fullscreen', fileName: '../../春游.svg' })
   await (await room.page('fullscreen')).getByRole('img', { name: '春游.svg' }).waitFor()
-  // A new account has no such folder yet.
+  // A new account may have no desktop folder yet.
   const desktop = join(dirname(room.userData), 'Desktop')
   while (!existsSync(join(desktop, '春游.svg'))) await wait(50)
   assert.deepEqual(readdirSync(desktop), ['春游.svg'])
@@ -215,7 +215,7 @@ function countShown(pages: string[]) {
   return [...displays].filter(({ contentDocument }) => contentDocument?.documentElement?.dataset.shown).length
 }
 
-/** The same numbers again for the same seed. */
+/** Makes random numbers, the same ones again for the same seed. */
 function createRandom(seed: number) {
   let state = seed
   return () => {

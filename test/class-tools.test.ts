@@ -11,7 +11,7 @@ const DAY = 86_400_000
 
 const openRoom = () => openClassroom({ loggedIn: true, args: ['--show-main-window'] })
 
-test('what the teacher changes at the desk changes before the class', async () => {
+test('what the teacher changes at the desk changes on the class’s screen', async () => {
   const room = await openRoom()
   await room.school.connected()
 
@@ -26,7 +26,7 @@ test('what the teacher changes at the desk changes before the class', async () =
   await duty.getByRole('listitem').filter({ hasText: '丁诺浇花' }).waitFor()
 })
 
-test('without the school’s server the class still sees its day, from when that is, and the next morning the next one', async () => {
+test('without the school’s server the class still sees its day and the date of that data, and the next morning the next day', async () => {
   const room = await openRoom()
   const tools = { 课程表: '道德与法治', 值日生表: '图书角', 班干部: '学习委员' }
   for (const [label, content] of Object.entries(tools)) await (await openClassTool(room, label)).getByText(content).first().waitFor()

@@ -28,14 +28,14 @@ const openRoom = ({ microphone = soundFile('class.wav', classReads()), ...option
 const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 /**
- * The class reads for so long; the pages' time goes by four looks at the sound for each second. The sound itself goes by
- * real time, and has to change however quick the machine is.
+ * Lets the class read for some minutes by the pages' clock, by which they look at the sound four times a second. The sound
+ * itself goes by real time, and has to change between two looks however quick the machine is.
  */
 async function read(room: Room, minutes: number) {
   for (let seconds = 0; seconds < minutes * 60; seconds += 3) await Promise.all([room.screen.clock.runFor(3000), wait(50)])
 }
 
-/** Where it is in the classroom now, minutes later. */
+/** The classroom's time of day in so many minutes. */
 const later = (minutes: number) => clockOf(chinaMinutes(Date.now()) + minutes)
 
 async function openSession(room: Room, name: string): Promise<Frame> {
@@ -53,7 +53,7 @@ function keptDay({ userData }: Room): ClassroomDailyRow | undefined {
 
 const windowOf = async (room: Room, page: string) => (await listWindows(room.client.process)).find((window) => window.page === page)
 
-test('a plan announces itself, fills the screen at its time, closes at its end and leaves its day', async () => {
+test('a plan announces itself, fills the screen at its time, closes at its end and leaves a record of its day', async () => {
   const room = await openRoom({ windows: true })
   await room.school.connected()
   const settings = await openSettings(room, '早午读与自习', '早读设置')
@@ -68,7 +68,7 @@ test('a plan announces itself, fills the screen at its time, closes at its end a
   await press(settings, '周日')
   await press(settings, '保存定时计划')
   await settings.getByText('计划已保存').waitFor()
-  // Teachers have it on their phones.
+  // Teachers see the plan on their phones.
   await room.school.waitFor(() => room.school.received.requests.some(({ method, path }) => method === 'PUT' && path.includes('startup')))
 
   const wallpaper = await room.page('dynamic-desktop')
@@ -85,7 +85,7 @@ test('a plan announces itself, fills the screen at its time, closes at its end a
   await launcher.locator('.history li').waitFor()
 })
 
-test('a class that reads gets a score and a campus, which wait for it wherever it goes', async () => {
+test('a class that reads gets a score and a campus, which are still there after another mode and a crash', async () => {
   const room = await openRoom()
   await room.screen.clock.install()
   let session = await openSession(room, '自习')
@@ -108,7 +108,7 @@ test('a class that reads gets a score and a campus, which wait for it wherever i
   session = await room.page('classroom-mode')
   await shows(grown)
 
-  // A press by mistake does not end what a class has its score of.
+  // A press by mistake does not end a session for which the class has its score.
   await press(session, '结束早读')
   await press(session, '继续早读')
   await press(session, '结束早读')
@@ -274,7 +274,7 @@ test('smart attendance borrows the camera of a session, and gives it back', asyn
   await video.waitFor({ state: 'attached' })
 })
 
-test('the class is compared with others, and without the school sees how it was', async () => {
+test('the class is compared with others, and sees the last comparison when the school is out of reach', async () => {
   const room = await openRoom()
   const { school } = room
   await room.screen.clock.install()

@@ -17,9 +17,9 @@ export async function openClassroom({ camera, microphone, keepIds, seesScreen, e
   const key = JSON.stringify(devices)
   const browser = browsers.get(key) ?? openScreenBrowser(devices)
   browsers.set(key, browser)
-  // A failed test leaves all that the client has to say.
+  // This makes the client log everything, for when a test fails.
   const room = await prepareRoom(await browser, { ...options, environment: { DESKTOP_BROADCAST_DEBUG: 'true', ...environment } })
-  // Known before it shows anything, so that it is recorded and closed when it never does.
+  // The room is noted before it shows anything, so that it is recorded and closed even if it never does.
   rooms.at(-1)?.push(room)
   await room.show()
   return room

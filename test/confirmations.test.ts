@@ -45,10 +45,10 @@ test('the class is asked at its minute who is there, and all count as present wh
   )
 })
 
-test('a question waits for the end of slides and for what lies over it, with its countdown at rest', async (context) => {
+test('a question waits for the end of slides, and its countdown stands still while something lies over it', async (context) => {
   const school = await startSchool()
   context.after(() => school.stop())
-  // In a break it would not wait for slides; without its bells the class has none.
+  // In a break the question would not wait for slides. Without the school's schedule, the class has no breaks.
   school.fail('schedules/school-schedules')
   const room = await openClassroom({ school, loggedIn: true, windows: true, args: ['--show-main-window'] })
   await school.connected()
@@ -184,7 +184,7 @@ test('who cleans is shown until somebody says it is done, and a missing pupil is
   popup = await room.page('hygiene-confirmation')
   await popup.getByText('未打扫 1人').waitFor()
 
-  // So has one that its teacher asks something in a lesson.
+  // A class that is asked a question in a lesson has the screen to itself, too.
   school.timetable.beginLesson()
   school.questions.send('分数练习', [0])
   await (await room.page('question-display')).locator(READY).waitFor()

@@ -108,7 +108,7 @@ test('whatever cuts the connection, the class is back within minutes, once, and 
   assert.ok(pings === 3 || pings === 4, `${pings} pings`)
   assert.equal(new Set(identities()).size, known, 'one identity for each connection')
   assert.equal(new Set(acknowledgements.map(({ messageId }) => messageId)).size, acknowledgements.length)
-  // Not one for each cut, only when there is something to tell.
+  // Heartbeats are not sent for each cut, only when there is something to tell.
   assert.ok(heartbeats.length < cuts.length, `${heartbeats.length} heartbeats`)
 })
 
@@ -169,13 +169,13 @@ test('a thousand messages at once are all taken, in their order', async () => {
   const { school } = await openClassroom({ loggedIn: true })
   await school.connected()
   const sent = Array.from({ length: 1000 }, (_, number) => school.broadcasts.send({ content: `第 ${number} 条` }))
-  // A message that comes by the line and with the missed ones is acknowledged twice.
+  // A message that comes both live and with the missed ones is acknowledged twice.
   const taken = () => [...new Set(school.broadcasts.acknowledgements.map(({ messageId }) => messageId))]
   await school.waitFor(() => taken().length === sent.length, 'a thousand acknowledgements')
   assert.deepEqual(taken(), sent)
 })
 
-test('a second start brings up the window that the class was at, but not the one that the PC makes by itself', async () => {
+test('a second start brings up the window that the class was at, unless the PC has started the client by itself', async () => {
   const room = await openClassroom()
   const startAgain = (...args: string[]) => startClient({ args, environment: { XDG_CONFIG_HOME: dirname(room.userData) } }).ended
   const windowOf = (page: string) => room.screen.locator(`iframe[data-page="${page}"]`)

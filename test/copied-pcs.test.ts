@@ -20,7 +20,7 @@ const QUESTION: QuestionWish = {
   duration: 0,
 }
 
-/** A build that names its school's address itself, as those of schools do, and an update that names another one. */
+/** Copies the build into a folder of the test's own. `name` writes the school's address into it, as schools' own builds have it. */
 function layBuild(context: TestContext) {
   const folder = createTestFolder(context)
   cpSync('dist/app', folder, { recursive: true })

@@ -32,7 +32,7 @@ test('a form is filled in for several pupils and arrives complete, once each', a
   assert.equal(await page.getByLabel('身高').inputValue(), '')
   await page.getByRole('button', { name: '不参加' }).click()
   await page.getByLabel('身高').fill('139')
-  // The next one does not wait for the school, and keeps what is entered meanwhile.
+  // The next pupil does not wait for the school, and keeps what is entered meanwhile.
   school.delay('data-collection/submit', 1500)
   await submit.click()
   await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click()

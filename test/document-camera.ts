@@ -10,13 +10,13 @@ declare const stand: {
   photo(): string
 }
 
-/**
- * Gives the page that grades papers a document camera of the test's own, on which sheets lie when they are told to: by their
- * numbers, and 0 for none. Before the page is opened.
- */
+/** Gives the page that grades papers a document camera of the test's own, on which `lay` puts sheets. Call before the page is opened. */
 export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.context().addInitScript(playStand)
 
-/** With a code on it, as it is printed on pupils' homework. */
+/**
+ * Lays the sheet with this number under the camera, or takes all away for 0. The sheet may have a code, as pupils' homework has.
+ * Answers when that was, by the page's clock.
+ */
 export const lay = (page: Frame, sheet: number, code = ''): Promise<number> =>
   page.evaluate(([next, modules]) => stand.lay(next, modules), [sheet, code ? modulesOf(code) : undefined] as const)
 

@@ -55,7 +55,7 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   room.client.process.kill('SIGKILL')
   await room.client.ended
   await room.restart()
-  // The new client's PC has its clock back where it was.
+  // A client that starts anew has the real time again.
   const later = await openExam()
   await later.getByText(/剩余 5\d:\d\d/).waitFor()
   await press(later, '返回考试大屏')
@@ -75,7 +75,7 @@ test('an exam fills the screen, warns before its end, and goes on after the clie
   assert.equal(await fillsScreen(), false)
 })
 
-test('a new exam never takes the place of one that is held unasked, and details may follow it', async () => {
+test('a running exam gives way to a new one only when somebody confirms that, and details may still be added to it', async () => {
   const exam = await openExam()
   await press(exam, '启动考试大屏')
   await touch(exam, '返回设置')

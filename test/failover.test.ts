@@ -21,7 +21,7 @@ test('a server dies in the middle of a broadcast: the class goes on with the nex
   const underWay = [send(), send()]
   await school.stop('primary8')
   await received([...underWay, send()])
-  // Its address is that of the server that has gone.
+  // The file's address is that of the server that has gone.
   const { pathname } = new URL(MEDIA.letter.mediaUrl, school.origin)
   school.broadcasts.send({ messageType: 'file', ...MEDIA.letter, mediaUrl: school.origin + pathname })
   await school.waitFor(() => school.received.requests.some(({ path, status }) => path === pathname && status === 200))

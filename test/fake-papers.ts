@@ -24,7 +24,7 @@ export function createFakePapers(context: TestContext, { askModel }: { askModel?
   const codes = PUPILS.map(({ id }) => ({ student_id: id, class_id: 7, qr_payload: `HW${id}`, is_active: 1 }))
   let changes = 0
   const opened: ReturnType<typeof createPaperArchive>[] = []
-  /** As after a start of the client. */
+  /** Opens the archive and the grading, as a start of the client does. */
   function open() {
     const archive = createPaperArchive({
       clock,

@@ -7,7 +7,7 @@ import { openArea } from './main-window'
 import { remindersKept } from './reminders'
 import type { Room } from './room'
 
-/** The school speaks six characters in a second. */
+/** The address of a text that the school speaks, six characters in a second. */
 const voice = (text: string) => `/public/tts/${Buffer.from(text).toString('base64url')}.wav`
 
 /** Runs in every page: notes when a sound begins and ends, with the words that it says. */
@@ -97,7 +97,7 @@ test('eye exercises go on while the class is told to drink, and an untouched mes
   assert.deepEqual(await heard(), ['begins 做操。', 'ends 做操。'])
 })
 
-test('listening goes on after a long call in the player that it began in, and 停止播报 silences it once its banner has gone', async () => {
+test('a listening exercise goes on after a long call where it stopped, and 停止播报 silences it once its banner has gone', async () => {
   const room = await openClassroom({ loggedIn: true })
   const { heard, until } = await listen(room)
   const { school } = room

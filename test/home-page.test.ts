@@ -13,7 +13,7 @@ const SUBJECTS =
     ',',
   )
 
-test('every lesson stands there whole and by itself, however many the day has and however long its advice is', async () => {
+test('every lesson is shown whole and covers no other, however many the day has and however long its advice is', async () => {
   for (const [width, height] of [
     [1290, 858],
     [1640, 870],
@@ -81,7 +81,7 @@ test('the longest motto and what is to do are read to their end, also on the sma
     await page.locator('#todoList', { hasText: '带回家' }).waitFor()
     await page.locator('#dutyContainer', { hasText: onDuty === long ? '等 4 人' : '罗雅静' }).waitFor()
     await page.getByText('Ask the question; someone else needs the answer too.').waitFor()
-    // Letters are lower than their line.
+    // Lines may be cut a little, since letters are lower than their line.
     const cut = await page
       .locator('#quote, #todoList, #todoList *')
       .evaluateAll((places) =>

@@ -41,7 +41,7 @@ test('missing homework is registered once, made up for, and found again with the
   await press(page, '科学')
   await page.getByText('请选择欠交学生和科目').waitFor()
 
-  // The line is cut after the question has come in: the school keeps the record, and its answer gets lost.
+  // The line is cut after the request has come in: the school keeps the record, and its answer gets lost.
   school.delay('student-homework', 500)
   await submit('丁诺')
   await school.waitFor(written, 'the record')
@@ -67,7 +67,7 @@ test('missing homework is registered once, made up for, and found again with the
   await page.getByText('已标记补交 1 条记录。').waitFor()
   assert.deepEqual([await owing(), written()], [['王一诺', '苏睿'], 4])
 
-  // A teacher's phone takes one in while the board is open, and somebody has chosen that pupil there.
+  // A teacher takes homework in by phone, while somebody has chosen that pupil on the open board.
   await page.locator('.pupil', { hasText: '苏睿' }).locator('visible=true').click()
   await room.letPass(120_000, () => school.online().length > 0)
   const owed = school.homework.onDesk(school.classId).missing.find(({ name, subject }) => name === '苏睿' && subject === '科学')
@@ -86,7 +86,7 @@ test('missing homework is registered once, made up for, and found again with the
   await page.getByRole('row', { name: '丁诺' }).getByText('已补交').waitFor()
 })
 
-test('a code held before the camera lights its pupil; an answer that gets lost does not end the scanning', async (context) => {
+test('a code held in front of the camera lights its pupil; an answer that gets lost does not end the scanning', async (context) => {
   const school = await startSchool()
   context.after(() => school.stop())
   const camera = join(createTestFolder(context), 'homework.y4m')

@@ -24,7 +24,7 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   const page = await open()
   const messages = page.locator('.message')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
-  // Two notices hang there from the morning.
+  // Two notices are there from the morning.
   await page.getByText('第 1 页 / 共 3 页').waitFor()
   await messages.filter({ hasText: MEDIA.letter.fileName }).waitFor()
   // A file comes while another page is read.
@@ -89,7 +89,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await card(MEDIA.letter.fileName).getByRole('button', { name: '打开文件' }).click()
   await card(MEDIA.letter.fileName).getByRole('button', { name: '所在位置' }).click()
 
-  // Nothing else of this PC, whatever a page asks for.
+  // No other file of this PC is opened, whatever a page asks for.
   await page.evaluate((path) => desktop.tell('open-file', path), join(room.userData, 'settings.json'))
   await page.getByText('文件不存在，可能已被移动或删除').waitFor()
 
@@ -99,7 +99,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
 
   await card('科学实验').getByRole('button', { name: '播放视频' }).click()
   await page.waitForFunction(() => Number(document.querySelector<HTMLVideoElement>('dialog video')?.currentTime) > 0)
-  // A class cannot listen to two at once.
+  // A class cannot listen to two sounds at once.
   await page.evaluate(() => Object.assign(document.querySelector<HTMLVideoElement>('dialog video') ?? {}, { loop: true }))
   school.broadcasts.send({ content: '请各班到操场集合。', enableTTS: true })
   await page.locator('dialog').getByText('其他声音结束后播放').waitFor()
@@ -120,7 +120,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   const stop = page.getByRole('button', { name: '停止播放' })
   await stop.click()
 
-  // A long one goes on wherever its card is, but not once it is deleted.
+  // A long voice message goes on wherever its card is, but not once it is deleted.
   const mediaUrl = `/public/tts/${Buffer.from('。'.repeat(120)).toString('base64url')}.wav`
   school.broadcasts.send({ messageType: 'audio', mediaUrl, sender: '谢老师', displayMode: 'popup' })
   await card('谢老师').getByRole('button', { name: '播放' }).click()
@@ -137,7 +137,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   )
 })
 
-test('a corrected file comes beside the first one, and from the inbox and the banner each message opens its own', async () => {
+test('a corrected file comes beside the first one, and from the inbox and the banner each message opens its own file', async () => {
   const { room, school, open } = await openInbox()
   const desktop = join(dirname(room.userData), 'Desktop')
   const own = join(desktop, '成绩表.txt')
@@ -204,7 +204,7 @@ test('a text counts as read once somebody has had it before their eyes for some 
   while (!readFileSync(join(room.userData, 'settings.json'), 'utf8').includes('"notice-1"')) await wait(100)
 })
 
-test('a message whose banner has gone is answered where it is read again, over a restart too', async () => {
+test('a message whose banner has gone can be answered in the inbox, after a restart too', async () => {
   const { room, school, open } = await openInbox()
   const id = school.broadcasts.send({ messageId: 'm-answer', content: '谁忘了交回执？', needsConfirmation: true })
   const banner = await room.page('banner')

@@ -6,7 +6,7 @@ import { openClassroom } from './classroom'
 import { shownPage } from './main-window'
 import { findUnreachable } from './unreachable'
 
-/** 整体界面字号 with which pages take their own size, and with which they are looked at. */
+/** The 整体界面字号 that leaves pages as large as they are, and those with which the test looks at them. */
 const [REGULAR, LOOKED_AT] = [14, [14, 20, 24]]
 
 test('every button of every tool can be reached by finger, however large the letters are', async () => {
@@ -15,12 +15,12 @@ test('every button of every tool can be reached by finger, however large the let
   const shell = await room.page('dashboard-shell')
   const problems: string[] = []
 
-  /** Gives the main window's page the room that it has with such letters. Drawn larger, it would only take longer. */
+  /** Gives the main window's page the room that it has with letters of this size. To draw it larger as well would only take longer. */
   const giveRoom = (letters: number) =>
     room.screen.locator('iframe[data-page="dashboard-shell"]').evaluate(async (frame: HTMLElement, zoom) => {
       const { clientWidth, clientHeight } = frame.parentElement as HTMLElement
       Object.assign(frame.style, { width: `${clientWidth / zoom}px`, height: `${clientHeight / zoom}px` })
-      // The page puts its areas' names away in the first.
+      // In the first frame, the page may still be hiding the names of its areas.
       for (const _ of [1, 2]) await new Promise(requestAnimationFrame)
     }, letters / REGULAR)
 

@@ -40,7 +40,7 @@ test('in a lively class all that is due is seen, one after another, and nothing 
     mainWindowManualExpandOnlyEnabled: false,
   })
   await school.connected()
-  // Nothing happens until then.
+  // Nothing happens before this moment, so the clock goes to it at once.
   passed = Math.max(0, start - MINUTE / 4 - Date.now())
   await setClock(room.client.process, passed)
 

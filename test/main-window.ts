@@ -16,7 +16,10 @@ export async function openClassTool(room: Room, label: string, area = '班级工
   return shownPage(shell, title)
 }
 
-/** Reads whom a press could not register, as the screen names them, and puts that away. */
+/**
+ * Waits for the window that names the pupils whom the school has not registered, and closes it. `words` are parts of its text,
+ * in their order.
+ */
 export async function readUnregistered(room: Room, words: string): Promise<void> {
   const notice = await room.page('unregistered')
   await notice
@@ -28,7 +31,7 @@ export async function readUnregistered(room: Room, words: string): Promise<void>
   await room.gone('unregistered')
 }
 
-/** Opens an area that is a single tool, which its page is called after. */
+/** Opens an area that is a single tool, whose page has the area's name. */
 export const openArea = async (room: Room, name: string): Promise<Frame> => shownPage(await chooseArea(room, name), name)
 
 /** Opens a tab of the settings centre. */
@@ -40,7 +43,7 @@ export async function openSettings(room: Room, category: string, tab: string): P
   return settings
 }
 
-/** Opens what the classroom's own bell is set up with, by the name of its tab. */
+/** Opens a tab of 定时播放. */
 export async function openPlayback(room: Room, tab: string): Promise<Frame> {
   const shell = await chooseArea(room, '定时播放')
   await shell.getByRole('tab', { name: tab, exact: true }).click()
@@ -49,7 +52,10 @@ export async function openPlayback(room: Room, tab: string): Promise<Frame> {
 
 export const EVENING_CLEANING = { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置', saved: '卫生提醒设置已保存。' }
 
-/** Has a plan begin soon, on any day; `comes` lets time pass until then. A minute that is over by then would not count. */
+/**
+ * Sets a plan to a minute that comes soon, on every day of the week. `comes` lets time pass until then. The minute must not be
+ * over before the plan is saved.
+ */
 export async function planConfirmation(
   room: Room,
   { tab, label, save, saved }: { tab: string; label: string; save: string; saved: string },

@@ -15,7 +15,7 @@ async function inSight(room: Room, page: string) {
   return room.screen.evaluate(([x = 0, y = 0]) => (document.elementFromPoint(x, y) as HTMLElement).dataset.page, [x, y])
 }
 
-test('the class is asked who is there upon a countdown that fills the screen, whoever touches that', async () => {
+test('the question who is there stays in front of a countdown that fills the screen, even if somebody touches that', async () => {
   const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   await room.school.connected()
   const { comes } = await planConfirmation(room, { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' })
@@ -31,7 +31,7 @@ test('the class is asked who is there upon a countdown that fills the screen, wh
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
 
-test('a popup and a banner stay upon a message that fills the screen, though somebody touches that', async () => {
+test('a popup and a banner stay in front of a message that fills the screen, even if somebody touches that', async () => {
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()
   for (const displayMode of ['fullscreen', 'popup', 'banner'] as const) {
@@ -51,7 +51,7 @@ test('after a lock the class has the question again that it was working on, and 
   await (await room.page('classroom-mode')).locator(READY).waitFor()
   school.questions.send('分数练习', [0, 1, 2])
   await (await room.page('question-display')).locator(READY).getByText('第 1 / 3 题').first().waitFor()
-  // Until the session has noticed that it fills the screen.
+  // By then the session has noticed that it fills the screen.
   await room.letPass(5000)
   await school.broadcasts.acknowledged(school.remoteControl.lock('123456'))
   assert.equal(await inSight(room, 'app-lock'), 'app-lock')

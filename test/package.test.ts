@@ -12,7 +12,7 @@ import { createTestFolder } from './test-folder'
 const fromPackaging = createRequire(resolve('packaging/package.json'))
 const { version } = createRequire(resolve('package.json'))('./package.json')
 
-/** Electron's program cannot be had everywhere; this one is for Windows too, and has a version. */
+/** Lays a program in the place of Electron's, which cannot be had everywhere. This one is for Windows too, and has a version. */
 function layElectron(folder: string) {
   mkdirSync(join(folder, 'locales'), { recursive: true })
   writeFileSync(join(folder, 'version'), '22.3.27')

@@ -52,7 +52,7 @@ test('three pupils get points, once each; the desk, the statistics and the ranki
   await room.gone('ranking')
 })
 
-test('whom the school refuses stays chosen; after a cut line nothing is sent again, and the doubt is marked', async () => {
+test('a pupil whom the school refuses stays chosen; after a cut line nothing is sent again, and the unconfirmed are marked', async () => {
   const { room, school, ...opened } = await openPoints()
   let { page } = opened
   const chosen = () => page.locator('.pupil[aria-pressed=true] b').allTextContents()
@@ -71,7 +71,7 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await school.stop()
   await readUnregistered(room, '原因 没有收到学校的确认，请先核对记录 未确认 丁诺、王一诺')
   assert.deepEqual((await chosen()).sort(), ['丁诺', '王一诺'])
-  // Who comes back from another tool reads it too, before everything is sent once more.
+  // Somebody who comes back from another tool sees the marks too, before everything is sent once more.
   await openClassTool(room, '座位表')
   page = await openClassTool(room, '学生积分')
   for (const name of ['丁诺', '王一诺']) await page.locator('.pupil[aria-pressed=true]', { hasText: name }).getByText('未确认').waitFor()
@@ -83,7 +83,7 @@ test('whom the school refuses stays chosen; after a cut line nothing is sent aga
   await page.getByRole('row', { name: '丁诺' }).waitFor()
   assert.equal(sent(), 4)
 
-  // So it is when somebody does not wait for the school's answer.
+  // The marks are there as well when somebody does not wait for the school's answer.
   await page.getByRole('tab', { name: '加减积分' }).click()
   school.delay('student-points', 600_000)
   await fillIn(page, ['苏睿', '丁诺'])

@@ -28,7 +28,7 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   const connect = quiz.locator(READY).getByRole('button', { name: '连接', exact: true })
   await connect.first().waitFor()
   const places = await Promise.all((await connect.all()).map((button) => button.boundingBox()))
-  // One after another down the list, each where it stood at first.
+  // Each button is pressed where it stood at first: the list must not move under the finger.
   for (const [index, place] of places.entries()) {
     const { x = 0, y = 0, width = 0, height = 0 } = place ?? {}
     await room.screen.mouse.dblclick(x + width / 2, y + height / 2, { delay: 20 })
@@ -38,7 +38,7 @@ test('a teacher connects devices and asks from paper, by photo and from every li
   await quiz.getByText('已连接 3').waitFor()
   await press(quiz, '关闭')
 
-  /** Everybody answers the question on view, and it is over. */
+  /** Lets everybody answer the question on view, and ends it. */
   async function ask(answers = '122'): Promise<void> {
     await press(quiz, '开始收答')
     await quiz.getByText('正在收答').waitFor()

@@ -24,7 +24,7 @@ export async function openConsole(room: Room) {
     snapshot,
     control: (action: QuizAction, payload?: unknown) => ask<QuizSnapshot>('wireless-quiz-control', { action, payload }),
     hardware: <Data = QuizSnapshot>(action: HardwareAction, said: object = {}) => ask<Data>('wireless-quiz-hardware', { action, ...said }),
-    /** Waits until the quiz stands so. */
+    /** Waits until `isSo` is true of the quiz. */
     async until(isSo: (snapshot: QuizSnapshot) => boolean): Promise<QuizSnapshot> {
       for (const end = Date.now() + patienceMs; ; await wait(100)) {
         const found = await snapshot()

@@ -50,7 +50,7 @@ test('sixty devices are found, connected and asked, and the table has what was p
   assert.equal(others.length, 58)
 })
 
-test('a question outlives its school server, and its answers the client', async () => {
+test('a question outlives its school server, and its answers outlive the client', async () => {
   const room = await openClassroom({ loggedIn: true, standbys: true })
   await room.school.connected()
   const quiz = await openConsole(room)
@@ -92,7 +92,7 @@ test('a receiver at a cable is connected, comes back under another name, and let
   assert.equal((await quiz.hardware<{ networkCount: number }>('diagnostics', { id: board.deviceId })).networkCount, 4)
 
   await board.unplug()
-  // Its port goes to another one meanwhile.
+  // Another receiver gets its port meanwhile.
   const other = createUsbBoard(room, { deviceId: 'TVR-BOARD-2', serialNumber: '0002' })
   await other.plugIn()
   await board.plugIn()
@@ -163,7 +163,7 @@ test('a question stands over slides, is asked and ended there, and goes away and
   const message = await placeOf(popup)
   assert.ok(message.y >= 0 && message.y + message.height <= (await placeOf(controls)).y)
   await popup.evaluate(() => window.close())
-  // On a small screen too, the class sees all ten of them.
+  // On a small screen too, the class sees all ten options.
   const seen = await banner.locator('#options').evaluate((options) => {
     const { right, bottom } = options.getBoundingClientRect()
     const isSeen = (option: Element) => option.getBoundingClientRect().right <= right && option.getBoundingClientRect().bottom <= bottom + 1
@@ -185,7 +185,7 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await handle.last().getByRole('button', { name: '课堂答题' }).click()
   await isShown().waitFor()
 
-  // Its question has ended: it lies over nothing that the class turns to next.
+  // A quiz whose question has ended covers nothing that the class turns to next.
   room.school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', durationSeconds: 5 })
   await isShown().waitFor({ state: 'hidden' })
   await room.gone('student-points-reward')
@@ -197,7 +197,7 @@ test('a question stands over slides, is asked and ended there, and goes away and
   await room.screen.locator('iframe[data-page="quiz-full"]').waitFor()
 })
 
-/** The console in a window of its own, whose channels are asked as it asks them itself. */
+/** Plugs a receiver in and connects it, by the channels that the console uses. */
 async function connectBoard(quiz: Console, board: ReturnType<typeof createUsbBoard>): Promise<void> {
   await board.plugIn()
   const { ports } = await quiz.hardware<{ ports: { path: string; vendorId: string }[] }>('scan')
@@ -213,7 +213,7 @@ async function connectBoard(quiz: Console, board: ReturnType<typeof createUsbBoa
 
 /** What a phone reads off the screen. */
 async function scan(code: ReturnType<Console['page']['getByAltText']>): Promise<TeacherRemoteConnection> {
-  // Light and dark alone: a test waits long for a million colours.
+  // Only light and dark are brought over: a test waits long for a million colours.
   const { squares, width, height } = await code.evaluate(async (image) => {
     const picture = image as HTMLImageElement
     await picture.decode()

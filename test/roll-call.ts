@@ -23,7 +23,7 @@ export const press = (page: Frame, name: string) => page.getByRole('button', { n
 
 export async function openRollCall(room: Room): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
-  // The window that comes up first lies below.
+  // The main window has to come up first, so that it lies below.
   await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')

@@ -29,7 +29,10 @@ export interface Devices {
   microphone?: string
   /** Every page knows the cameras by the same ids, as on a classroom PC. Only the machine's own Chromium can do that. */
   keepIds?: boolean
-  /** Pages that film the screen get what is on it, instead of a film; there is no camera then. The same Chromium again. */
+  /**
+   * Pages that film the screen get what is on it, instead of a film; there is no camera then. This, too, needs the machine's own
+   * Chromium.
+   */
   seesScreen?: boolean
 }
 
@@ -70,8 +73,8 @@ export async function openScreenBrowser(devices: Devices = {}) {
 }
 
 /**
- * What takes no press for a moment (`press-once.ts`) swallows it, as people would want. A test's press is always meant, and
- * waits by this rule until it counts; the page itself finds what rests all the same.
+ * A place that takes no press for a moment (`press-once.ts`) swallows one, as people would want. A test's press is always meant,
+ * so this rule lets it wait until the place takes it. The page's own `elementFromPoint` still finds such a place.
  */
 function showRests() {
   const rule = new CSSStyleSheet()

@@ -13,7 +13,7 @@ test('a pupil is called from the home page and named aloud, before the seats are
   const page = await openClassTool(room, '座位表')
   const pressed = page.getByRole('button', { pressed: true })
   assert.equal(await pressed.locator('b').innerText(), name)
-  // The word of it goes by itself, so it may not be visible any more.
+  // This notice goes by itself, so it may not be visible any more.
   await page.getByText('快捷随机点名已开始播报').waitFor({ state: 'attached' })
 
   const firstSeat = page.getByTitle('第1排，第1列')

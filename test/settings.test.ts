@@ -96,8 +96,8 @@ test('a size that was changed is the size of the next broadcast, until the defau
   assert.equal(await broadcastSize('请排队'), '39px')
 })
 
-// Last: from then on, the lessons of the day decide whether the main window is up.
-test('a save that the disk refuses is told as one, and works when pressed again', async () => {
+// This test comes last: after it, the lessons of the day decide whether the main window is up.
+test('a save that the disk refuses is reported as failed, and works when pressed again', async () => {
   const settings = await openSettings(room, '通用设置', '启动与托盘')
   await settings.getByRole('switch', { name: '系统模式' }).uncheck()
   const file = join(room.userData, 'settings.json')

@@ -6,7 +6,10 @@ import { openClassTool } from './main-window'
 import { calibrate, openRollCall, openRoom, press, seatOf } from './roll-call'
 import type { Room } from './room'
 
-/** A picture of the size of a camera's: whoever stands in for the counting program finds the class in any. */
+/**
+ * A picture as large as a camera's. What it shows does not matter: the program that stands in for the counting one finds the
+ * class in any.
+ */
 const takePicture = (room: Room) => room.screen.screenshot({ type: 'jpeg' })
 
 test('a picture lights the seats of whoever is on it, and counts only when somebody says so twice', async (context) => {
@@ -53,7 +56,7 @@ test('a picture lights the seats of whoever is on it, and counts only when someb
   await page.getByRole('button', { name: '提交考勤' }).waitFor()
   assert.equal(await page.locator('.pupil', { hasText: '迟到' }).count(), 0)
 
-  // Nor does tomorrow's class find today's.
+  // Nor does the class find today's roll on the next day.
   await seatOf(page, '苏睿').click()
   await press(page, '迟到')
   await seatOf(page, '苏睿').getByText('迟到').waitFor()
@@ -74,7 +77,7 @@ test('four known seats tell the camera where everybody sits, also after a restar
   await page.getByText('画面已就绪').waitFor()
 
   await calibrate(page)
-  // The camera is given back with the tab.
+  // Leaving the tab gives the camera back.
   await tool.getByRole('tab', { name: '日常考勤' }).click()
   await openRollCall(room)
 

@@ -1,7 +1,10 @@
 // Sounds in place of a classroom's microphone, for machines without one. The browser plays such a sound again and again.
 
 const RATE = 16_000
-/** A look at the sound takes less than that: each one finds another loudness. */
+/**
+ * How long the loudness stays the same. A look at the sound takes less time, so that each look finds one loudness, and the next
+ * look another.
+ */
 const SYLLABLE_MS = 80
 
 /**
@@ -10,7 +13,7 @@ const SYLLABLE_MS = 80
  */
 export function createNoise({ below = Number.POSITIVE_INFINITY, rate = RATE } = {}): () => number {
   const kept = Math.exp((-2 * Math.PI * below) / rate)
-  // Both steps of the filter together leave so little of white noise.
+  // Makes up for how little both steps of the filter leave of white noise.
   const gain = Math.sqrt((3 * (1 - kept ** 2) ** 3) / (1 + kept ** 2)) / (1 - kept) ** 2
   let [seed, first, second] = [1, 0, 0]
   return () => {

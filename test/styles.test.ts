@@ -16,7 +16,7 @@ test('the browser of classroom PCs knows every style of the pages: it drops othe
     for (const style of await page.evaluate(findUnknown, stylesIn(readFileSync(join(folder, file), 'utf8')))) unknown.set(style, file)
   }
   assert.deepEqual([...unknown], [])
-  // The browser itself must be able to tell.
+  // This only says something if the browser can tell unknown styles.
   assert.deepEqual(await page.evaluate(findUnknown, stylesIn('p:nobody { color: red; --two: 2wide; width: calc(1px + var(--two)) }')), [
     'p:nobody',
     'width: calc(1px + 2wide)',

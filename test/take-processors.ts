@@ -25,7 +25,10 @@ function processorsOfThisProcess(): number[] {
   })
 }
 
-/** By a name in the kernel, which nobody else can take until this process has ended, however it ends; nor can another run's tests. */
+/**
+ * Takes a processor for this process. It is marked by a name in the kernel, which no other process can take until this one has
+ * ended, however it ends.
+ */
 const take = (processor: number) =>
   new Promise<boolean>((resolve) => {
     createServer()

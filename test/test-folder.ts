@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 
-/** An empty folder that goes with the test. */
+/** An empty folder that is removed after the test. */
 export function createTestFolder(context: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavrel-'))
   context.after(() => removeFolder(folder))
   return folder
 }
 
-/** Begins anew while something is still written into it: that must come to its end meanwhile. */
+/** Removes a folder. Tries again while something is still being written into it, since that comes to its end meanwhile. */
 export async function removeFolder(folder: string): Promise<void> {
   for (let tries = 50; ; tries--) {
     try {

@@ -9,7 +9,10 @@ import type { Room } from './room'
 const MINUTE = 60_000
 const REMINDER = { title: '眼保健操', content: '请坐正，开始做眼保健操。' }
 
-/** A minute that does not come before the test is ready for it, as the school writes it, and the PC's clock set to shortly before it. */
+/**
+ * Chooses a minute that is far enough away for the test to be ready. `time` is that minute as the school writes it; `setBefore`
+ * sets the PC's clock to shortly before it.
+ */
 function soon() {
   const due = Math.ceil(Date.now() / MINUTE + 3) * MINUTE
   return { time: chinaClock(due), setBefore: (room: Room, ms: number) => setClock(room.client.process, due - ms - Date.now()) }

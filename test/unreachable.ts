@@ -1,12 +1,12 @@
 import type { Frame } from 'playwright-core'
 
-/** What people cannot press on a page, by its name: all that lies outside, or below something else, wherever a finger scrolls. */
+/** Names everything on a page that people cannot press, wherever they scroll: it lies outside the page, or below something else. */
 export const findUnreachable = (page: Frame): Promise<string[]> => page.evaluate(lookForUnreachable)
 
 /** Runs in the page. */
 function lookForUnreachable(): string[] {
   const CONTROLS = 'button, a[href], select, textarea, input:not([type="hidden"]), summary, [role="button"], [role="tab"]'
-  /** Round corners and lines are narrower. */
+  /** How far from its edges a control has to take a press, in pixels: round corners and lines are narrower. */
   const EDGE = 3
 
   /** Scrolls only what a finger can scroll. */
@@ -29,7 +29,7 @@ function lookForUnreachable(): string[] {
     return !!button && button.left > left + button.width && button.top >= top - 1 && button.bottom <= bottom + 1
   }
 
-  // What unfolds is looked at as well.
+  // What can be unfolded is looked at as well.
   for (const folded of document.querySelectorAll('details')) folded.open = true
   const found: string[] = []
   for (const control of (document.querySelector('dialog:modal') ?? document).querySelectorAll<HTMLElement>(CONTROLS)) {

@@ -18,9 +18,12 @@ async function openUpdatable() {
     updates: room.school.updates,
     shell,
     card: shell.locator('#update-card'),
-    /** Notes how it was started, and of which version it is. */
+    /** An installer that notes its version and how it was started. */
     installer: (version: string) => Buffer.from(`#!/bin/sh\necho "${version} $@" > '${mark}.part'\nmv '${mark}.part' '${mark}'\n`),
-    /** Where an installer waits until it may take over. The PC of a test runs only programs that somebody plays: this one runs the file. */
+    /**
+     * Lets the PC run the installer that was downloaded, and returns its path. The PC of a test runs only programs that the test
+     * plays: this one runs the file.
+     */
     allowToRun(version: string) {
       const name = `Tavrel-${version}.exe`
       const path = join(String(room.programs.environment.LOCALAPPDATA), 'tavrel/updates/pending', name)
@@ -44,7 +47,7 @@ test('an installer signed by the maker takes over, and the client comes back by 
   const { room, updates, shell, card, installer, allowToRun, started, reports } = await openUpdatable()
   updates.publishInstaller(installer('2.2.0'), { version: '2.2.0' })
   updates.pushInstaller({ version: '2.2.0', autoInstall: false, leaseId: 'lease' })
-  // Only whoever wants to do something about it sees more than a line.
+  // People see just one line, until somebody wants to do something about the update.
   await shell.getByRole('button', { name: '更新已下载 v2.2.0' }).click()
   allowToRun('2.2.0')
   await card.getByRole('button', { name: '重启安装' }).click()
@@ -73,7 +76,7 @@ test('an installer that does not start leaves the class with its client, which d
   assert.deepEqual(reports('second'), ['started', 'completed'])
 })
 
-test('an installer that is forged, unsigned, cut off or old is never started, at quitting neither', async () => {
+test('an installer that is forged, unsigned, cut off or old is never started, not even at quitting', async () => {
   const { room, updates, card, installer, allowToRun, started, reports } = await openUpdatable()
   const cases: [version: string, publish: (version: string) => void, told: string, reported: string][] = [
     ['2.2.1', (version) => updates.publishInstaller(installer(version), { version, signed: installer('2.2.0') }), '签名校验失败', 'failed'],

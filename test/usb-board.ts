@@ -42,10 +42,10 @@ export function createUsbBoard(room: Room, { deviceId = 'TVR-BOARD-1', serialNum
     say,
     port: () => port,
     async plugIn(): Promise<void> {
-      // Its name first, which nobody must read as an answer of the board.
+      // The terminal says its name first, which nobody must read as an answer of the board.
       const command = 'tty; stty raw -echo; exec sleep 100000'
       terminal = spawn('script', ['--quiet', '--flush', '--command', command, '/dev/null'], { stdio: ['pipe', 'pipe', 'ignore'] })
-      // A test that fails leaves it plugged in, and ends all the same.
+      // A failed test leaves the board plugged in, which must not keep the test from ending.
       terminal.unref()
       for (const end of [terminal.stdin, terminal.stdout] as Socket[]) end.unref()
       const lines = createInterface({ input: terminal.stdout as NodeJS.ReadableStream })

@@ -14,7 +14,7 @@ async function openDesk({ screen, school }: Room) {
   return desk
 }
 
-/** A press, and not a click that would find its button below a message too. */
+/** Presses the place of a button on the screen, since a click on the button itself would reach it below a message too. */
 async function pressOnScreen({ screen }: Room, page: Frame, name: string) {
   const { x, y } = (await page.locator(READY).getByRole('button', { name }).boundingBox()) ?? { x: 0, y: 0 }
   await screen.mouse.click(x + 20, y + 20)
@@ -60,7 +60,7 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await room.gone('voice-call')
 })
 
-test('a call for another class opens no phone, and one’s own ends with the login', async () => {
+test('a call for another class opens no phone, and the class’s own call ends at the logout', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   await school.connected()

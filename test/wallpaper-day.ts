@@ -203,7 +203,7 @@ export async function openWallpaper(
   return page
 }
 
-/** Once the page has drawn what it was just told, and has set the cards by it. */
+/** Waits until the page has drawn what it was just told, and has placed the cards by it. */
 export const drawn = (page: Page) =>
   page.evaluate(async () => {
     for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame)
@@ -217,7 +217,7 @@ export async function showDay(page: Page, day: DynamicDesktopSnapshot): Promise<
   await drawn(page)
 }
 
-/** Lets time go by for the page in a moment. It looks at the clock as one does that comes back into sight. */
+/** Lets time go by for the page in a moment. The page then looks at the clock, as it does when it comes back into sight. */
 export async function passTime(page: Page, ms: number): Promise<void> {
   await page.evaluate((passed) => {
     wallpaper.ahead += passed

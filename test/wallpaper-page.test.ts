@@ -41,7 +41,7 @@ const question = {
   assetCount: 0,
 }
 
-test('what is not there yet is said in a card, where no taskbar lies over it', async () => {
+test('a card says which data is still missing, where no taskbar lies over it', async () => {
   for (const modules of [{}, { safety: false }]) {
     const page = await open({ ...richDay(AT, { modules }), unavailable: ['praise'] }, { width: 1366, height: 768 })
     const box = await page.getByText('部分信息暂未同步').boundingBox()
@@ -118,7 +118,7 @@ function findFaults(): string[] {
   return faults
 }
 
-test('who is away is read from the last row, unless half of the class is; a few seats beside the cards stay out of sight', async () => {
+test('absent pupils are read from the last row, unless half of the class is away; a few seats beside the cards are hidden', async () => {
   const seats = { modules: { seats: true }, seatViewMode: 'class', seatViewModeVersion: 1 }
   const page = await open(richDay(AT, seats))
   const smallest = () =>
@@ -223,7 +223,7 @@ test('at midnight nothing of yesterday stands there for today', async () => {
   await page.close()
 })
 
-test('in a lesson the wallpaper leaves the question alone, with its formulas, or steps back altogether', async () => {
+test('in a lesson the wallpaper shows only the question, with its formulas, or nothing at all', async () => {
   const page = await open(richDay(AT, { displayMode: 'break_only' }, { questions: question }))
   await page.locator('#questionsBody svg').first().waitFor()
   const visible = () => page.locator('.module:visible').evaluateAll((cards) => cards.map((card) => (card as HTMLElement).dataset.module))

@@ -28,7 +28,7 @@ test('a layout that was dragged with mouse and finger is on the desktop as it wa
   await dragByMouse(at({ x: 0.2, y: 0.1 }), at({ x: 0.3, y: 0.4 }))
   const { x, y, w, h } = await placeOf(settings, '#layout-homework')
   assert.deepEqual([x, y, w, h].map(toPercent), [11, 31, 50, 30])
-  // By its lower right corner, and then as a whole.
+  // The card is dragged by its lower right corner, and then as a whole.
   await dragByFinger(at({ x: x + w, y: y + h }), at({ x: x + w - 0.2, y: y + h + 0.1 }))
   await dragByFinger(at({ x: 0.2, y: 0.5 }), at({ x: 0.1, y: 0.5 }))
   const left = await placeOf(settings, '#layout-homework')
@@ -70,7 +70,7 @@ test('a slogan is tried on the desktop for half a minute, and stays there once i
   await mainWindowIsAway()
 })
 
-test('the panel at the edge leads to the wallpaper, whose settings refuse a time that is none', async () => {
+test('the panel at the edge leads to the settings of the wallpaper, which refuse a time that is too long', async () => {
   await chooseInTray(room.client.process, '显示主窗口')
   const settings = await openSettings(room, '桌面与悬浮', '侧边快捷入口')
   await settings.getByRole('tab', { name: '快捷功能' }).click()
@@ -102,7 +102,7 @@ test('the panel at the edge leads to the wallpaper, whose settings refuse a time
 
 const stored = () => JSON.parse(readFileSync(join(room.userData, 'settings.json'), 'utf8')).welcomeQuoteSettings.dynamicDesktop
 
-/** So that everybody sees the desktop. */
+/** Waits until the main window has gone, so that everybody sees the desktop. */
 const mainWindowIsAway = () => room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor({ state: 'hidden' })
 
 const toPercent = (fraction: number) => Math.round(fraction * 100)
@@ -115,7 +115,7 @@ async function boxOf(page: Frame, selector: string) {
   return box
 }
 
-/** As it is drawn, in fractions of the canvas. */
+/** The place of a card as it is drawn, in fractions of the canvas. */
 const placeOf = (page: Frame, card: string) =>
   page.locator(card).evaluate(({ style }) => {
     const [x = 0, y = 0, w = 0, h = 0] = [style.left, style.top, style.width, style.height].map(

@@ -61,7 +61,7 @@ test('at its end the client waits until the desktop is as it was', async () => {
   assert.ok(painted)
 })
 
-test('a picture that a teacher sends becomes the background, and what is none is refused with its reason', async () => {
+test('a picture that a teacher sends becomes the background, and a file that is no picture is refused with the reason', async () => {
   const room = await openClassroom({ windows: true, loggedIn: true })
   const page = await room.page('dynamic-desktop')
   await whenShown(room)

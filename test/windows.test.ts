@@ -49,7 +49,7 @@ test('a program is played wherever it lies, and one that nobody plays never runs
   assert.ok(!existsSync(touched))
 })
 
-test('where nothing can be seen through a window, none is black', async () => {
+test('where windows cannot be transparent, none is black', async () => {
   const room = await openClassroom({ windows: true, loggedIn: true, environment: { BROWSER_SHELL_GLASS: 'off' } })
   await room.school.connected()
   room.school.broadcasts.send({ content: '请同学们回到座位', displayMode: 'popup' })

@@ -21,13 +21,16 @@ export interface ProgramCall {
   lines(): AsyncIterable<string>
 }
 
-/** What a program says: its output, or all of it. Texts that come one by one are said so, and the program ends with the last. */
+/**
+ * What a program says: its output alone, or with its errors and its code. Where the texts come one by one, the program ends
+ * after the last.
+ */
 export type Said = string | { output?: string; errors?: string; code?: number } | AsyncIterable<string>
 
 /** Undefined leaves the call to whoever else answers for this program. */
 export type Answer = (call: ProgramCall) => Said | undefined | Promise<Said | undefined>
 
-/** By the name that the client starts a program by. */
+/** Answers by the names with which the client starts the programs. */
 export type Programs = Record<string, Answer>
 
 const obeys: Answer = () => ''
@@ -35,7 +38,7 @@ const fails =
   (errors: string): Answer =>
   () => ({ errors, code: 1 })
 
-/** Whatever no feature answers for. */
+/** The programs for which no feature answers. */
 const machine = (): Programs => ({
   'powershell.exe': fails('Nobody here knows this script'),
   'cmd.exe': obeys,

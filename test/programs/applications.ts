@@ -12,7 +12,7 @@ const APPLICATIONS = [
   'Program Files/Tencent/QQNT/QQ.exe',
 ]
 
-/** Puts them on the PC whose disk is `folder`; the client only looks whether they are there. */
+/** Puts these programs on the PC whose disk is `folder`. They are empty, since the client only looks whether they are there. */
 export function installApplications(folder: string): void {
   for (const path of APPLICATIONS) {
     mkdirSync(dirname(join(folder, path)), { recursive: true })

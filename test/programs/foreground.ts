@@ -11,7 +11,7 @@ const WINDOWS = {
   slides: { processName: 'POWERPNT', title: 'PowerPoint 幻灯片放映', left: 0, top: 0, width: 1920, height: 1080 },
 }
 
-/** What stands before all other windows. */
+/** Answers which window stands in front of all others. */
 export const foregroundPrograms = (): Programs => ({
   'powershell.exe'({ script, environment, lines }) {
     if (!script.includes('ForegroundWindowProbe')) return undefined

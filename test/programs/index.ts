@@ -98,7 +98,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   const told = (program: string) => calls.filter((call) => call.program === plain(program))
 
   return {
-    /** What a client needs to find them, and to take the PC for a Windows if it is to be one. */
+    /** What a client needs to find these programs, and with `windows` to take the PC for one that has Windows. */
     environment: {
       BROWSER_SHELL_PROGRAMS: programs,
       LOCAL_AI_PYTHON: join(programs, 'person-count'),
@@ -115,7 +115,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
     isBusy: (pid: number) => busy.has(pid),
     /** All that a program was told so far, one entry for each time it ran. */
     told,
-    /** The first time that it was told so, as soon as it was. */
+    /** The first call of a program that `accept` takes, as soon as it has come. */
     async whenTold(program: string, accept: (call: ProgramCall) => boolean = () => true): Promise<ProgramCall> {
       const signal = AbortSignal.timeout(patienceMs)
       for (;;) {
@@ -136,7 +136,7 @@ export async function openPrograms(folder: string, { windows = false, hear = (_c
   }
 }
 
-/** Without the classes that PowerShell is given to compile. */
+/** A call in one line, without the classes that PowerShell is given to compile. */
 export const describeCall = ({ program, args, script }: ProgramCall) =>
   `${program} ${script.replace(/@'\n[\s\S]*?\n'@/g, "'…'") || args.join(' ')}`
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { fields, firstText, list, number, text } from '../../app/desktop/shared/read'
 import type { ProgramCall, Programs } from './answers'
 
-/** Of the class list, counted from 0: nobody is on these seats. */
+/** The pupils whose seats are empty, by their places in the class list, counted from 0. */
 const EMPTY_SEATS = [4, 11]
 
 /**
@@ -90,7 +90,7 @@ const boxAround = ([x, y]: readonly [number, number], half: number) => [x - half
 const argument = ({ args }: ProgramCall, name: string) => (args.includes(name) ? (args[args.indexOf(name) + 1] ?? '') : '')
 const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'))
 
-/** Of a JPEG, whose segments are gone through up to the one that says so. */
+/** The size of a JPEG: goes through its segments up to the one that has it. */
 function sizeOf(path: string) {
   const picture = readFileSync(path)
   for (let at = 2; at + 9 < picture.length; at += 2 + picture.readUInt16BE(at + 2)) {

@@ -2,7 +2,7 @@ import type { Programs } from './answers'
 
 const NAMES = ['办公室打印机', 'Classroom-Laser']
 
-/** What the PC prints on. */
+/** The PC's printers. */
 export const printingPrograms = (): Programs => ({
   lpstat: () => NAMES.map((name) => `printer ${name} is idle.  enabled since Mon Sep  1 08:00:00 2026\n`).join(''),
   lpoptions: ({ args }) => (NAMES.includes(args[1] ?? '') ? '' : { errors: 'lpoptions: Unknown printer or class.', code: 1 }),
