@@ -7,13 +7,19 @@ import type { createDisplayMode } from './display-mode'
 import type { FloatingWindows } from './floating-windows'
 
 const FIRST_DELAY_MS = 60_000
+/** Below the countdown. */
+const ON_DESKTOP = { left: 424, top: 832 }
+/** Over the settings that open it, on none of their words and buttons. */
+const ON_MAIN_WINDOW = { left: 760, top: 480 }
+/** Folded, below the areas of the main window's navigation. */
+const BELOW_AREAS = { left: 0, top: 716 }
 /** Not all classrooms of a school come up with it in the same moment. */
 const SPREAD_MS = 240_000
 
 export interface LeaveBoardNeeds {
   core: Pick<Core, 'clock' | 'announcer'>
   connection: Pick<Connection, 'classId'>
-  mainWindow: Pick<MainWindowControl, 'on'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'visibility'>
   floatingWindows: FloatingWindows
   displayMode: ReturnType<typeof createDisplayMode>
   random: () => number
@@ -29,8 +35,7 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
-    // Below the countdown.
-    place: { left: 424, top: 832 },
+    place: () => (!mainWindow.visibility().visible ? ON_DESKTOP : isAside ? BELOW_AREAS : ON_MAIN_WINDOW),
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
     staysBesideMainWindow: true,
