@@ -273,8 +273,10 @@ function pupils(): TemplateResult {
           press: () => filterBy({ studentId: id }),
         }
       }),
-      3,
+      // Half of a long name still has to be read.
+      all.some(({ name }) => name.length > 6) ? 2 : 3,
       '学生档案',
+      { scrolls: true },
     )}
   </section>`
 }

@@ -32,14 +32,14 @@ function linesOf(name: string, all: readonly RosterCell[]): string[] {
   return nameWidth(called) < ONE_LINE ? [called] : nameLines(called)
 }
 
-/** Pupils in columns, as large as all of them fit. */
-export function roster(cells: readonly RosterCell[], columns: number, label: string): TemplateResult {
+/** Pupils in columns, as large as all of them fit. One that `scrolls` has room for whole names. */
+export function roster(cells: readonly RosterCell[], columns: number, label: string, { scrolls = false } = {}): TemplateResult {
   const rows = Math.ceil(cells.length / columns)
   const isDense = cells.length >= MANY
   return html`<div class="roster-place">
     <ul class=${isDense ? 'roster dense' : 'roster'} aria-label=${label} style="--columns: ${columns}; --rows: ${rows}">
       ${cells.map(({ name, note, look, title, spoken, isPressed, press }) => {
-        const lines = linesOf(name, cells)
+        const lines = scrolls ? nameLines(name) : linesOf(name, cells)
         const width = Math.max(3, ...lines.map(nameWidth))
         return html`<li>
           <button class=${look} title=${title} aria-label=${spoken} aria-pressed=${isPressed ?? nothing} @click=${press}
