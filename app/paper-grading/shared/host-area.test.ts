@@ -14,6 +14,9 @@ test('the grading page gives way to what lies over its place, and takes the larg
   assert.deepEqual(roomBeside(tool, [files]), area(200, 60, 1200, 700))
   assert.deepEqual(roomBeside(tool, [updates, files]), area(200, 60, 840, 800))
   assert.equal(roomBeside(tool, [area(0, 0, 1600, 900)]), null)
+  const small = area(73, 52, 460, 300)
+  assert.deepEqual(roomBeside(small, []), small, 'it scrolls where large letters leave no more')
+  assert.equal(roomBeside(area(0, 0, 0, 0), []), null)
 })
 
 test('a place in a scaled page is found in its window, and never lies outside of it', () => {

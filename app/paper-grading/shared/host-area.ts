@@ -1,8 +1,11 @@
 import { between } from '../../desktop/shared/read'
 import type { HostArea } from './channels'
 
+/** So little is enough to work in, or all there is with large letters on a small screen. */
+const leastOf = ({ width, height }: HostArea) => ({ width: between(width, 1, 480), height: between(height, 1, 320) })
+
 /** The largest part of an area that none of the `covers` lies in; nothing where too little is left to work in. */
-export function roomBeside(area: HostArea, covers: readonly HostArea[], least = { width: 480, height: 320 }): HostArea | null {
+export function roomBeside(area: HostArea, covers: readonly HostArea[], least = leastOf(area)): HostArea | null {
   const { x, y, width, height } = area
   const cover = covers.find((one) => one.x < x + width && one.x + one.width > x && one.y < y + height && one.y + one.height > y)
   if (!cover) return width >= least.width && height >= least.height ? area : null
