@@ -39,7 +39,7 @@ export interface BroadcastWindow {
   isNew: boolean
   lifetime?: WindowLifetime
   /** Windows that somebody has opened since, and that stand in front of this one. */
-  before: Set<BrowserWindow>
+  inFront: Set<BrowserWindow>
   /** A banner's place below others: 0 is the top. */
   row: number
   /** Why the client closes the window; missing when people close it. */
@@ -150,7 +150,7 @@ export function createBroadcastWindows({
       window,
       priority: isLocal ? 'local-recurring' : 'immediate',
       message,
-      before: new Set(),
+      inFront: new Set(),
       isNew: true,
       row,
     }
@@ -185,7 +185,7 @@ export function createBroadcastWindows({
           close(broadcast)
         },
       })
-      if (broadcast.before.size) broadcast.lifetime.rest()
+      if (broadcast.inFront.size) broadcast.lifetime.rest()
     }
     window.webContents.once('did-finish-load', begin)
     const fail = guardLoad(window, page)
@@ -196,13 +196,13 @@ export function createBroadcastWindows({
     return window
   }
 
-  function fillScreen({ window, before }: BroadcastWindow) {
-    if (before.size) window.showInactive()
+  function fillScreen({ window, inFront }: BroadcastWindow) {
+    if (inFront.size) window.showInactive()
     else window.show()
     window.setFullScreen(true)
-    if (!before.size) reinforceWindowTopmost(window, { focus: true })
+    if (!inFront.size) reinforceWindowTopmost(window, { focus: true })
     // Somebody has opened these windows while the message's page was loading.
-    for (const one of before) if (one.isVisible()) one.moveTop()
+    for (const one of inFront) if (one.isVisible()) one.moveTop()
   }
 
   /** Shows at once what somebody here wants to see. Meanwhile, the time of a message that fills the screen stands still. */
@@ -212,11 +212,11 @@ export function createBroadcastWindows({
     const wanted = behind.length ? showBroadcastWindow(message) : undefined
     if (!wanted) return
     for (const one of behind) {
-      one.before.add(wanted)
+      one.inFront.add(wanted)
       one.lifetime?.rest()
     }
     const giveBack = () => {
-      for (const one of behind) if (one.before.delete(wanted) && !one.before.size) one.lifetime?.goOn()
+      for (const one of behind) if (one.inFront.delete(wanted) && !one.inFront.size) one.lifetime?.goOn()
     }
     wanted.once('closed', giveBack)
     wanted.once('minimize', giveBack)
