@@ -111,7 +111,7 @@ test('a picture that comes after the camera was closed is given back and never s
   assert.deepEqual(told(), ['opening: 正在开启摄像头…', 'off'])
 })
 
-test('a page films nobody while it is out of sight, and has its picture again when it is back, unless another page needs the camera', async (context) => {
+test('a page films nobody while it is out of sight, and has its picture back with it, unless another one needs the camera', async (context) => {
   const { mediaDevices, open } = createPc('教室')
   const { sight, see } = createPageSight()
   let answer: Outcome = { success: true }

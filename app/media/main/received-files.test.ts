@@ -16,7 +16,7 @@ import { createReceivedFiles } from './received-files'
 
 const twice = { enablePrinting: true, printCopies: 2 }
 
-test('each message has its own file, even where another file has its name, and files with the same bytes lie there once', async (context) => {
+test('each message has its own file, even where another has its name, and files with the same bytes lie there once', async (context) => {
   const { open, folder, printed, serve } = await openFolder(context)
   const own = join(folder, '通知.txt')
   writeFileSync(own, '周三 8:00 集合')

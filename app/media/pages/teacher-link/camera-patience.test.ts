@@ -4,7 +4,7 @@ import { createCameraPatience } from './camera-patience'
 
 const MINUTE = 60_000
 
-test('the camera is let go a minute after the last look, but later while the media server has the picture, which it may lose for a moment', () => {
+test('the camera is let go a minute after the last look, or later on the media server, which may lose the picture for a moment', () => {
   let now = 0
   const patience = createCameraPatience(() => now)
   const isOver = (minutes: number, isPublished: boolean) => {
