@@ -37,5 +37,5 @@ const bridge: PaperGradingBridge = {
 }
 
 contextBridge.exposeInMainWorld('paperGrading', bridge)
-// Over the main window, it must not go from under the hands of whoever works in it.
+// The page may lie over the main window's own, so that whoever works in it keeps the main window open.
 noteUse()

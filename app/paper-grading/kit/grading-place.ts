@@ -10,8 +10,8 @@ const areaOf = (shown: Element): HostArea => {
 }
 
 /**
- * The grading page lies over the main window's own, in the place of its tools. This tells where that is, and has it make
- * room for whatever else people have to see or press there.
+ * The grading page lies over the main window's own page, in the place of its tools. This tells the main process where that place
+ * is, and keeps free whatever else people have to see or press there.
  */
 export function startPaperGradingPlace({
   hear,
@@ -21,7 +21,7 @@ export function startPaperGradingPlace({
   tell: (state: PaperGradingHostState) => void
 }) {
   const frame = element('tool-iframe')
-  /** What may come to lie over the tools, but for dialogs, which want the whole window. */
+  /** The cards that may come to lie over the tools. Dialogs are not among them, since they want the whole window. */
   const cards = [...(frame.parentElement?.querySelectorAll('.card') ?? [])]
   let isShown = false
   let isActive = false
@@ -34,7 +34,7 @@ export function startPaperGradingPlace({
     return roomBeside(areaOf(frame), covers)
   }
 
-  /** At most once for each picture that is drawn. */
+  /** Tells the main process where the grading page belongs, at most once for each frame that is drawn. */
   function update(force = false): void {
     if (!isShown && !isActive && !force) return
     isForced ||= force
@@ -55,11 +55,11 @@ export function startPaperGradingPlace({
   hear('paper-grading-embed-request', () => update(true))
   listen('paper-grading-host-status', tell)
   return {
-    /** The main window turns to the grading, or to something else. */
+    /** Call when the main window turns to the grading page, or to something else. */
     show(isGrading: boolean): void {
       const isAgain = isGrading && isShown
       isShown = isGrading
-      // Chosen once more, it comes back from a window of its own.
+      // When the grading page is chosen once more, it comes back from a window of its own.
       update(isAgain)
     },
   }

@@ -20,7 +20,7 @@ const VERDICTS: Readonly<Record<Verdict, string>> = { correct: '正确', incorre
 
 type Change = (marks: PaperMark[]) => void
 
-/** The photo with its marks. With `change` they can be dragged; it hears of each drag once that has ended. */
+/** The photo with its marks. With `change` they can be dragged; it is called at the end of each drag. */
 export function markedPaper({ image, marks, change }: { image: string; marks: readonly PaperMark[]; change?: Change }): TemplateResult {
   return html`<div class=${change ? 'paper-marks-frame is-editable' : 'paper-marks-frame'}>
     <img src=${image} alt="学生作答原图" draggable="false" />
@@ -36,7 +36,7 @@ function beginDrag(event: PointerEvent, before: readonly PaperMark[], change: Ch
   const drag = { kind, mark: Number(markIndex), circle: Number(circleIndex) } as MarkDrag
   const { width, height } = layer.getBoundingClientRect()
   let marks = [...before]
-  // The layer's own content is drawn by lit: while it is dragged, a copy lies in its place.
+  // The content of the layer is drawn by lit, so that a copy takes its place during a drag.
   const shown = layer.cloneNode(false) as SVGSVGElement
   const draw = () => {
     shown.innerHTML = paperMarksSvg(marks)
@@ -70,7 +70,7 @@ export function marksEditor({
   change,
 }: {
   marks: readonly PaperMark[]
-  /** From 0. */
+  /** The group of marks on view, counted from 0. */
   group: number
   turn: (group: number) => void
   change: Change
@@ -138,7 +138,7 @@ export function zoomPaper(image: string, marks: readonly PaperMark[]): void {
   dialog.showModal()
 }
 
-/** What they show is no longer the page's business. */
+/** Closes all enlarged papers, when what they show does not belong to the page any more. */
 export function closeZooms(): void {
   for (const dialog of [...open]) dialog.close()
 }

@@ -36,11 +36,11 @@ const LONGEST_REPLY = 60_000
 
 export interface ModelReply {
   content: string
-  /** As the school has counted it, if it has. */
+  /** The tokens that were used, if the school has counted them. */
   usage?: unknown
 }
 
-/** Asks a model of the school's. What goes wrong is refused in words for people. */
+/** Asks one of the school's models. When that fails, it refuses in words for people. */
 export type AskModel = (request: { model: string; messages: unknown[] }) => Promise<ModelReply>
 
 type Analysed = Omit<PaperGradingAnalysis, 'gradingBasis' | 'identityWarnings'>
@@ -65,7 +65,7 @@ export function buildMessages(task: PaperGradingTask, image: string, questionIma
   ]
 }
 
-/** What a model has answered, or why it cannot count. */
+/** Reads what a model has answered. Refuses an answer that cannot count. */
 export function parseAI(content: string, maxScore: number): Analysed {
   const json = content
     .trim()
@@ -118,7 +118,7 @@ function identityOf(given: unknown): RecognizedIdentity {
   return { name: clip(name, 80), school: clip(school, 120), seatNumber: clip(seatNumber, 40), className: clip(className, 80) }
 }
 
-/** What on the paper speaks of another pupil. */
+/** What a model has read on a paper that does not fit the pupil whose paper it is. */
 function identityWarnings({ name, seatNumber, school }: RecognizedIdentity, student: PaperGradingStudent | null): string[] {
   if (!student) return []
   const differs = (read: string, known: string) => read !== '' && known !== '' && read !== known
@@ -202,7 +202,7 @@ export function createAiGrading({ clock, archive, askModel }: { clock: Clock; ar
     }
   }
 
-  /** Whose paper a model takes it for. Nothing is kept of that: a teacher has to say so too. */
+  /** Asks a model whose paper a photo shows. The answer is not kept, since a teacher has to confirm it. */
   async function recognize(input: unknown) {
     const { scope, ensureCurrent } = await archive.open()
     const { image, model: wanted } = fields(input)

@@ -14,7 +14,7 @@ const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
   cause: status ? 'refused' : 'unreachable',
 })
 
-/** A school that answers each route as the test says, or else as a good one. */
+/** Papers, and a school that answers each path as `answers` says, or else without a fault. */
 function createSync(context: TestContext, answers: Record<string, (body: Record<string, unknown>, timeoutMs: number) => object> = {}) {
   const papers = createFakePapers(context, {
     askModel: async () => ({ content: '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}' }),
@@ -57,7 +57,7 @@ test('each paper goes to the school once, and what a teacher says of it there co
     const { status, review, analysis, reviewSource } = await archive.detail(id)
     return [status, review?.score, analysis?.score, reviewSource]
   }
-  // The school does not know yet that a teacher has confirmed it here.
+  // The school does not know yet that a teacher has confirmed the paper here.
   items = [{ id: 100, version: 1, status: 'pending_review', analysis: { score: 5 } }]
   await sync.run(true)
   assert.deepEqual(await seen(), ['confirmed', 7, 6, 'local'])
@@ -73,7 +73,7 @@ test('each paper goes to the school once, and what a teacher says of it there co
   assert.ok(!whatWasAsked().includes('submissions'))
 })
 
-test('a paper that the school does not want holds up no other, and a school that is away is asked ever less often', async (context) => {
+test('a paper that the school refuses holds up no other, and a school that cannot be reached is asked ever less often', async (context) => {
   const answers: Parameters<typeof createSync>[1] = {
     '/paper-grading/submissions': ({ localId }) => (localId === large.id ? refused(413, '图片太大') : { id: 7, version: 1 }),
   }
@@ -101,7 +101,7 @@ test('a paper that the school does not want holds up no other, and a school that
   sync.dispose()
 })
 
-test('a large photo has the time that a slow line takes', async (context) => {
+test('a large photo is given the time that a slow line needs for it', async (context) => {
   const kilobytesASecond = 40
   const { archive, sync, capture } = createSync(context, {
     '/paper-grading/submissions': (body, timeoutMs) =>

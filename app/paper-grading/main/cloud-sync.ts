@@ -11,15 +11,18 @@ import type { PaperSummary, StoredPaper } from './stored-paper'
 const SOON_MS = 400
 const NEXT_MS = 500
 const PATIENCE_MS = 20_000
-/** In bytes a millisecond: all classes of a school photograph their papers at the end of the same lesson. */
+/**
+ * The slowest line that is waited for, in bytes a millisecond: all classes of a school photograph their papers at the end of the
+ * same lesson.
+ */
 const SLOWEST_LINE = 32
 const MOST_UPLOADS = 5
 const MOST_ASKED = 50
-/** News of papers are asked for no more often, unless somebody wants them now. */
+/** How often the school is asked for news of papers at most, unless somebody wants them now. */
 const PULL_EVERY_MS = 30_000
 const FIRST_WAIT_MS = 5000
 const LONGEST_WAIT_MS = 300_000
-/** The school doesn't want this very paper; the next one may be welcome. */
+/** With these answers the school refuses one paper. It may still take the next one. */
 const REJECTED = [400, 403, 404, 409, 413, 422]
 
 const NO_MARKS = '服务器尚未支持逐题圈注，原图与标注已保存在本机；更新服务器后请刷新重试'
@@ -39,7 +42,7 @@ function dataOf(answer: SchoolAnswer): unknown {
   return answer.data
 }
 
-/** What the school is told of a paper. Its pictures come when it is sent. */
+/** What the school is told of a paper. The pictures are added when it is sent. */
 function payloadOf({ id, classId, student, task, analysis, createdAt }: StoredPaper): Record<string, unknown> {
   const { title, subject, questionText, referenceAnswer, rubric, maxScore, options } = task
   const judged = analysis && {
@@ -69,7 +72,7 @@ export interface SyncNeeds {
   request: Questions['requestDesktopAI']
 }
 
-/** Brings the class's papers to the school, each once, and what teachers say of them there back. */
+/** Sends the class's papers to the school, each once, and fetches what teachers say of them there. */
 export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   const fresh = (): PaperGradingSyncStatus => ({ supported: null, pending: 0, lastError: '', uploading: false })
   let status = fresh()
@@ -77,7 +80,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   let isBusy = false
   let isDisposed = false
   let cancel: (() => void) | undefined
-  // By the steady clock.
+  // `pulledAt` and `notBefore` are times of the steady clock, which nobody can set.
   let pulledAt = Number.NEGATIVE_INFINITY
   let notBefore = 0
   let pullFrom = 0
@@ -107,7 +110,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
       await synchronise(opened, force)
     } catch (error) {
       if (opened && archive.isCurrent(opened.scope)) fail(error as Error)
-      // Nobody is logged in, or nothing can be read of the class.
+      // Otherwise nobody is logged in, another class is, or the papers of this one cannot be read.
     } finally {
       isBusy = false
       status.uploading = false
@@ -184,10 +187,10 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     await store.change(id, (paper) => ({ ...paper, ...sent }))
   }
 
-  /** Asks after some of the papers, the next ones each time. */
+  /** Asks the school for news of some papers, each time of the next ones. */
   async function pull({ scope, store, ensureCurrent }: OpenArchive): Promise<void> {
     const known = new Map<string, string>()
-    // A school that was brought back from an old backup gives its numbers anew: the newest paper has it.
+    // A school that was restored from an old backup gives the same ids again. Such an id belongs to the newest paper.
     for (const { id, archived, cloudId } of store.all()) if (archived && cloudId && !known.has(cloudId)) known.set(cloudId, id)
     const ids = [...known.keys()].slice(pullFrom, pullFrom + MOST_ASKED)
     if (ids.length) {
@@ -205,10 +208,13 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
 
   return {
     schedule,
-    /** Forced, it asks anew for all that it can, whatever has failed before. */
+    /**
+     * Sends papers and asks for news of them. With `force` it does so at once, also after failures, and asks anew what the school
+     * can do.
+     */
     run,
     status: () => ({ ...status }),
-    /** The school is back: what has failed without it waits no longer. */
+    /** Call when the school is back: what failed without it is tried again soon. */
     retry(ms?: number): void {
       failures = notBefore = 0
       cancel?.()
@@ -231,7 +237,10 @@ function toUpload({ store }: OpenArchive): PaperSummary[] {
     .slice(0, MOST_UPLOADS)
 }
 
-/** Built once: the school must know a paper again whose arrival it could not confirm. */
+/**
+ * Adds what the school is sent of a paper. It is built only once, so that the school knows the paper again when it is sent anew
+ * because its arrival was not confirmed.
+ */
 const withPayload = ({ store }: OpenArchive, id: string) =>
   store.change(id, (paper) => (paper.cloudPayload ? undefined : { ...paper, cloudPayload: payloadOf(paper) }))
 

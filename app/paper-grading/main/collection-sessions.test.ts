@@ -19,7 +19,7 @@ function createSessions(context: TestContext, askModel = async () => GOOD) {
   return { ...papers, open }
 }
 
-/** Lays a sheet down. */
+/** Returns a function that lays a sheet down: it adds a photo to the collection. */
 function layer({ sessions }: ReturnType<ReturnType<typeof createSessions>['open']>, { session }: PaperCollectionProgress) {
   return (name: string, studentId?: string) => sessions.enqueue({ image: photo(name), sessionId: session?.id, studentId })
 }
@@ -53,7 +53,7 @@ test('papers are graded while the next ones are photographed, and the collection
   await sessions.canChangeTask()
 })
 
-test('whoever presses at the same time as others changes no question under a collection', async (context) => {
+test('when several press at the same time, nobody changes the question of a collection that has begun', async (context) => {
   const room = createSessions(context).open()
   const { archive, sessions } = room
   const ask = (questionText: string) => sessions.setTask({ question: { questionText } })
@@ -64,7 +64,7 @@ test('whoever presses at the same time as others changes no question under a col
   assert.equal((await layer(room, begun.value)('one')).paperNumber, 1)
 })
 
-test('after the client was killed no photographed paper is missing, and the next pupil has its turn', async (context) => {
+test('after the client was killed no photographed paper is missing, and the turn is with the next pupil', async (context) => {
   const { open, folder, connection } = createSessions(context)
   const before = open()
   await before.archive.setTask({ question: { questionText: '1+1=?' } })
@@ -78,7 +78,7 @@ test('after the client was killed no photographed paper is missing, and the next
   const earlier = readFileSync(path)
   await lay('two', '12')
   await before.sessions.settled()
-  // The paper came to the disk, but this did not; and of another one only a part.
+  // The second paper came to the disk, but not the state of the collection after it. Of another photo there is only a part.
   writeFileSync(path, earlier)
   const half = join(folder, connection.storageKey('7'), 'half.jpg.tmp')
   writeFileSync(half, 'half')
@@ -105,7 +105,7 @@ test('after the client was killed no photographed paper is missing, and the next
   assert.deepEqual([first.session?.status, first.collection?.method, first.stats?.submitted], ['paused', 'qr', 3])
 })
 
-test('after a paper was photographed anew it is the turn of whoever had it, and skipping leads back to everybody', async (context) => {
+test('after a retake the turn goes back to whoever had it, and after skipping the retake to the next in the row', async (context) => {
   const room = createSessions(context).open()
   const { archive, sessions } = room
   await archive.setTask({ question: { questionText: '1+1=?' } })
@@ -122,7 +122,7 @@ test('after a paper was photographed anew it is the turn of whoever had it, and 
   assert.equal(nameOf(await sessions.progress()), '丁诺')
 })
 
-test('a paper that is graded anew holds up the end of its collection, and no longer', async (context) => {
+test('a collection ends only when a paper that is being graded anew is done, and then at once', async (context) => {
   const waiting: (() => void)[] = []
   const { open } = createSessions(context, () => new Promise((resolve) => waiting.push(() => resolve(GOOD))))
   const room = open()
@@ -142,7 +142,7 @@ test('a paper that is graded anew holds up the end of its collection, and no lon
   assert.equal((await room.sessions.progress()).session?.status, 'finished')
 })
 
-test('a collection is found paused by whoever logs in anew, as it was at that moment', async (context) => {
+test('a collection is paused, and otherwise as it was, when the class logs in anew', async (context) => {
   const { open, logInAnew } = createSessions(context)
   const room = open()
   await room.archive.setTask({ question: { questionText: '1+1=?' } })

@@ -36,14 +36,14 @@ interface PaperCollectionSession {
   deferGrading: boolean
   autoSave: boolean
   collectionMethod: CollectionMethod
-  /** The class in the order of its seats; empty unless papers come in it. */
+  /** The class in the order of its seats; empty unless papers are collected in that order. */
   seatOrder: PaperGradingStudent[]
-  /** Whose turn it is there; its length at the end. */
+  /** The place in `seatOrder` of the pupil whose turn it is; its length once everybody had a turn. */
   seatCursor: number
   lastSeatCursor?: number
-  /** While the last paper is photographed anew: whose turn it is after that. */
+  /** While the last paper is photographed anew: what `seatCursor` becomes after that. */
   seatAfterRetake?: number
-  /** How many photos there were when it became somebody's turn. */
+  /** How many photos there were when `seatCursor` last moved on after one. */
   shots?: number
   status: SessionStatus
   save?: boolean
@@ -55,12 +55,12 @@ interface PaperCollectionSession {
   error?: string
 }
 
-/** What this process knows of the session of one login. */
+/** The collection of the class that is logged in, with what only this process knows of it. */
 interface Loaded extends OpenArchive {
   session?: PaperCollectionSession
-  /** Photos on their way to the disk. */
+  /** How many photos are on their way to the disk. */
   saving: number
-  /** What there was at the end, even where it was not kept. */
+  /** What the collection held at its end, even when its papers were not kept. */
   report?: { papers: PaperSummary[]; latestResult: PaperRecord | null }
   ending?: Promise<void>
 }
@@ -77,7 +77,7 @@ export interface SessionNeeds {
   grading: Pick<AiGrading, 'grade'>
   /** Holds a folder for each class. */
   folder: string
-  /** The state of a session has changed without anybody's asking. */
+  /** Called when the state of a collection has changed without a request. */
   changed: () => void
 }
 
@@ -88,7 +88,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   const running = new Map<string, Job>()
   /** Settles once all files so far are written, one after another. */
   let written: Promise<unknown> = Promise.resolve()
-  /** The last one to set the question, or to begin a collection by it. */
+  /** Settles once the last request to set the question, or to start a collection, is answered. */
   let begun: Promise<unknown> = Promise.resolve()
 
   const pathOf = ({ key }: PaperGradingScope) => join(folder, key, 'collection-session.json')
@@ -97,7 +97,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   const withStatus = ({ store }: OpenArchive, papers: readonly PaperSummary[]) =>
     papers.map((paper) => ({ ...paper, status: shownStatus(paper.status, store.busy.has(paper.id)) }))
 
-  /** The turn of the next pupil whose paper is not there, or of whoever had it when the last one was to be taken anew. */
+  /** Gives the turn to the next pupil whose paper is missing; after a paper was photographed anew, to whoever had it before. */
   function moveOn(opened: OpenArchive, session: PaperCollectionSession): void {
     const papers = papersOf(opened, session)
     const handedIn = new Set(papers.map(({ student }) => student?.id))
@@ -110,8 +110,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   }
 
   /**
-   * Some papers may have come to the disk when nobody could say any more whose turn it is then: the client has ended, or the
-   * class has logged in anew. Nobody is asked again whose paper is there.
+   * Moves the turn on when papers have come to the disk and it has not: the client ended in between, or the class logged in anew.
+   * Nobody is asked again for a paper that is there.
    */
   function catchUp(opened: OpenArchive, session: PaperCollectionSession): void {
     const papers = papersOf(opened, session)
@@ -124,7 +124,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   async function load(): Promise<Loaded> {
     const opened = await archive.open()
     const isLoaded = () => loaded?.scope.session === opened.scope.session
-    // What an earlier login has written last may still be on its way.
+    // What was written last for an earlier login may still be on its way to the disk.
     if (!isLoaded()) await written
     opened.ensureCurrent(OTHER_LOGIN)
     if (!loaded || !isLoaded()) loaded = { ...opened, saving: 0, session: readSession(opened) }
@@ -151,7 +151,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     return isOpen(session) && session.status !== 'paused' ? { ...session, status: 'paused' } : session
   }
 
-  /** The papers themselves are safe without it, so nobody waits. */
+  /** Writes the state of the collection. The papers themselves are safe without it, so nobody waits for it. */
   function save(own: Loaded): void {
     const { session, scope } = own
     if (!session || !archive.isCurrent(scope)) return
@@ -192,7 +192,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
 
   function enqueueWaiting(own: Loaded): void {
     const { session, scope } = own
-    // An earlier login's turn will never come: its papers wait anew.
+    // Papers that were queued for an earlier login would never be graded there, and are queued anew.
     queue.splice(0, queue.length, ...queue.filter((job) => archive.isCurrent(job.scope)))
     if (session?.mode !== 'ai' || (session.deferGrading && session.status !== 'closing')) return
     for (const { id, status } of withStatus(own, papersOf(own, session)).reverse()) {
@@ -214,8 +214,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     running.set(job.id, job)
     // The paper says why it could not be graded.
     await grading.grade(job.id, job.model).catch((error) => console.warn('[papers] not graded:', error.message))
-    // What it says after the class has logged in anew counts no more. Until that paper waits in its collection again it
-    // counts as being graded, so that the collection does not end without it.
+    // An answer that comes after the class has logged in anew does not count. Until that paper is in the queue again it counts as
+    // being graded, so that the collection does not end without it.
     const isLate = !archive.isCurrent(job.scope)
     const own = await load().catch(() => undefined)
     running.delete(job.id)
@@ -224,14 +224,14 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     runQueue()
   }
 
-  /** Papers that are being saved or graded, also those that a teacher has graded anew, or wait for it. */
+  /** How many papers of a collection are being saved or graded, or wait for it. A paper that a teacher has graded anew counts too. */
   const pending = (own: Loaded, { id }: PaperCollectionSession) => {
     const ids = new Set(papersOf(own, { id }).map((paper) => paper.id))
     const atWork = new Set([...queue.map((job) => job.id), ...running.keys(), ...own.store.busy])
     return own.saving + [...atWork].filter((paper) => ids.has(paper)).length
   }
 
-  /** Once nothing of it is left to be done. */
+  /** Ends a collection that is closing, once none of its papers is being saved or graded, or waits for it. */
   async function end(own: Loaded): Promise<void> {
     const { session, scope } = own
     if (own.ending) return own.ending
@@ -269,7 +269,10 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     return students.sort((one, other) => inChineseOrder(one.seatNumber, other.seatNumber))
   }
 
-  /** Several press at once: nobody's question may take the place of one by which a collection has just begun. */
+  /**
+   * Has requests that set the question or start a collection wait for each other. Where several press at once, nobody may replace
+   * the question of a collection that has just begun.
+   */
   async function inTurn<Result>(begin: () => Promise<Result>): Promise<Result> {
     const scope = archive.scope()
     const beginning = begun.then(() => (archive.isCurrent(scope) ? begin() : refuse(OTHER_LOGIN)))
@@ -327,7 +330,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     return progressOf(own)
   }
 
-  /** The one that a page means, if it still is the class's. */
+  /** The collection that a page means, if it still is the class's. */
   const sessionIn = ({ session }: Loaded, input: unknown) => (session?.id === firstText(input, 'sessionId') ? session : undefined)
 
   return {
@@ -415,19 +418,19 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
 
     async progress(): Promise<PaperCollectionProgress> {
       const own = await load()
-      // What has kept it from ending may be over; it was said when it came.
+      // What kept the collection from ending may be over. If it is not, the page has been told already.
       await end(own).catch(() => {})
       return progressOf(own)
     },
 
-    /** Papers that belong together are graded by one question. */
+    /** Refuses while there is a collection, because all its papers are graded by one question. */
     canChangeTask,
 
     /** Papers are being collected or graded. */
     isAtWork: () => running.size > 0 || isCollecting(),
     isCollecting,
 
-    /** At quitting: whatever is still to be written. */
+    /** Settles once the state of the collection is on the disk. */
     settled: () => written,
   }
 

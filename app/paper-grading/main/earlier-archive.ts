@@ -14,7 +14,7 @@ import type { StoredPaper } from './stored-paper'
 const DOCUMENT = 'records.json'
 const MOVED = /^(?:[0-9a-f]{64}\.(?:png|jpg)|collection-session\.json)$/
 const AT_ONCE = 8
-/** The first papers stand there, behind the question. */
+/** How much of the file is read for the school's numbers. It begins with the question, and the first papers follow. */
 const BEGINNING_BYTES = 2 ** 18
 
 export interface Earlier {
@@ -33,7 +33,7 @@ const keyOf = (server: string, schoolId: string, classId: string) =>
     .update(JSON.stringify([server, schoolId, classId]))
     .digest('hex')
 
-/** Brings a class's earlier papers to where they are kept now. Begun anew where it was cut short. */
+/** Brings a class's earlier papers to where they are kept now. When that was cut short, the next call goes on with it. */
 export async function takeOverEarlierPapers({ root, folder, servers, schoolId, classId }: Earlier): Promise<void> {
   for (const name of existsSync(root) ? readdirSync(root) : []) {
     const from = join(root, name)
@@ -62,7 +62,7 @@ async function takeOver(from: string, folder: string): Promise<void> {
 
   if (from !== folder) {
     await mkdir(folder, { recursive: true })
-    // The photos first: nothing may name one that is not there.
+    // The photos come first, so that no paper names a photo that is not there.
     for (const name of readdirSync(from).filter((name) => MOVED.test(name) && !existsSync(join(folder, name)))) {
       await rename(join(from, name), join(folder, name))
     }

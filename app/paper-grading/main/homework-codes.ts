@@ -5,7 +5,7 @@ import { fields, number, text } from '../../desktop/shared/read'
 
 const PAGE_SIZE = 500
 const MOST_PAGES = 10
-/** While papers are collected, the school need not be asked for each of them. */
+/** How long codes count as new, so that the school need not be asked for each paper of a collection. */
 const FRESH_MS = 300_000
 
 /** The codes that the school has printed for the class that is logged in. */
@@ -42,7 +42,7 @@ export function createHomeworkCodes({
       return await reading.codes
     } catch (error) {
       if (known === reading) known = before
-      // While the school is away, the codes read before count: they are still on the papers.
+      // While the school can't be reached, the codes that were read before count: they are still on the papers.
       if (before) return before.codes
       throw error
     }

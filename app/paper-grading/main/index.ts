@@ -24,7 +24,7 @@ import { createPaperGradingPresentation } from './presentation'
 import { openPaperGradingReminder } from './reminder'
 import { createAskModel, readModels, requireImageModel } from './school-models'
 
-/** The client has enough to do when it comes up. */
+/** How long papers wait for the school after a start, when the client has enough else to do. */
 const FIRST_SYNC_MS = 10_000
 
 const ANSWERS = ['correctAnswer', 'answerText', 'referenceAnswer']
@@ -69,14 +69,14 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
     return [{ kind: 'papers', origin: 'live', state: isSeen ? 'shown' : 'waiting' }]
   })
 
-  /** The question stands on the papers. */
+  /** Sets the task for papers on which the question itself stands. */
   function setExternalTask(): Promise<TaskView> {
     const today = chinaDate(clock.now()).split('-').map(Number).join('/')
     const question = { questionText: '请以作业照片中的完整题目和学生作答为准。' }
     return sessions.setTask({ source: 'external', title: `现场拍题 · ${today}`, question })
   }
 
-  /** The public bank knows the answers to its own questions. */
+  /** The question with its answer, for which the public question bank is asked if it is one of its own. */
   async function completed(question: unknown, source: unknown): Promise<unknown> {
     const id = firstText(question, 'id')
     if (source === 'push' || source === 'teacher' || first(question, ...ANSWERS) !== undefined || !/^\d+$/.test(id)) return question
@@ -182,7 +182,7 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
     failure('不支持的批改页面'),
   )
   channels.hear('open-ai-grading', senders.anyPage, () => void presentation.openPopup())
-  // A page pack of an earlier version has no such page.
+  // An earlier page pack has no grading page.
   if (!existsSync(core.rendererPackFile('ai-grading.html'))) return
   quickActions.offer({
     id: 'paperGrading',

@@ -32,12 +32,12 @@ test('a photographed paper is kept once, under the name of the pupil whose code 
   for (const [input, message] of refusals) await assert.rejects(archive.submit(input), { message })
   assert.equal((await archive.list({})).total, 2)
 
-  // A publisher's code says nothing of a pupil. One as they are printed on homework does, though it is nobody's here.
+  // A publisher's code was not made for pupils. The other codes look like those that are printed on homework, but are nobody's here.
   assert.equal(await archive.identify('https://books.example/3'), null)
   for (const code of ['HW23456789ABCD', '{"studentId":99}', 'HW13']) await assert.rejects(archive.identify(code), { message: /未匹配/ })
 })
 
-test('what is on the disk is there after the client was killed, whatever its index says', async (context) => {
+test('after the client was killed all papers on the disk are found, even where their index is old or missing', async (context) => {
   const { open, folder, connection, clock } = createFakePapers(context)
   const first = open().archive
   await first.setTask({ subject: '数学', question: { questionText: '1+1=?' } })
@@ -67,7 +67,7 @@ test('what is on the disk is there after the client was killed, whatever its ind
   }
 })
 
-test('papers that earlier versions have kept are found, wherever the school was and whatever number it had', async (context) => {
+test('papers that earlier versions have kept are found, whatever address and number the school had then', async (context) => {
   const { open, folder } = createFakePapers(context)
   const task = { id: 'task', title: '口算', subject: '数学', questionText: '', options: [], maxScore: 10 }
   const keep = (key: unknown[], name: string, day: number) => {
@@ -102,7 +102,7 @@ test('papers that earlier versions have kept are found, wherever the school was 
   assert.deepEqual([existsSync(join(others, 'records.json')), readdirSync(folder).length], [true, 2])
 })
 
-test('what waited while another class was logged in writes nothing', async (context) => {
+test('a request that was waiting when a class logged in writes nothing', async (context) => {
   const { open, logInAnew, codes } = createFakePapers(context)
   const { archive } = open()
   await archive.setTask({ question: { questionText: '1+1=?' } })
@@ -116,7 +116,7 @@ test('what waited while another class was logged in writes nothing', async (cont
   assert.equal((await archive.context()).task?.questionText, '1+1=?')
 })
 
-test('a full disk is said, and leaves nothing half done', async (context) => {
+test('people are told when a paper cannot be written to the disk, and nothing is left half done', async (context) => {
   const { open, folder, connection } = createFakePapers(context)
   const { archive } = open()
   await archive.setTask({ question: { questionText: '1+1=?' } })
@@ -124,7 +124,7 @@ test('a full disk is said, and leaves nothing half done', async (context) => {
   context.mock.method(console, 'error', () => {})
   const papers = join(folder, connection.storageKey('7'), 'papers')
   rmSync(papers, { recursive: true })
-  // Nobody can write into a file as into a folder, root included.
+  // With a file in the place of the folder nobody can write papers, not even root.
   writeFileSync(papers, '')
   await assert.rejects(archive.submit({ ...confirmed('12'), sessionId: SESSION }), { message: '没有保存到本机，请检查磁盘后重试' })
   assert.equal((await archive.list({})).total, 1)

@@ -49,11 +49,11 @@ export interface PaperArchiveNeeds {
 
 type Whose = Pick<StoredPaper, 'student' | 'identitySource'>
 
-/** What a collection knows of a paper by itself. */
+/** What a collection, and not the page, says of a new paper. */
 export interface Collected {
   /** Whose turn it is; null where papers only have numbers. */
   student?: PaperGradingStudent | null
-  /** The paper stays, however its collection ends. */
+  /** Whether the paper is kept, however its collection ends. */
   isKept?: boolean
 }
 
@@ -61,7 +61,7 @@ export interface Collected {
 export interface OpenArchive {
   scope: PaperGradingScope
   store: PaperStore
-  /** Ends whatever waited while another class was logged in, or the same anew. */
+  /** Refuses when a class has logged in since, be it another one or the same. Call it after each wait. */
   ensureCurrent(message?: string): void
 }
 
@@ -72,7 +72,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
   /** The store of each class. It stays open when another class logs in, so that what was begun comes to its end. */
   const stores = new Map<string, Promise<PaperStore>>()
   const opened = new Set<PaperStore>()
-  /** Photos are taken in one by one, so that each gets its number, and the same one is known. */
+  /** Settles once the last photo is taken in. They come one by one, so that each gets its own number, and the same photo is noticed. */
   let lastCapture: Promise<unknown> = Promise.resolve()
 
   const scope = () => scopeOf(connection)
@@ -105,13 +105,13 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       return store
     })()
     stores.set(key, opening)
-    // The next one who asks tries again.
+    // Where a store could not be opened, the next request tries again.
     opening.catch(() => stores.delete(key))
     return opening
   }
 
   async function roster({ classId }: PaperGradingScope): Promise<PaperGradingStudent[]> {
-    // A known list need not wait for the school, which may be away: news of it come by themselves.
+    // A known list need not wait for the school, which may be out of reach: changes to it come by themselves.
     const reading = classData.ensure(['students'])
     if (!classData.read('students').data) await reading
     const schoolName = clip(connection.readAuthData()?.schoolName, 120)
@@ -129,14 +129,14 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
   const shown = ({ store }: OpenArchive, paper: StoredPaper): PaperRecord => publicRecord(paper, store.busy.has(paper.id))
   const statusIn = ({ store }: OpenArchive, { id, status }: PaperSummary) => shownStatus(status, store.busy.has(id))
 
-  /** The id of a paper that nothing is being done to. */
+  /** The id of a paper; refuses while it is being graded. */
   function idle({ store }: OpenArchive, id: unknown, busyMessage: string): string {
     const paper = store.find(text(id)) ?? refuse(UNKNOWN_PAPER)
     if (store.busy.has(paper.id)) refuse(busyMessage)
     return paper.id
   }
 
-  /** Null for a code that speaks of no pupil. */
+  /** Whose code it is; null for one that was not made for pupils, such as a publisher's. */
   async function identifyIn({ scope: own, ensureCurrent }: OpenArchive, qrData: unknown): Promise<PaperGradingStudent | null> {
     const students = await roster(own)
     const find = async (isAnew: boolean) => resolveCode(qrData, students, await getCodes(isAnew), own)
@@ -148,7 +148,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
     return found.isStranger ? null : refuse(found.refusal)
   }
 
-  /** Whose paper somebody says it is. */
+  /** Whose paper it is, by the code on it or by a teacher's choice. */
   async function whose(archive: OpenArchive, input: unknown): Promise<Whose> {
     const { qrData, identityConfirmed } = fields(input)
     const studentId = firstText(input, 'studentId')
@@ -307,7 +307,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       return shown(archive, await archive.store.change(own, (paper) => ({ ...paper, archived: true })))
     },
 
-    /** A teacher's word, in the classroom. */
+    /** Keeps the review that a teacher has written in the classroom. */
     async review(input: unknown): Promise<PaperRecord> {
       const archive = await open()
       const id = idle(archive, fields(input).id, '请等待批改完成')
@@ -322,14 +322,14 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
         at: new Date(clock.now()).toISOString(),
       }
       const changed = await archive.store.change(id, (paper) => {
-        // She may have done so while somebody was writing here.
+        // The teacher may have reviewed it at the school while somebody was writing here.
         if (isReviewedAtSchool(paper)) refuse('老师已在学校批改过这份作业，以老师的批改为准')
         return { ...withoutReview(paper), review, status: 'confirmed', archived: true, localVersion: paper.cloudVersion }
       })
       return shown(archive, changed)
     },
 
-    /** What becomes of a collection's papers at its end: those that nobody has kept yet may go. */
+    /** Keeps all papers of a collection that ends, or removes those that were not kept yet. */
     async finalizeSession(sessionId: string, save: boolean): Promise<CollectionOutcome> {
       const { store } = await open()
       const papers = store.all().filter((paper) => paper.sessionId === sessionId)
@@ -347,7 +347,7 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
   }
 }
 
-/** The paper once its review has given way to something newer. */
+/** The paper with its review moved to the history, because something newer takes its place. */
 export function withoutReview({ review, ...paper }: StoredPaper): StoredPaper {
   return review ? { ...paper, reviewHistory: [...(paper.reviewHistory ?? []), review] } : paper
 }

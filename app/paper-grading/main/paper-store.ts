@@ -15,12 +15,12 @@ import { type PaperSummary, type StoredPaper, summaryOf } from './stored-paper'
 // A class's folder holds, beside the photos:
 //
 //   papers/<id>.json   each paper, written whole at each change
-//   papers.json        what all of them are found by; made anew from the papers wherever it is behind
+//   papers.json        the index of all papers; made anew from them wherever it is out of date
 //   task.json          the question by which papers are graded now
 
-/** Only the way to the papers gets longer while this file is behind. */
+/** How long the index may be out of date. If the client ends meanwhile, the next start only takes longer. */
 const INDEX_AFTER_MS = 30_000
-/** Of papers that were read last, such as the one that a page asks for again and again. */
+/** How many papers are held in memory: those that were read last, such as the one that a page asks for again and again. */
 const MOST_HELD = 32
 
 const PHOTO = /^[0-9a-f]{64}\.(png|jpg)$/
@@ -46,7 +46,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     jsonPieces({ papers: summaries.map((summary) => ({ ...summary, state: states.get(summary.id) })) }),
   )
 
-  /** What a power cut has left of files that were being written. */
+  /** Removes what a power cut has left of files that were being written. */
   async function removeHalves(): Promise<void> {
     for (const each of [folder, papersFolder])
       for (const name of readFolder(each)) if (name.endsWith('.tmp')) await rm(join(each, name), { force: true }).catch(() => {})
@@ -79,7 +79,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     summaries = found.map(({ summary }) => summary).sort((one, other) => other.order - one.order)
   }
 
-  /** The same picture is kept once. */
+  /** Whether the picture is there already, since the same picture is kept once. */
   const has = (name: string, bytes: Uint8Array) => statSync(join(folder, name), { throwIfNoEntry: false })?.size === bytes.length
 
   function noteChange(): void {
@@ -145,14 +145,14 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
       changed()
     },
 
-    /** The paper is there from the moment on at which the disk has it and its photo. */
+    /** Adds a paper, which is listed only once the disk has it and its photo. */
     async add(paper: StoredPaper, photo: Uint8Array): Promise<void> {
       await write(paper, has(paper.photo, photo) ? undefined : photo)
       summaries = [summaryOf(paper), ...summaries]
       noteChange()
     },
 
-    /** `next` gets the paper as it is by then; what it returns takes its place, unless that is nothing. */
+    /** Changes a paper: `next` gets it as it is by then, and returns the new one, or nothing to leave it so. */
     change: (id: string, next: (paper: StoredPaper) => StoredPaper | undefined): Promise<StoredPaper> =>
       inOrder(id, async () => {
         const before = await read(id)
@@ -165,7 +165,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
         return paper
       }),
 
-    /** With the photos that nothing else shows. */
+    /** Removes papers, and those of their photos that nothing else shows. */
     async remove(ids: ReadonlySet<string>): Promise<void> {
       const gone = summaries.filter(({ id }) => ids.has(id))
       if (!gone.length) return
@@ -196,7 +196,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
       return `data:image/${name.endsWith('.png') ? 'png' : 'jpeg'};base64,${bytes.toString('base64')}`
     },
 
-    /** At quitting, once nothing changes any more. */
+    /** Call at quitting, once nothing changes any more. */
     close(): void {
       if (stopWaiting) {
         stopWaiting()
@@ -217,10 +217,10 @@ export function namesOf({ bytes, type }: Photo): { name: string; hash: string } 
   return { name: `${hash}.${type}`, hash }
 }
 
-/** The disk has not taken something. */
+/** Says that something could not be written to the disk. */
 export class NotKept extends Refusal {}
 
-/** Says to people why the disk has not taken something. */
+/** Waits until something is written, and refuses in words for people where that fails. */
 async function onDisk<Result>(writing: Promise<Result>): Promise<Result> {
   try {
     return await writing
@@ -259,7 +259,7 @@ function readFolder(path: string): string[] {
   }
 }
 
-/** Differs whenever the file was written; asked for thousands of them. */
+/** A text that changes whenever the file is written. It has to be found quickly, since there are thousands of files. */
 function stateOf(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false })
   return found ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''

@@ -29,7 +29,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   const { channels, senders, announcer, placement, supervision, quit, clock, teachingMode, isQuiting } = core
   const isGradingPage = senders.page(PAGE)
   let view: BrowserView | undefined
-  /** How far the page in it is; only a loaded one hears what it is told. */
+  /** How far the page in `view` is. Only a loaded page hears what it is told. */
   let page: 'missing' | 'loading' | 'loaded' = 'missing'
   let loads = 0
   let popup: BrowserWindow | undefined
@@ -41,7 +41,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
   let isPreviewAllowed = false
 
   function status(): PaperGradingHostState {
-    // What only makes room for a moment goes on.
+    // A page that only makes room for a moment counts as seen, so that its collection goes on.
     const seenIn = mode === 'embedded' && area === null ? mainWindow.current() : owner
     return {
       supported: true,
@@ -76,10 +76,10 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const { webContents } = created
     created.setBackgroundColor(PAPER)
     webContents.on('did-finish-load', () => {
-      // The browser's own page about a failure comes to its end too.
+      // This event also comes after a failure, for the browser's own page about it.
       if (page === 'missing') return
       page = 'loaded'
-      // Only a page that has come can be scaled.
+      // Only a page that is loaded can be scaled.
       show()
       publish()
       deliver()
@@ -96,14 +96,17 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     const number = ++loads
     page = 'loading'
     webContents.loadFile(core.rendererPackFile(`${PAGE}.html`)).catch((error) => {
-      // A later one has taken its place.
+      // A later load has taken the place of this one.
       if (number !== loads || isQuiting()) return
       console.error('[papers] the grading page did not load:', error)
       lose()
     })
   }
 
-  /** The next opening loads it again, in the same view: Electron closes no page of a view, so another one would come on top. */
+  /**
+   * Takes a page away that has failed. The next opening loads it again in the same view, because Electron does not close the page
+   * of a view: with a new view there would be two.
+   */
   function lose(): void {
     page = 'missing'
     detach()
@@ -197,7 +200,7 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     return window
   }
 
-  /** `uninvited`: nobody in the classroom has asked for it, so that slides keep the keyboard. */
+  /** `uninvited`: nobody in the classroom has asked for the window, so that slides keep the keyboard. */
   function openPopup(next?: GradingOpening, { uninvited = false } = {}): PaperGradingHostState {
     isPreviewAllowed = mayPreview(next)
     popup ??= openWindow()
@@ -253,7 +256,10 @@ export function createPaperGradingPresentation(core: Core, { connection, mainWin
     })
   })
 
-  /** Nobody collects papers behind a lock. A window of its own stays where it is below it, and is there again afterwards. */
+  /**
+   * Pauses the collection behind a lock. The page leaves the main window; a window of its own stays below the lock, and is seen
+   * again afterwards.
+   */
   function rest(): void {
     if (mode === 'hidden') return
     suspend()

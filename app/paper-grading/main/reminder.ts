@@ -10,7 +10,7 @@ export interface ReminderAnswer {
   appId?: 'paper_grading'
 }
 
-/** A teacher asks from afar for the class's papers. The page comes up; those in the classroom begin. */
+/** Opens the grading page when a teacher elsewhere asks for the class's papers. Those in the classroom start the collection. */
 export async function openPaperGradingReminder(
   { classId, schoolId, issuedAt }: Fields,
   auth: unknown,

@@ -14,7 +14,7 @@ export async function readModels(request: Questions['requestDesktopAI']): Promis
   return modelOptions(Array.isArray(body.data) ? body.data : body.providers)
 }
 
-/** Refuses one that cannot read a photo. */
+/** Refuses a model that cannot read photos. */
 export function requireImageModel(value: unknown): void {
   const { model } = selectedModel(value)
   if (modelImageSupport(model) === false) refuse(`${model} 不支持图片输入，请换用支持图片的模型。`)
@@ -45,7 +45,7 @@ export function modelRequestError({ message, status, cause }: Extract<SchoolAnsw
   if (status === 413) return '图片超出 AI 批改服务大小限制，请调整图片后重试。'
   if (status === 409) return '该模型已停用或班级授权已取消，请刷新模型列表后重试。'
   if (status === 429 || USED_UP.test(message)) return 'AI 批改服务当前限流或额度不足，请稍后重试。'
-  // A standby server serves the school, which offers no models.
+  // This answer comes from a standby server, which offers no models.
   if (cause === 'unreachable' && status === 503) return '当前线路只提供基础广播，AI 批改暂不可用。'
   if (status >= 500) return `AI 批改服务返回错误（HTTP ${status}），可在恢复后手动重试。`
   return cause === 'unconfirmed' ? 'AI 批改服务没有返回确认结果，可在批改记录手动重批。' : message

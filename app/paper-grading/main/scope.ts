@@ -4,7 +4,7 @@ import { refuse } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
 import { numericId } from '../shared/task'
 
-/** Whose papers they are. */
+/** The class whose papers are meant, and its login. */
 export interface PaperGradingScope {
   classId: string
   /** May be empty. */

@@ -2,7 +2,7 @@ import { fields, isFields, list, number, text } from '../../desktop/shared/read'
 import { normalizePaperMarks } from '../shared/paper-marks-model'
 import type { PaperGradingAnalysis, PaperRecord, PaperReview, PaperStatus } from '../shared/papers'
 
-/** What the school has said of a paper that it has; absent before. */
+/** What the school has said of a paper; absent until the school has the paper. */
 interface CloudState {
   cloudId?: string
   cloudVersion?: unknown
@@ -28,11 +28,11 @@ export interface StoredPaper extends Omit<PaperRecord, 'review' | 'reviewSource'
   review?: PaperReview
   reviewHistory?: PaperReview[]
   deliveryAttemptAt?: number
-  /** What the school is sent, always the same. Pictures are added when it is. */
+  /** What the school is sent of the paper, the same each time. The pictures are added when it is sent. */
   cloudPayload?: Record<string, unknown>
 }
 
-/** All that lists, searches and collections go by: the papers themselves are read one by one. */
+/** All that lists, searches and collections need to know of a paper. Whole papers are read from the disk one by one. */
 export interface PaperSummary
   extends Pick<StoredPaper, 'id' | 'order' | 'student' | 'paperNumber' | 'mode' | 'sessionId' | 'archived' | 'createdAt' | 'imageHash'>,
     Pick<StoredPaper, 'deliveryStatus' | 'deliveryError' | 'deliveryAttemptAt' | 'cloudId' | 'error'> {
@@ -40,16 +40,16 @@ export interface PaperSummary
   title: string
   subject: string
   maxScore: number
-  /** As it is shown. */
+  /** The status as people see it: the school's where that is newer. */
   status: PaperStatus
   score: number | null
   /** Whether the model was sure. */
   isCertain: boolean
-  /** Something can be said of it: it was graded, or could not be. */
+  /** Whether the paper was graded, or could not be. */
   hasNews: boolean
   /** When it was last reviewed, graded or photographed. */
   newsAt: string
-  /** The school may have it: there is nothing left to wait for. */
+  /** Whether the paper may be sent to the school, because it waits for no grading any more. */
   isReady: boolean
   /** The files of its photo and of the task's pictures. */
   photos: string[]
@@ -58,7 +58,7 @@ export interface PaperSummary
 /** What was done here is newer than what the school knows. */
 const isNewerHere = (paper: StoredPaper) => paper.cloudId !== undefined && paper.localVersion === paper.cloudVersion
 
-/** Her word there counts, whatever is said here. */
+/** Whether a teacher has reviewed the paper at the school. That review counts, whatever is said here. */
 export const isReviewedAtSchool = ({ cloudId, cloudReview }: StoredPaper) => cloudId !== undefined && !!cloudReview
 const reviewOf = (paper: StoredPaper) => (isReviewedAtSchool(paper) ? paper.cloudReview : paper.review) ?? null
 const analysisOf = (paper: StoredPaper) =>
@@ -72,7 +72,7 @@ const NOTHING_SAID: Omit<PaperGradingAnalysis, 'maxScore'> = {
   ...{ steps: [], gradingBasis: 'reference', identityWarnings: [] },
 }
 
-/** The school is told of a part of each analysis, and tells no more of it itself. */
+/** The school's analysis, with what only this PC knows: the school is sent a part of each analysis, and returns no more than that. */
 function completed({ analysis, cloudAnalysis, task: { maxScore } }: StoredPaper): PaperGradingAnalysis {
   const known = analysis ?? { ...NOTHING_SAID, maxScore }
   const { score, uncertain, annotations, feedback, questionText, transcription, steps } = fields(cloudAnalysis)

@@ -18,7 +18,7 @@ interface Scene {
   stand?: number
   /** Whose sheet lies there, 0 for none. All have the same worksheet, with answers of their own. */
   pupil?: number
-  /** In pixels of a camera that has 1280 in each line. */
+  /** How far the sheet was pushed to the right, in pixels of a camera that has 1280 in each line. */
   push?: number
   turn?: number
   /** How much brighter a lamp makes the place, from 0 to 1 in each direction. */
@@ -62,7 +62,7 @@ test('a code is photographed once it lies still, and again only after it was awa
   assert.deepEqual([gate.sample(new Uint8Array(5), 'three'), ...look(...times(2, 'three'))], [false, '', ''])
 })
 
-/** What the gate says of each picture, every one seen so often. */
+/** A gate, and `look`, which shows it the same scene `count` times and returns its answers. */
 function looker(options?: PageGateOptions) {
   const gate = createPageCaptureGate(options)
   const look = (count: number, scene: Scene, preview = false) =>
@@ -84,7 +84,7 @@ test('whatever comes to lie still on the empty stand is photographed once, howev
   }
 })
 
-test('the same worksheet of thirty pupils makes thirty photos with the bare stand between, and one without it', () => {
+test('the same worksheet of thirty pupils makes thirty photos if the stand is empty in between, and else only one', () => {
   const pupils = Array.from({ length: 30 }, (_, at) => ({ pupil: at + 1 }))
   const { look } = looker()
   look(5, {})
@@ -103,7 +103,7 @@ test('a photographed sheet that is pushed, turned or covered by another one make
   }
 })
 
-test('a sheet that lies there before papers are collected is neither the stand nor a paper', () => {
+test('a sheet that lies there before papers are collected is taken neither for the empty stand nor for a paper', () => {
   const { gate, look } = looker()
   gate.begin()
   assert.deepEqual(look(7, { pupil: 1 }).slice(-3), times(3, 'covered'))
@@ -112,7 +112,7 @@ test('a sheet that lies there before papers are collected is neither the stand n
   // The next collection begins while the last sheet of this one still lies there.
   gate.begin()
   assert.deepEqual(look(5, { pupil: 1 }), times(5, 'covered'))
-  // Somebody says that it is the stand, and then it is taken away.
+  // Somebody says that this sheet is the empty stand, and then takes it away.
   gate.learn()
   assert.deepEqual(look(5, { pupil: 1 }).at(-1), 'empty')
   assert.deepEqual(look(9, {}).filter(isPhoto), [])
@@ -145,7 +145,7 @@ test('a photo that failed is due again, and what came while nobody looked has to
   assert.deepEqual(look(2, { pupil: 2 }), ['remove', 'remove'])
 })
 
-test('a class that is restless around the stand keeps its papers from being photographed no longer than it must', () => {
+test('a picture that trembles or shakes delays the photo of a paper no longer than it must', () => {
   const { gate, look } = looker({ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10, exposureTolerance: 4 })
   look(4, {})
   const still = picture({ pupil: 1 })

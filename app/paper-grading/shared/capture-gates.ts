@@ -1,5 +1,5 @@
-// When a paper under the camera is to be photographed. A frame is a small copy of the picture as grey levels from 0 to 255,
-// always of the same length, and four wide for three high. Who looks hands in one frame after another.
+// Decides when a paper under the camera is to be photographed. A frame is a small copy of the picture as grey levels from 0 to
+// 255, always of the same length, and four wide for three high. Pages hand in one frame after another.
 
 export type Frame = ArrayLike<number>
 
@@ -9,10 +9,10 @@ const EVEN = 4
 const SHEET = 2
 /** How much two pictures differ of a sheet that nobody has touched. */
 const UNTOUCHED = 1
-/** Of its points, by which a photo of the same paper may differ. */
+/** The share of the points by which two photos of the same paper may differ. */
 const SAME_PAPER = 0.015
 
-/** How much two frames differ at each point; without an earlier one of the same size it moves without limit. */
+/** How much two frames differ at each point on average; infinite without an earlier frame of the same size. */
 export function movement(frame: Frame, before: Frame | undefined, shift = 0): number {
   if (!before || before.length !== frame.length) return Number.POSITIVE_INFINITY
   let sum = 0
@@ -28,7 +28,10 @@ function brightening(frame: Frame, before: Frame | undefined, most: number): num
   return Math.min(most, Math.max(-most, sum / frame.length))
 }
 
-/** By how much the light has changed: it changes all of a picture, and a paper the rest of it. */
+/**
+ * By how much the light has changed. It changes every point, and a paper only some of them, so that the change in the middle of
+ * all is the light's.
+ */
 function lightBetween(frame: Frame, before: Frame): number {
   const changes = Int16Array.from(frame, (grey, at) => grey - (before[at] ?? 0)).sort()
   return changes[changes.length >> 1] ?? 0
@@ -36,7 +39,7 @@ function lightBetween(frame: Frame, before: Frame): number {
 
 /**
  * How much points differ from the middle between their neighbours. Light is even, or grows evenly from point to point, and so
- * counts for nothing. With the empty stand it is what has come to it.
+ * counts for nothing. With `empty`, only what has come onto the empty stand counts.
  */
 function unevenness(frame: Frame, empty?: Frame): number {
   const width = Math.round(Math.sqrt((frame.length * 4) / 3))
@@ -70,7 +73,7 @@ export function createCaptureGate({ stableFrames = 4, clearFrames = 5, threshold
     reset(): void {
       state = { ...initial }
     },
-    /** The photo has not become one: it is due again. */
+    /** Call when the photo could not be kept: it is due again. */
     again(): void {
       state.taken = ''
     },
@@ -114,7 +117,7 @@ export interface PageGateOptions {
   clearFrames?: number
   /** Movement below which a frame counts as still. */
   threshold?: number
-  /** From there on the stillness begins anew. */
+  /** Movement from which on still frames are counted anew. */
   motionResetThreshold?: number
   /** A change of the whole picture's brightness that is no movement. */
   exposureTolerance?: number
@@ -133,7 +136,7 @@ export function createPageCaptureGate({
 }: PageGateOptions = {}) {
   const initial = {
     empty: undefined as Frame | undefined,
-    /** Whatever lies there is the stand: somebody has said so. */
+    /** Whether somebody has said that whatever lies there is the empty stand. */
     isSaid: false,
     before: undefined as Frame | undefined,
     /** Frames for which nothing has moved at all. */
@@ -145,7 +148,10 @@ export function createPageCaptureGate({
   }
   let state = { ...initial }
 
-  /** An even picture is the stand at once, also where somebody has said so of a sheet. */
+  /**
+   * Learns what the empty stand looks like. An even picture is taken for it at once, also after somebody has said that a sheet
+   * was the stand.
+   */
   function learn(frame: Frame): PageGateState | undefined {
     const isStand = state.isSaid || ((!state.empty || !isEven(state.empty)) && isEven(frame))
     if (!isStand && state.empty) return undefined
@@ -203,9 +209,9 @@ export function createPageCaptureGate({
     hold: () => void wait('remove'),
     /** Whether the stand was never empty since the last photo. */
     isTaken: () => state.waits === 'remove',
-    /** What lies there was not seen coming, or was laid there for somebody else: it has to be taken away too. */
+    /** Call when a sheet came while nobody looked, or was laid there for somebody else: it has to be taken away first. */
     distrust: () => void Object.assign(wait(state.waits === 'covered' ? 'covered' : 'unclear'), { calm: 0 }),
-    /** The photo has not become one: what lies there is due again. */
+    /** Call when the photo could not be kept: the sheet that lies there is due again. */
     again: () => void wait(undefined),
     /** With `preview` the stand is watched, but nothing is due, and what is laid there has to be taken away again. */
     sample(frame: Frame, { preview = false } = {}): { capture: boolean; state: PageGateState } {
@@ -215,7 +221,7 @@ export function createPageCaptureGate({
   }
 }
 
-/** Where a frame is brighter than it is on the whole: the same for one paper, whatever the light does. */
+/** Marks the points that are brighter than the average of the frame: the same ones for one paper, whatever the light does. */
 export function fingerprint(frame: Frame): Uint8Array {
   const values = Array.from(frame)
   const mean = values.reduce((sum, value) => sum + value, 0) / values.length

@@ -40,7 +40,7 @@ export interface PaperGradingModelOption {
   provider: string
   /** Null where nobody knows. */
   imageSupported: boolean | null
-  /** By which the page names it, where the id alone says too little. */
+  /** The name by which the page chooses this model, where its id alone says too little. */
   value?: string
   /** `authorized`: lent to the class. */
   source?: string
@@ -49,12 +49,12 @@ export interface PaperGradingModelOption {
 export interface CollectionStart {
   mode: GradingMode
   model: string
-  /** Graded only at the end. */
+  /** Whether papers are graded only at the end of the collection. */
   deferGrading?: boolean
-  /** Kept at once, whatever becomes of the collection. */
+  /** Whether each paper is kept at once, however the collection ends. */
   autoSave?: boolean
   collectionMethod: CollectionMethod
-  /** By seats: with whom it begins; empty for the first. */
+  /** The pupil with whom a collection in the order of the seats begins; empty for the first one. */
   startStudentId?: string
 }
 
@@ -70,8 +70,8 @@ export interface Capture {
 }
 
 /**
- * All that the grading page may ask, each on the channel `paper-grading-…`. With `scopeKey` it says for whom: once another
- * class is logged in, or the same anew, its requests are refused.
+ * All that the grading page may ask, each on the channel `paper-grading-…`. With `scopeKey` the page says for which login it
+ * asks: once a class has logged in since, its requests are refused.
  */
 export interface GradingRequests {
   /** Names the login whose papers these are. */
@@ -79,7 +79,7 @@ export interface GradingRequests {
   context: () => PaperGradingContext
   /** Goes to where a question is chosen. */
   source: (wanted: { source: 'daily' | 'wireless' }) => boolean
-  /** The question stands on the papers. */
+  /** Sets the task for papers on which the question itself stands. */
   external: () => TaskView
   task: (intent: PaperGradingIntent) => TaskView
   models: () => PaperGradingModelOption[]
@@ -92,9 +92,9 @@ export interface GradingRequests {
   finish: (wanted: { sessionId: string; save: boolean }) => PaperCollectionProgress
   progress: () => PaperCollectionProgress
 
-  /** Whose code it is; null for one that speaks of no pupil, such as a publisher's. */
+  /** Whose code it is; null for one that was not made for pupils, such as a publisher's. */
   identify: (wanted: { qrData: string }) => PaperGradingStudent | null
-  /** Who a model takes the pupil for; a teacher has to say so too. */
+  /** Whose paper it is, as far as a model can tell. A teacher has to confirm it. */
   recognize: (wanted: { image: string; model: string }) => {
     recognizedIdentity: RecognizedIdentity
     candidate: PaperGradingStudent | null
@@ -103,7 +103,7 @@ export interface GradingRequests {
 
   records: (filter: ArchiveFilter) => ArchivePage
   detail: (wanted: { id: string }) => PaperDetail
-  /** Photographed outside of a collection. */
+  /** Keeps a paper that was photographed outside of a collection. */
   submit: (capture: Capture & { taskId?: string; mode?: GradingMode; model?: string }) => CapturedPaper
   grade: (wanted: { id: string; model: string }) => PaperRecord
   /** The score as somebody has typed it. */
@@ -116,7 +116,7 @@ export interface GradingRequests {
 
 export type GradingRequest = keyof GradingRequests
 
-/** What is said beside `scopeKey`; nothing for most. */
+/** What a request says besides `scopeKey`, which is nothing for most. */
 export type GradingInput<Name extends GradingRequest> = Parameters<GradingRequests[Name]> extends [infer Said] ? Said : object
 
 export type GradingAnswer<Name extends GradingRequest> = Outcome<{ data: ReturnType<GradingRequests[Name]> }>
@@ -131,10 +131,10 @@ export interface PaperGradingBridge {
   /** The camera that is fixed for this page, or null. */
   cameraLock(): Promise<CameraPreference | null>
   typesetter(): Promise<string>
-  // Listeners; each call returns what ends it.
+  // Each of these begins to listen, and returns a function that ends it.
   onOpen(hear: (opening: GradingOpening) => void): () => void
   onHostState(hear: (state: PaperGradingHostState) => void): () => void
-  /** The camera goes off, and a collection pauses. */
+  /** Hears that nobody sees the page any more: the camera goes off, and a collection pauses. */
   onHidden(hear: () => void): () => void
   /** Papers have changed, or (`auth`) another class may be logged in. */
   onStateChanged(hear: (change: { kind: 'auth' | 'records' }) => void): () => void

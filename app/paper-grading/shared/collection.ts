@@ -11,7 +11,7 @@ export interface CollectionOutcome {
   discarded: number
 }
 
-/** One pupil's paper of a collection; by number, one paper. */
+/** One pupil's newest paper in a collection; where papers only have numbers, any one of them. */
 export interface CollectionEntry {
   id: string
   student: PaperGradingStudent | null
@@ -39,11 +39,11 @@ export interface PaperCollectionSummary {
   determinate: number
   correct: number
   incorrect: number
-  /** Of all papers that can be judged, those without a fault, in percent; null without any. */
+  /** The share of papers without a fault among those that can be judged, in percent; null where there are none. */
   accuracy: number | null
-  /** Empty by number. */
+  /** Empty where papers only have numbers. */
   students: CollectionEntry[]
-  /** Only by number, in their order. */
+  /** Present only where papers have numbers, in the order of these. */
   papers?: CollectionEntry[]
 }
 
@@ -86,7 +86,10 @@ const COMPLETED: readonly PaperStatus[] = ['ai_graded', 'confirmed']
 /** A teacher has to look at these. */
 export const REVIEWED: readonly PaperStatus[] = ['pending_review', 'failed', 'interrupted']
 
-/** Counts a collection's papers, the newest of which come first: of each pupil the newest, by number every one. */
+/**
+ * Counts a collection's papers, which come with the newest first. Only the newest paper of each pupil counts; papers with numbers
+ * count all.
+ */
 export function summarize(
   papers: readonly CollectedPaper[],
   rosterIds: readonly string[],

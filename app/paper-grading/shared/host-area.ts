@@ -21,7 +21,7 @@ export function roomBeside(area: HostArea, covers: readonly HostArea[], least = 
   return rooms.reduce<HostArea | null>((best, room) => (best && sizeOf(best) >= sizeOf(room) ? best : room), null)
 }
 
-/** An area of a page, within a window's content of that size; nothing where it is none. `zoom` is the page's. */
+/** Finds an area of a page in its window, whose content has the given size; null where `given` is no area. `zoom` is the page's. */
 export function areaInWindow(
   given: Partial<Record<keyof HostArea, unknown>>,
   [width, height]: readonly number[],

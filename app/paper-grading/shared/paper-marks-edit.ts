@@ -7,7 +7,7 @@ import { LONGEST_QUESTION_NO, MOST_CIRCLES, MOST_MARKS, type PaperMark, type Reg
 export interface MarkDrag {
   kind: 'box' | 'circle' | 'resize'
   mark: number
-  /** Of a ring. */
+  /** The place of the ring among those of its question, if one is moved. */
   circle?: number
 }
 
@@ -21,7 +21,7 @@ const moved = ([x, y, width, height]: Region, right: number, down: number): Regi
   height,
 ]
 
-/** The marks as they were when the drag began, with what it moves so much further to the right and down. */
+/** Moves one part of the marks to the right and down. `marks` are those from the beginning of the drag. */
 export function dragMark(marks: readonly PaperMark[], { kind, mark, circle }: MarkDrag, right: number, down: number): PaperMark[] {
   return marks.map((each, index) => {
     if (index !== mark) return each
@@ -32,7 +32,7 @@ export function dragMark(marks: readonly PaperMark[], { kind, mark, circle }: Ma
     }
     if (kind === 'circle') return { ...each, circles: each.circles.map((ring, at) => (at === circle ? moved(ring, right, down) : ring)) }
     const box = moved(each.box, right, down)
-    // As far as the box itself has come.
+    // The rings move as far as the box itself, which stops at the edge of the photo.
     return { ...each, box, circles: each.circles.map((ring) => moved(ring, box[0] - x, box[1] - y)) }
   })
 }
@@ -40,7 +40,7 @@ export function dragMark(marks: readonly PaperMark[], { kind, mark, circle }: Ma
 export const changeMark = (marks: readonly PaperMark[], at: number, change: Partial<PaperMark>): PaperMark[] =>
   marks.map((mark, index) => (index === at ? { ...mark, ...change } : mark))
 
-/** With one ring more, where answers mostly stand. */
+/** Adds a ring where in a question the answer mostly stands. */
 export function addRing(marks: readonly PaperMark[], at: number): PaperMark[] {
   const mark = marks[at]
   if (!mark || mark.circles.length >= MOST_CIRCLES) return [...marks]

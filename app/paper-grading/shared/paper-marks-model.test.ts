@@ -26,7 +26,7 @@ test('of marks that a model gives, those that can be drawn are kept', () => {
   assert.deepEqual([normalizePaperMarks(Array(45).fill(mark())).length, normalizePaperMarks('none')], [40, []])
 })
 
-test('what stands on a paper is drawn as words, and signs stay on the photo', () => {
+test('the number of a question is drawn as plain text, and no verdict leaves the photo', () => {
   const drawn = paperMarksSvg([mark({ questionNo: '<b>&"', box: [0, 0, 50, 50], circles: [[10, 20, 30, 40]] })])
   assert.match(drawn, /&lt;b&gt;&amp;&quot;/)
   assert.match(drawn, /d="M0 36L24 61L78 -4"/)

@@ -16,7 +16,7 @@ export interface PaperMark {
   box: Region
   verdict: Verdict
   feedback: string
-  /** Around what is wrong in it. */
+  /** Rings around what is wrong in the answer. */
   circles: Region[]
 }
 
@@ -24,7 +24,7 @@ export const MOST_MARKS = 40
 export const MOST_CIRCLES = 6
 export const LONGEST_QUESTION_NO = 20
 const LONGEST_FEEDBACK = 500
-/** Of a photo, in each direction. */
+/** The width and the height of every photo, in the units of a `Region`. */
 export const WHOLE = 1000
 
 export const VERDICT_COLOURS: Readonly<Record<Verdict, string>> = { correct: '#11c781', incorrect: '#f2635b', uncertain: '#e4af43' }
@@ -71,10 +71,10 @@ function region(value: unknown): Region | undefined {
 
 const RING_WIDTH = 3
 const HANDLE = 14
-/** The verdict's sign keeps so far from the photo's right and lower edge. */
+/** The last place for the sign of a verdict, so that it stays clear of the photo's right and lower edge. */
 const LAST_SIGN = 920
 
-/** What is drawn over the photo, for an element whose view box is `0 0 1000 1000`. Editors find their way by the data attributes. */
+/** What is drawn over the photo, for an element whose view box is `0 0 1000 1000`. The data attributes say what a drag would move. */
 export function paperMarksSvg(value: unknown): string {
   return normalizePaperMarks(value)
     .map(

@@ -57,7 +57,7 @@ export const STATUS_LABELS = {
 /** `interrupted` is only shown: the client has ended while the paper was being graded. */
 export type PaperStatus = keyof typeof STATUS_LABELS
 
-/** The school may know more of them. */
+/** What people read for a status. The school may have others, which are shown as they are. */
 export const statusLabel = (status: string): string => new Map(Object.entries(STATUS_LABELS)).get(status) ?? status
 
 export interface RecognizedIdentity {
@@ -83,11 +83,11 @@ export interface PaperGradingAnalysis {
   feedback: string
   steps: string[]
   gradingBasis: 'reference' | 'ai_solution'
-  /** What on the paper speaks of somebody else: 姓名, 座号, 学校. */
+  /** What on the paper does not fit its pupil: 姓名, 座号, 学校. */
   identityWarnings: string[]
 }
 
-/** A teacher's word on a paper. One that was given at the school may leave anything out. */
+/** A teacher's review of a paper. One that was written at the school may leave anything out. */
 export interface PaperReview {
   score?: number | null
   feedback?: string
@@ -131,9 +131,9 @@ export interface PaperRecord {
   identitySource: IdentitySource
   paperNumber?: number
   mode: GradingMode
-  /** Empty for one that was photographed by itself. */
+  /** Empty for a paper that was photographed outside of a collection. */
   sessionId: string
-  /** Kept; a temporary one may go when its collection ends. */
+  /** Whether the paper is kept. Others may be removed when their collection ends. */
   archived: boolean
   task: PaperGradingTask
   createdAt: string
@@ -147,7 +147,7 @@ export interface PaperRecord {
   reviewSource: 'teacher' | 'local' | null
   deliveryStatus: 'pending_upload' | 'uploaded' | null
   deliveryError?: string
-  /** The school has it. */
+  /** The paper's id at the school, once the school has it. */
   cloudId?: string
   /** When the school has shown it to the pupil's parents. */
   publishedAt?: string | null

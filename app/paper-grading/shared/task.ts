@@ -6,13 +6,13 @@ import { NOBODYS_CODE, type PaperGradingStudent, type PaperGradingTask } from '.
 /** A text as it is kept: trimmed, and no longer than that. */
 export const clip = (value: unknown, longest: number): string => text(value).slice(0, longest)
 
-/** The ids that the school gives to classes, schools and pupils; anything else is none. */
+/** The id of a class, school or pupil as the school gives it; empty for anything else. */
 export const numericId = (value: unknown): string => (/^\d{1,20}$/.test(text(value)) ? text(value) : '')
 
 const MOST_OPTIONS = 20
 const USUAL_SCORE = 10
 
-/** A question as its feature has it, as the task by which papers are graded. */
+/** Turns a question, as its feature has it, into the task by which papers are graded. */
 export function normalizeTask(input: unknown, { id, now }: { id: string; now: number }): PaperGradingTask {
   const question = isFields(fields(input).question) ? fields(input).question : input
   const score = number(fields(input).maxScore)
@@ -55,8 +55,8 @@ export const normalizeStudent = (row: unknown): PaperGradingStudent => ({
 const CODES = ['qr_payload', 'code_value', 'short_code', 'barcode_value', 'code', 'shortCode']
 
 /**
- * Whose code it is, or why nobody can be found by it. `codes` are the school's rows of the class. `isStranger`: it speaks of no
- * pupil at all, as those that publishers print in their workbooks.
+ * Whose code it is, or why nobody can be found by it. `codes` are the school's rows of the class. `isStranger`: the code was not
+ * made for pupils, like those that publishers print in their workbooks.
  */
 export function resolveCode(
   raw: unknown,

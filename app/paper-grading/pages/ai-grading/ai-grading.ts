@@ -20,7 +20,7 @@ const LOOK_EVERY_MS = 800
 const STATES = { closing: '正在完成剩余批改', capturing: '连续收取中', paused: '已暂停', finished: '本次已结束' } as const
 const PANELS: Readonly<Record<GradingPanel, string>> = { capture: '连续收卷', archive: '批改记录' }
 
-// ---- What it knows of the class
+// ---- What the page knows of the class
 
 async function refresh(): Promise<void> {
   const scope = currentScope()
@@ -85,7 +85,7 @@ async function enter(key: string): Promise<void> {
   try {
     await refresh()
   } catch (error) {
-    // The next look tries it anew.
+    // The next `readState` tries again.
     if (currentScope() === key) enterScope('')
     throw error
   }
@@ -94,7 +94,7 @@ async function enter(key: string): Promise<void> {
   if (page.panel === 'archive') safe(loadArchive)
 }
 
-// ---- How its state stays fresh
+// ---- How the page stays up to date
 
 let isReading = false
 let isWanted = false
@@ -258,7 +258,7 @@ window.addEventListener('pagehide', () => {
 
 draw()
 poller.start()
-// A page that has just come never films by itself. Without a class there is nothing to pause.
+// A page that was loaded anew does not go on with a collection by itself. Without a class there is nothing to pause.
 call('pause').catch(() => {})
 safe(async () => {
   const state = await call('presentation', { action: 'state' })

@@ -23,17 +23,17 @@ const archive = {
   isReading: false,
   hasFailed: false,
   shown: undefined as PaperDetail | undefined,
-  // As the teacher has them now; not kept before the review is.
+  // Marks, score and feedback as the teacher has them now. They are kept only with the review.
   marks: [] as PaperMark[],
   score: '',
   feedback: '',
   group: 0,
-  /** Something of that is the teacher's, and nowhere else yet. */
+  /** Whether the teacher has changed something of that since it was last kept. */
   isTouched: false,
   /** The paper that a model is grading anew. */
   graded: '',
 }
-/** What comes for an earlier question is dropped. */
+/** An answer to an earlier request is dropped. */
 let listTicket = 0
 let detailTicket = 0
 
@@ -49,7 +49,7 @@ export function clearArchive(): void {
   Object.assign(archive, { filter: { studentId: '', subject: '', date: '' }, list: undefined, rows: [] })
 }
 
-/** `stays`: the same papers again, of which one has changed; it stays on view meanwhile. */
+/** `stays`: the same list is read again because one of its papers has changed. The paper on view stays there. */
 export async function loadArchive({ append = false, stays = false, studentId = archive.filter.studentId } = {}): Promise<void> {
   const ticket = ++listTicket
   const scope = currentScope()
@@ -79,7 +79,7 @@ export async function loadArchive({ append = false, stays = false, studentId = a
   }
 }
 
-/** `isSame`: news of the paper on view, on which somebody may be writing. */
+/** `isSame`: the paper on view is read again, and somebody may be writing on it. */
 async function showDetail(id: string, isSame = false): Promise<void> {
   const ticket = ++detailTicket
   const scope = currentScope()
@@ -126,7 +126,7 @@ async function review(): Promise<void> {
     if (archive.shown?.id === id) archive.isTouched = false
     notice('已保存老师确认的分数和批注。', 'success')
   } finally {
-    // She may have marked it at the school meanwhile.
+    // The teacher may have reviewed the paper at the school meanwhile.
     safe(() => loadArchive({ stays: true }))
   }
 }
@@ -189,13 +189,13 @@ function detail(): TemplateResult {
   const seen = (value?: string) => value || '未识别'
   const about = `${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}`
   const change = (marks: PaperMark[]) => {
-    // Another paper may have come while something was dragged.
+    // Another paper may be on view by the time that a drag ends.
     if (archive.shown?.id !== paper.id) return
     Object.assign(archive, { marks, isTouched: true })
     draw()
   }
   const { marks, group, score, feedback } = archive
-  // What is written here could not count any more.
+  // After a review at the school, nothing that is written here would count.
   const isFinal = paper.reviewSource === 'teacher'
   return html`<section class="card paper-detail">
     <header>

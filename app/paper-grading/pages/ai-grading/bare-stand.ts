@@ -2,7 +2,7 @@ import type { createPageCaptureGate, PageGateState } from '../../shared/capture-
 import { glimpse, type Size } from './pictures'
 import { say } from './state'
 
-/** A camera that has opened may take that long to show things as they are. Until then all is as dark and even as a stand. */
+/** How long a camera may take to show things as they are, once it is open. Until then all is as dark and even as an empty stand. */
 const FIRST_PICTURES_MS = 1500
 
 export const READY_HINT = '空展台已就绪，点击启动后放作业'
@@ -15,7 +15,7 @@ export const STAND_HINTS: Readonly<Record<string, string>> = {
   moving: '画面晃动较大，稍稳后自动拍照',
 }
 
-/** Watches the stand for papers without codes: each is known by the bare stand before it. */
+/** Watches the stand for papers without codes: a sheet is a new one if the stand was empty before it. */
 export function watchStand(gate: ReturnType<typeof createPageCaptureGate>, size: Size) {
   let seenFrom = 0
   return {
@@ -26,14 +26,17 @@ export function watchStand(gate: ReturnType<typeof createPageCaptureGate>, size:
       return { isDue: capture, state }
     },
 
-    /** Nobody can tell a sheet from a stand that is not even, but for those who stand there. */
+    /** Asks people to clear the stand. When the stand itself is not even, only they can tell it from a sheet. */
     askToClear: () => say('请先清空展台', '展台已经空了？请点“重新标定空展台”', { label: '重新标定空展台', press: gate.learn }),
 
     begin({ isNew }: { isNew: boolean }): void {
       if (isNew) gate.begin()
     },
 
-    /** The same camera still knows the empty stand. What lies there now has come while nobody looked. */
+    /**
+     * Call when a camera has opened. If it is the same one, the gate still knows the empty stand, but whatever lies there now
+     * came while nobody looked.
+     */
     lookAnew(isSameCamera: boolean): void {
       seenFrom = performance.now() + FIRST_PICTURES_MS
       if (isSameCamera) gate.distrust()

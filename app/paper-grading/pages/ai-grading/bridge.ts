@@ -3,18 +3,18 @@ import type { GradingInput, GradingRequest, GradingRequests, PaperGradingBridge 
 
 declare const paperGrading: PaperGradingBridge
 
-/** This page's only way out. */
+/** All that this page can ask of the main process. */
 export const bridge = paperGrading
 
 let scopeKey = ''
 
-/** The login for which the page asks. Another one's answers are nothing to it. */
+/** The login for which the page asks. Answers for an earlier login are dropped. */
 export const currentScope = () => scopeKey
 export function enterScope(key: string): void {
   scopeKey = key
 }
 
-/** Refuses in the words of the main process. */
+/** Asks the main process, and refuses in its words where it has failed. */
 export async function call<Name extends GradingRequest>(
   name: Name,
   input: GradingInput<Name> = {} as GradingInput<Name>,

@@ -8,29 +8,29 @@ import type { Way } from './way'
 
 // Papers with codes on them, in any order: each belongs to the pupil whose code it bears, or else to whom a teacher names.
 
-/** In grey levels. Light alone changes more. */
+/** Two pictures that differ by less than this, in grey levels, are the same one. A change of the light alone makes more. */
 const SAME_PICTURE = 1
-/** From there on something has moved, and another sheet may have come. */
+/** From this difference on something has moved, and another sheet may have come. */
 const MOVED = 3
-/** As long as nobody looked, one may have come too. */
+/** When nobody has looked for this long, another sheet may have come too. */
 const UNSEEN_MS = 2000
-/** The camera may have found its focus since. */
+/** After this time the same picture is searched again: the camera may have found its focus since. */
 const SEARCH_AGAIN_MS = 1500
-/** The school may have been away. */
+/** After this time the school is asked again whose code it is, because it may have been out of reach. */
 const ASK_AGAIN_MS = 8000
-/** Known codes are found sooner, and need not wait for the next look. */
+/** How long a look waits to hear whose code it is. That is enough for known codes, which need not wait for the next look. */
 const AT_ONCE_MS = 150
 
 /**
- * A sheet on the stand, from the moment at which its code was read until anything moves there. The next one is another object:
- * what the school answers late finds the one for which it was asked.
+ * A sheet on the stand, from the moment at which its code was read until anything moves there. The next sheet is another object,
+ * so that a late answer of the school reaches the sheet for which it was asked.
  */
 interface Sheet {
   code: string
-  /** As it was seen last. */
+  /** The stand as it was seen last, as a small picture. */
   grey: Uint8Array
   seenAt: number
-  /** The picture in which its code was searched last, as small. */
+  /** The picture in which its code was last searched for, made small. */
   picture: Uint8Array
   student?: PaperGradingStudent
   /** Why nobody knows whose it is. */
@@ -43,9 +43,9 @@ let sheet: Sheet | undefined
 /** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
 let searched: { grey: Uint8Array; at: number } | undefined
 let lastCode = ''
-/** Of each pupil, the photo that was taken last in this collection. */
+/** The fingerprint of the last photo of each pupil in this collection. */
 const prints = new Map<string, Uint8Array>()
-/** Only to look for codes: a photo that is kept has pixels of its own. */
+/** A canvas that is only used to look for codes. A photo that is kept gets a canvas of its own. */
 const lookSurface = blankPhoto({ width: 1, height: 1 })
 
 const wait = (ms: number) => new Promise<undefined>((resolve) => setTimeout(resolve, ms))
@@ -53,7 +53,7 @@ const printOf = (photo: OffscreenCanvas) => fingerprint(greys(photo, SMALL))
 
 export const isRecognized = () => !!sheet?.student
 
-/** What lies there now is the next thing that is seen. */
+/** Forgets the sheet on the stand, so that it counts as a new one. */
 function forgetSheet(): void {
   gate.reset()
   sheet = searched = undefined
@@ -69,7 +69,7 @@ export function forgetPupils(): void {
 const isStill = ({ seenAt }: Sheet, now: Uint8Array, before: Uint8Array, most = MOVED) =>
   performance.now() - seenAt < UNSEEN_MS && movement(now, before) < most
 
-/** Follows the sheet that lies there, and looks for its code where there may be another one. */
+/** Follows the sheet that lies there, and searches for a code whenever another sheet may have come. */
 async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<Sheet | undefined> {
   const seenAt = performance.now()
   if (sheet && !isStill(sheet, grey, sheet.grey)) sheet = undefined
@@ -82,7 +82,7 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
   if (sheet) sheet.picture = picture
   if (code && code !== sheet?.code) {
     sheet = { code, grey, seenAt, picture, askedAt: 0 }
-    // What a teacher has said was said of another one.
+    // What a teacher has said was about another sheet.
     if (code !== lastCode) page.word = noWord()
     lastCode = code
   }
@@ -141,7 +141,7 @@ export const byCode: Way = {
       say(`${student.name} 已收取`, '该学生本次已收取，请换下一份；需要重拍请点手动补拍')
       return undefined
     }
-    // The sheet may have been changed since the code was read: the photo itself has to show it.
+    // Another sheet may have come since the code was read, so that the photo itself has to show the code.
     if ((await readCode(photo)) === code) return { photo, owner: async () => ownerBy({ code, student }, noWord()) }
     gate.again()
     return undefined
@@ -151,7 +151,7 @@ export const byCode: Way = {
     const still = source === 'press' && sheet && isStill(sheet, greys(photo, SMALL), sheet.picture, SAME_PICTURE) ? sheet : undefined
     const { code, student } = still ?? {}
     const owned = await ownerOn(photo).catch((error) => (source === 'press' && isSaid(word) ? undefined : Promise.reject(error)))
-    // Not each picture of a code can be read, but nothing has moved since one was.
+    // The code cannot be read in every picture. As long as nothing has moved, the one that was read before counts.
     return ownerBy(owned ?? ((code && student && { code, student }) || undefined), word)
   },
 

@@ -4,7 +4,7 @@ import { photograph } from './pictures'
 import { isCapturing, isOpen, page, say } from './state'
 import type { Way } from './way'
 
-// Papers that only have numbers: each sheet that comes to lie still on the bare stand is one more, and nobody's.
+// Papers that only have numbers: each sheet that comes to lie still on the empty stand gets the next number, and no pupil.
 
 const gate = createPageCaptureGate({
   ...{ stableFrames: 3, clearFrames: 2, threshold: 5 },

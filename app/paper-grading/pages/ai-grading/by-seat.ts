@@ -19,7 +19,7 @@ const HINTS: Readonly<Record<string, string>> = {
 
 const gate = createPageCaptureGate()
 const stand = watchStand(gate, SMALL)
-/** The last photo of this collection, as small, and whose it is. */
+/** The last photo of this collection, made small, and whose paper it shows. */
 let last: { picture: Uint8Array; student: PaperGradingStudent | null } | undefined
 let isRetake = false
 /** Somebody was asked whether what lies there is the next pupil's. */
@@ -27,16 +27,16 @@ let isAsked = false
 
 const seatOf = ({ seatNumber, name }: PaperGradingStudent) => `${seatNumber}号 ${name}`
 
-/** Once it is somebody else's turn, the main process takes no such photo. */
+/** Names the pupil whose turn it is. The main process refuses the photo if it is somebody else's turn by then. */
 const turnOf = ({ id }: PaperGradingStudent): Owner => ({ qrData: '', studentId: id, identityConfirmed: true })
 
-/** For a sheet that came to lie there at this pupil's turn. */
+/** Whose sheet it is that came to lie there at this pupil's turn. */
 async function ownerAtTurn(photo: OffscreenCanvas, next: PaperGradingStudent): Promise<Owner> {
   const owned = await ownerOn(photo).catch((error) => {
     throw new Doubt(`无法确定是谁的作业：${textForPeople(error) || '二维码无法核对'}`)
   })
   if (owned && owned.student.id !== next.id) throw new Doubt('二维码学生与当前座号不一致，已暂停，请核对顺序或改用二维码模式。')
-  // Whoever bends over the stand may hide a sheet that nobody takes away.
+  // Somebody who bends over the stand may hide the last sheet for a moment, and it looks like a new one afterwards.
   if (!owned && !isRetake && isUntouched(greys(photo, SMALL), last?.picture))
     throw new Doubt('画面疑似上一份，已暂停以免串座号。请核对学生后继续，或手动补拍确认。')
   return turnOf(next)

@@ -217,7 +217,10 @@ function pupilCell(student: PaperGradingStudent, entry: CollectionEntry | undefi
   }
 }
 
-/** Only codes leave room for a teacher's word: in the order of the seats it is somebody's turn. */
+/**
+ * Lets a teacher say whose the next photo is, where papers are found by their codes. In the order of the seats it is somebody's
+ * turn already.
+ */
 function chooseStudent({ id }: PaperGradingStudent): void {
   if (methodNow() !== 'qr') return
   page.word = { ...noWord(), studentId: id }

@@ -1,15 +1,15 @@
 import { readQr } from '../../../media/kit/read-qr'
 import { surface } from '../../../page-kit/redraw'
 
-/** Of a part of the photo: small enough that nobody notices the search, large enough for most codes. */
+/** The size of the parts in which a photo is searched: small enough that nobody notices the search, large enough for most codes. */
 const PART = { width: 520, height: 420 }
-/** In the whole photo, as small, the codes are found that are too large for a part. */
+/** The width to which the whole photo is made smaller, to find codes that are too large for a part. */
 const WHOLE_WIDTH = 640
 const PATIENCE_MS = 40
 
 type Area = { x: number; y: number; width: number; height: number }
 
-/** Parts that cover a length, each reaching well into the next. */
+/** Where the parts begin that cover a length, each reaching well into the next. */
 function starts(length: number, part: number): number[] {
   const count = Math.max(1, Math.ceil((length * 1.25) / part))
   return Array.from({ length: count }, (_, at) => (count > 1 ? Math.round((at * (length - part)) / (count - 1)) : 0))

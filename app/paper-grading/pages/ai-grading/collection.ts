@@ -27,7 +27,7 @@ import { ways } from './ways'
 const MOST_BYTES = 9 * 2 ** 20
 const LONGEST_SIDE = 1600
 
-/** Read the class's question again: the main process has set one. */
+/** Reads the class's question again after the main process has set one. */
 let readContext: () => Promise<void> = async () => {}
 export const whenTaskIsNew = (read: () => Promise<void>) => {
   readContext = read
@@ -80,7 +80,7 @@ export const begin = (withCamera = true) =>
     const isNew = progress.session?.id !== before
     if (isNew) {
       forgetResult()
-      // The next one begins with the first pupil again, unless somebody says otherwise.
+      // The next collection begins with the first pupil again, unless somebody chooses another one.
       page.startStudentId = ''
     }
     page.trouble = undefined
@@ -107,7 +107,7 @@ export const moveSeat = (action: 'skip' | 'retake') =>
         turnChanged({ isRetaken: action === 'retake' })
       })
 
-/** A photo that was taken elsewhere. What lies under the camera has nothing to do with it. */
+/** Adds a photo that was taken elsewhere, whatever lies under the camera. */
 export async function upload(file: File): Promise<void> {
   const { word } = page
   if (file.size > MOST_BYTES) refuse('请选择9MB以内图片')
@@ -123,7 +123,7 @@ export async function upload(file: File): Promise<void> {
   if (isCapturing()) await keepPhoto(canvas, 'file', (way) => way.owner(canvas, 'file', word))
 }
 
-/** A code that somebody has typed names the next photo that is taken by hand. */
+/** Finds the pupil whose code somebody has typed. The next photo that is taken by hand goes to that pupil. */
 export async function matchTyped(): Promise<void> {
   const { word: before, typedCode } = page
   const student = (await identify(typedCode.trim())) ?? refuse(NOBODYS_CODE)

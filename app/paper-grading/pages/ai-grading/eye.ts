@@ -37,7 +37,7 @@ export const camera: Camera = createCamera({
   video: { width: { ideal: 1920 }, height: { ideal: 1080 } },
   prefer: (devices) => devices.find(({ deviceId }) => deviceId === remembered),
   readLock: async () => normalizeCameraPreference(await bridge.cameraLock()),
-  // Who hides the page stops the camera too, and `maybePreview` knows whether it comes back by itself.
+  // Whatever hides the page stops the camera too, and `maybePreview` decides whether it opens again by itself.
   sight: { isSeen: isShown, follow: () => () => {} },
 })
 
@@ -46,7 +46,7 @@ export function rememberCamera(deviceId: string): void {
 }
 export const chosenCamera = () => page.camera?.selectedDeviceId || remembered
 
-/** Opens the camera where nobody could mind. */
+/** Opens the camera without being asked, where that is allowed and the page shows its picture. */
 export function maybePreview(): void {
   const isWanted = page.mayPreview && isShown() && page.context && page.panel === 'capture' && !page.isActing
   if (isWanted && session()?.status !== 'closing') void camera.start()

@@ -18,12 +18,18 @@ declare const MediaStreamTrackProcessor: new (from: {
   maxBufferSize: number
 }) => { readable: ReadableStream<RawFrame> }
 
-/** How many bytes there are for each point: the brightness alone, or its colours, of which green is nearest to that. */
+/**
+ * The formats that can be read. A point has `step` bytes, of which the one at `first` is its brightness, or else its green, which
+ * comes nearest to that.
+ */
 const LEGIBLE = [
   { formats: ['I420', 'I420A', 'I422', 'I444', 'NV12'], step: 1, first: 0 },
   { formats: ['RGBA', 'RGBX', 'BGRA', 'BGRX'], step: 4, first: 1 },
 ]
-/** Points in each direction that make up one of the small picture. With fewer, a camera's noise in a dim room looks like a sheet. */
+/**
+ * So many points in each direction make up one point of the small picture. With fewer, a camera's noise in a dim room looks like
+ * a sheet.
+ */
 export const TAPS = 8
 
 /** Looks at a camera's newest frame as a small picture in grey; undefined where it cannot be read this way. */

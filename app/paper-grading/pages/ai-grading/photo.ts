@@ -6,10 +6,10 @@ import { createCodeFinder } from './code-finder'
 import { draw, page, type TeachersWord } from './state'
 import type { Owner } from './way'
 
-// Each photo has its own pixels, and its own answer to whose paper it shows: what is asked for one never meets another.
+// Each photo has its own canvas, and its own answer to whose paper it shows: no answer for one photo is used for another.
 
 const QUALITY = 0.88
-/** How long a photo may take: somebody stands there and waits. */
+/** How long a photo waits for the school to say whose code is on it: somebody stands there and waits. */
 const PATIENCE_MS = 6000
 
 /** A code, and whose it is. */
@@ -19,13 +19,13 @@ export interface Owned {
 }
 
 const findCode = createCodeFinder()
-/** Codes that speak of no pupil, such as a publisher's. Those of another class may be pupils' there. */
+/** Codes that were not made for pupils, such as a publisher's. They are forgotten with the class, since another class may know them. */
 let strangers = new Set<string>()
 export function forgetStrangers(): void {
   strangers = new Set()
 }
 
-/** Null for a code that speaks of no pupil. Refuses where nobody can tell. */
+/** Whose code it is; null for one that was not made for pupils. Refuses where nobody can tell. */
 export async function identify(code: string): Promise<PaperGradingStudent | null> {
   const known = strangers
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -41,10 +41,10 @@ export async function identify(code: string): Promise<PaperGradingStudent | null
   }
 }
 
-/** The code on a picture; a stranger's only where there is no other. */
+/** The code on a picture; one of `strangers` only where there is no other. */
 export const readCode = (picture: OffscreenCanvas) => findCode(picture, strangers)
 
-/** Whose code is on a picture; nothing without one. Refuses where nobody can tell whose it is. */
+/** The pupil's code on a picture, and whose it is; nothing where there is none. Refuses where nobody can tell whose it is. */
 export async function ownerOn(picture: OffscreenCanvas): Promise<Owned | undefined> {
   for (let code = await readCode(picture); code && !strangers.has(code); code = await readCode(picture)) {
     const student = await identify(code)
@@ -55,13 +55,13 @@ export async function ownerOn(picture: OffscreenCanvas): Promise<Owned | undefin
 
 export const isSaid = ({ isConfirmed, code }: TeachersWord) => isConfirmed || code !== ''
 
-/** By the code on it, or else by a teacher's word. Where the two differ, the main process refuses the photo. */
+/** Says whose a photo is, by the code on it or else by a teacher's word. Where the two differ, the main process refuses the photo. */
 export function ownerBy(owned: Owned | undefined, word: TeachersWord): Owner {
   if (owned) return { qrData: owned.code, studentId: isSaid(word) ? word.studentId : owned.student.id }
   return { qrData: word.code, studentId: word.studentId, identityConfirmed: word.isConfirmed }
 }
 
-/** Pixels that nothing else draws on. */
+/** A canvas on which nothing else is drawn. */
 export const blankPhoto = (size: { width: number; height: number }) => surface(size, { willReadFrequently: true })
 
 export async function encode(canvas: OffscreenCanvas): Promise<string> {
@@ -75,7 +75,7 @@ export async function encode(canvas: OffscreenCanvas): Promise<string> {
 }
 
 let last: Promise<unknown> = Promise.resolve()
-/** Once the photo that is under way is safe, or has failed. */
+/** Settles once the photo that is under way is safe, or has failed. */
 export const whenSent = () => last
 
 /** Takes one photo at a time, and the next only once this one is safe. */

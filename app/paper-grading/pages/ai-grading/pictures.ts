@@ -38,7 +38,7 @@ export function photograph(shown: HTMLVideoElement, reused?: ReturnType<typeof b
 /** The picture as it is now. */
 export const photographNow = () => photograph(shownVideo() ?? refuse('摄像头尚未准备好'))
 
-/** As large as the largest small picture needs. */
+/** Large enough for the largest of the small pictures. */
 const pointSurface = surface({ width: 64 * TAPS, height: 48 * TAPS }, { willReadFrequently: true })
 
 export function greys(picture: CanvasImageSource, size: Size): Uint8Array {
@@ -49,5 +49,5 @@ export function greys(picture: CanvasImageSource, size: Size): Uint8Array {
   return shrink(data, { offset: 0, stride: width * 4, step: 4, first: 1, width, height }, size)
 }
 
-/** Enough to see whether anything moves. */
+/** The stand as a small grey picture, which is enough to see whether anything moves. */
 export const glimpse = async (shown: HTMLVideoElement, size: Size) => (await glance?.look(size)) ?? greys(shown, size)

@@ -7,7 +7,7 @@ import { draw, notice, page, session } from './state'
 
 let lastResult = ''
 
-/** The paper on view belongs to another question, collection or class. */
+/** Call when the paper on view belongs to another question, collection or class. */
 export function forgetResult(): void {
   page.result = null
   lastResult = ''
@@ -17,7 +17,7 @@ export function takeProgress(progress: PaperCollectionProgress): void {
   const before = session()
   page.progress = progress
   const { session: now, latestResult, stats } = progress
-  // Where somebody has just started or paused, there is a button now that ends the collection.
+  // Where the button to start or to pause was, there is now one that ends the collection. A second press must not reach it.
   if (now?.status !== before?.status && page.panel === 'capture') takeNoPress()
   if (now?.status === 'finished' && before && before.status !== 'finished') {
     const saved = now.outcome?.saved ?? 0
@@ -35,7 +35,7 @@ export async function updateProgress(): Promise<void> {
   const [scope, before] = [currentScope(), page.progress]
   const progress = await call('progress')
   if (currentScope() !== scope || progress.classId !== page.context?.classId) return
-  // A later question may have been answered sooner, and it is another pupil's turn by now.
+  // A later request may have been answered sooner, and it may be another pupil's turn by now.
   if (page.progress !== before) return updateProgress()
   takeProgress(progress)
 }

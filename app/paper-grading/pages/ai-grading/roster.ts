@@ -12,10 +12,10 @@ export interface RosterCell {
   press: () => void
 }
 
-/** So many, and the names have all the room. */
+/** From this many pupils on, the names have all the room. */
 const MANY = 40
 
-/** What somebody with a long name is called by, and as much more as it takes where another one is called so too. */
+/** The first part of a long name, which ends at a dot, and as much more as it takes to tell it from another pupil's. */
 function calledBy(name: string, all: readonly RosterCell[]): string {
   let length = givenName(name).length
   const others = all.filter((other) => other.name !== name && givenName(other.name) === givenName(name))
@@ -23,7 +23,7 @@ function calledBy(name: string, all: readonly RosterCell[]): string {
   return name.slice(0, length)
 }
 const givenName = (name: string) => name.split(/[·•]/)[0] || name
-/** In ems: where rows are low, so much is larger in one line than in two. */
+/** Where rows are low, a name below this width, in ems, is larger in one line than in two. */
 const ONE_LINE = 7
 
 function linesOf(name: string, all: readonly RosterCell[]): string[] {

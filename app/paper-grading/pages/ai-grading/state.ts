@@ -16,12 +16,12 @@ export const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式�
 
 export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
 
-/** What a teacher says of the next photo that somebody takes or uploads by hand. Each is another object. */
+/** What a teacher says of the next photo that somebody takes or uploads by hand. Each change makes a new object, by which it is noticed. */
 export interface TeachersWord {
   studentId: string
-  /** Made sure of. */
+  /** Whether the teacher has made sure that it is this pupil's. */
   isConfirmed: boolean
-  /** Typed, and that pupil's. */
+  /** The pupil's code, if somebody has typed it. */
   code: string
 }
 export const noWord = (): TeachersWord => ({ studentId: '', isConfirmed: false, code: '' })
@@ -70,7 +70,7 @@ export function drawWith(run: () => void): void {
   redraw = run
 }
 
-/** Once for all that changes at this moment. */
+/** Draws the page, once for all that changes at this moment. */
 export function draw(): void {
   if (isWaiting) return
   isWaiting = true
@@ -120,7 +120,7 @@ export const isOpen = () => !['finished', undefined].includes(session()?.status)
 export const nextStudent = () => page.progress?.collection?.nextStudent
 export const isShown = () => !document.hidden && (!page.host || (page.host.mode !== 'hidden' && page.host.visible))
 
-/** As the collection has it, while there is one. */
+/** The mode of the collection, or the chosen one while there is none. */
 export const modeNow = () => (isOpen() ? (session()?.mode ?? page.mode) : page.mode)
 export const methodNow = () => (isOpen() ? (page.progress?.collection?.method ?? 'qr') : page.method)
 
@@ -155,7 +155,7 @@ function readChoices(): Fields {
   }
 }
 
-/** Returns the camera. */
+/** Takes over what the class chose last time, and returns its camera. */
 export function recallChoices(): string {
   const stored = readChoices()
   if (!page.hasChosen) {

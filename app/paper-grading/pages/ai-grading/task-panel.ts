@@ -35,7 +35,7 @@ export function shownQuestion(): ShownQuestion | undefined {
   return { title, source: origin || '系统题目', about: subject, text: questionText, options, images: questionImages }
 }
 
-/** For `ref`: the typesetter draws between the area's nodes, so that this area is not lit's. */
+/** Draws a text with its formulas, for lit's `ref`. The typesetter changes the nodes of the area, so that lit must not draw there. */
 export const withFormulas = (text: string, options: readonly TaskOption[] = []) => {
   const content = [text, ...options.map(({ key, text: words }) => `${key}. ${words}`)].join('\n')
   return (area?: Element) => {

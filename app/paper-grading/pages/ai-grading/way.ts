@@ -22,14 +22,17 @@ export type Source = 'stand' | 'press' | 'file'
 export interface Way {
   /** Looks at the stand, and tells people what to do there. */
   look(shown: HTMLVideoElement): Promise<DuePhoto | undefined>
-  /** For a photo that somebody has taken. Refuses where nobody can tell; none where whoever took it is asked first. */
+  /**
+   * Whose a photo is that somebody has taken or uploaded. Refuses where nobody can tell; returns nothing where whoever took it is
+   * asked first.
+   */
   owner(photo: OffscreenCanvas, source: Exclude<Source, 'stand'>, word: TeachersWord): Promise<Owner | undefined>
   /** Call once a photo is safe. */
   taken(photo: OffscreenCanvas, source: Source, student: PaperGradingStudent | null): void
-  /** Call when a photo that was due has not become one. It is due again, unless it could become somebody else's. */
+  /** Call when a photo that was due could not be kept. It is due again, unless it could then be taken for somebody else's. */
   missed(isCertain: boolean): void
-  /** Papers are collected from now on. */
+  /** Call when papers are collected from now on. */
   begin(collection: { isNew: boolean }): void
-  /** Nobody has looked for a while, because the camera was closed; or it is another one. */
+  /** Call when a camera has opened: nobody has looked for a while, or it is another camera. */
   lookAnew(isSameCamera: boolean): void
 }

@@ -1,7 +1,7 @@
 import { hearShell, tellShell } from '../../../dashboard/kit/shell-messages'
 import { element } from '../../../page-kit/element'
 
-// Seen only while the grading page is not over it.
+// This page is seen only while the grading page does not lie over it.
 
 hearShell('paper-grading-host-status', ({ mode }) => {
   element('state').textContent = mode === 'popup' ? '作业页面已在独立窗口打开，可返回主界面继续。' : '正在打开作业批改与收集…'
