@@ -26,7 +26,7 @@ test('the classroom’s camera sees a prepared film', async (context) => {
       const drawing = canvas.getContext('2d')
       drawing?.drawImage(video, 0, 0, width, height)
       const data = drawing?.getImageData(0, 0, width, height).data ?? []
-      // As one text it comes over in a moment.
+      // As one text, the picture comes over from the page in a moment.
       return { width, height, text: Array.from(data, (value) => String.fromCharCode(value)).join('') }
     })
   let seen: string | undefined

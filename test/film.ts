@@ -11,7 +11,7 @@ export type Scene = (x: number, y: number, second: number) => Colour
 
 const grey = (brightness: number): Colour => [brightness, 128, 128]
 
-/** A Y4M film of a scene. One that stands still needs no seconds. */
+/** A Y4M film of a scene. A scene that stands still needs no seconds. */
 export function filmOf(scene: Scene, seconds = 1 / FRAMES_PER_SECOND): Buffer {
   const frames = Array.from({ length: Math.round(seconds * FRAMES_PER_SECOND) }, (_, index) => {
     const frame = Buffer.alloc(WIDTH * HEIGHT * 1.5)

@@ -37,7 +37,7 @@ async function openUpdatable() {
       for (let waited = 0; waited < withinMs && !existsSync(mark); waited += 50) await wait(50)
       return existsSync(mark) ? readFileSync(mark, 'utf8').trim() : undefined
     },
-    /** What the school heard under a lease. */
+    /** What the school heard of an update, by the id of its lease. */
     reports: (leaseId: string) =>
       room.school.received.frames.filter(({ frame }) => frame.leaseId === leaseId).map(({ frame }) => frame.type.split('.').pop()),
   }

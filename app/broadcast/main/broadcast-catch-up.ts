@@ -59,7 +59,7 @@ export function createBroadcastCatchUp({
       for (const item of list(items)) {
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
-        // Nobody waits for each of them here, so that the disk takes all in one go.
+        // They are not awaited one by one, so that the disk takes all in one go.
         decisions.push(replay(item))
         // Clicks are answered between two broadcasts.
         await new Promise(setImmediate)
@@ -121,7 +121,7 @@ export function createBroadcastCatchUp({
         // A standby server has sent what was missed by itself, and the main one is asked once it is back.
         if ((error as NodeJS.ErrnoException).code === 'BASIC_BROADCAST_ONLY') continue
         console.warn('[gateway] one-time broadcast catch-up failed:', error)
-        // The line may now hold all day, and what was missed is still to be shown.
+        // The connection may now hold all day, which brings no other catch-up, and what was missed is still to be shown.
         cancelRetry = clock.after(retryMs, () => void catchUpDesktopBroadcasts())
         retryMs = Math.min(retryMs * 2, RETRY_MS.longest)
       }

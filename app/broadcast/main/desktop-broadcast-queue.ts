@@ -225,7 +225,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     refreshBanner,
 
-    /** Lets the next message come although this window is still open: somebody has put it aside. */
+    /** Lets the next message come although this window is still open: somebody has minimised it. */
     release(window: Window) {
       const lane = laneOf(window)
       if (lane) moveOn(lane)

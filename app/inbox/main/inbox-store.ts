@@ -9,7 +9,7 @@ import { parseTime } from '../../desktop/shared/china-time'
 import { fields, list, text } from '../../desktop/shared/read'
 import { completed, type InboxMessageRecord, readStoredMessage, schoolIdOf } from '../shared/inbox-message'
 
-/** About two years of a busy class. */
+/** How many messages are kept: about two years of a busy class. */
 const MOST_MESSAGES = 5000
 /** How many deleted messages are remembered, since the school goes on listing them. */
 const MOST_DELETED = 5000

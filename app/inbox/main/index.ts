@@ -8,7 +8,7 @@ import { answerable, inboxMessage, readHistoryRow, schoolIdOf } from '../shared/
 import { FILTERS, filterMessages, type InboxQuery, PAGE_SIZE, RANGES } from '../shared/inbox-query'
 import { createInboxStore } from './inbox-store'
 
-/** The school gives so many at once, the newest first. */
+/** How many messages the school lists at once, the newest first. */
 const HISTORY_ROWS = 200
 /** How long to wait for the live connection before the school is asked without it. */
 const LONGEST_WAIT_MS = 2000

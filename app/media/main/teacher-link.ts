@@ -140,7 +140,7 @@ export function createTeacherLink(
     const command = cameraControlCommand(fields(message))
     const { action, requestId } = command
     if (!action) return failure('Camera control action is missing')
-    // How it goes, the page itself tells the teacher.
+    // The page itself tells the teacher how it goes.
     deliver('camera-control', command, () => ({ type: 'camera-control-response', requestId, action, success: false, message: SILENCE }))
     return { success: true }
   })

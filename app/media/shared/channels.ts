@@ -16,7 +16,7 @@ export type FileDownloadRequest = {
 
 export type PrintOptions = { enablePrinting: boolean; printCopies: number }
 
-/** A file that came with a broadcast, called `file` by `messageFile`. */
+/** A file that came with a broadcast. `file` is its name by `messageFile`. */
 export type ReceivedFile = { file: string; url: string; fileName: string; printOptions: PrintOptions }
 
 export type DownloadStep =
@@ -57,7 +57,7 @@ declare module '../../desktop/shared/channels' {
     /** Asks the user. */
     'select-download-folder': () => Outcome
     'open-folder': (path: string) => Outcome
-    /** The file of a message, called by `messageFile`. */
+    /** Shows the file of a message in its folder. `file` is its name by `messageFile`. */
     'show-item-in-folder': (file: string) => FileActionResult
     'get-system-printers': () => readonly string[]
     /** The printer that the class has chosen; empty when files go to the system's own. */
@@ -78,7 +78,7 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     /** Answered by `file-download-progress`. */
     'download-file': (request: FileDownloadRequest) => void
-    /** The file of a message. Answered on `file-open-result`. */
+    /** Opens the file of a message, named in the same way. Answered on `file-open-result`. */
     'open-file': (file: string) => void
     'close-image-viewer': () => void
     'v2-camera-release': () => void

@@ -17,7 +17,7 @@ export interface Sound<Result> {
   kind: 'speech' | 'sound'
   /** Aborted when nobody wants the sound any more. */
   signal: AbortSignal
-  /** By this PC's time of day, in milliseconds: what has not begun by then is out of date. */
+  /** When a sound that has not begun is out of date, by this PC's time of day in milliseconds. */
   expiresAt?: number
   /** Settles once it is over, or cannot be played. What was interrupted is played once more, from its beginning unless it `goesOn`. */
   play(signal: AbortSignal): Promise<Result>
@@ -41,11 +41,11 @@ const PATIENCE_MS: Record<SoundRank, number> = {
   aside: 30 * 60_000,
   music: 5 * 60_000,
 }
-/** Nothing that others wait for takes longer, unless it hangs. */
+/** How long a sound may take that others wait for: one that takes longer hangs. */
 const LONGEST_MS = 30 * 60_000
 /** How often to look whether a call has begun or ended, since nobody tells this line. */
 const LOOK_EVERY_MS = 300
-/** Where one pupil after the other is called, nothing begins between two names but what somebody has just started. */
+/** How long after a called name nothing begins but what somebody has just started, since another name may follow. */
 const QUIET_MS = 3000
 
 /** The one line for all that sounds in the classroom. One sound is heard at a time, and during a call only what somebody has pressed. */

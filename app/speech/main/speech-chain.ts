@@ -7,9 +7,9 @@ import type { PlaySound } from './speech-player'
 
 export interface SpeechRequest extends CloudSpeechRequest {
   requestId: string
-  /** By this PC's time of day, in milliseconds: no way to speak is tried later. */
+  /** When no way to speak is tried any more, by this PC's time of day in milliseconds. */
   deadlineAt: number
-  /** For a reminder of this PC, which plays whether or not the school can be reached. */
+  /** True for a reminder of this PC, which plays whether or not the school can be reached. */
   systemVoiceFirst: boolean
 }
 

@@ -13,7 +13,7 @@ interface FileState {
   problem?: string
 }
 
-/** By the names that `messageFile` gives. */
+/** What is known of each file, by the names that `messageFile` gives. */
 const files = new Map<string, FileState>()
 let shown: readonly string[] = []
 let opening = ''

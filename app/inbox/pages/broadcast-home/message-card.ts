@@ -13,7 +13,7 @@ import { soundButton } from './sound'
 interface CardState {
   isNew: boolean
   isSelected: boolean
-  /** A long message is shown whole. */
+  /** Whether a long message is shown whole. */
   isOpen: boolean
   open: () => void
   select: (on: boolean) => void

@@ -10,7 +10,7 @@ const RINGING_MS = 30_000
 /** How long it may take until people hear each other, and until a broken line is back. */
 const MEDIA_MS = 30_000
 const RECOVERY_MS = 8000
-/** The school says something of a running call at least so often. */
+/** A call ends when the school has said nothing about it for so long. */
 const SILENCE_MS = 35_000
 const DIALING_MS = 8000
 const MOST_SIGNALS = 200

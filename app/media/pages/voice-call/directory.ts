@@ -13,7 +13,7 @@ export interface Teacher {
 
 interface DirectoryNeeds extends Pick<CallNeeds, 'ask' | 'changed' | 'clock'> {
   isBusy(): boolean
-  /** Says how it goes, while nobody talks. */
+  /** Shows people how it goes, while there is no call. */
   say(words: string): void
 }
 
