@@ -42,6 +42,8 @@ test('signs that only look like markup stay', () => {
     assert.equal(tidyMarkup(`<p>${text}</p>`), `<p>${text.replace(/</g, '&lt;')}</p>`)
   }
   assert.equal(layoutOf('第一行\n10<sup>3</sup>'), '第一行<br>10<sup>3</sup>')
+  const pasted = '<p>由$\\begin{align}<br>x=1\\\\</p> <p class="a">y=2\\end{align}$<br>得</p>'
+  assert.equal(tidyMarkup(pasted), '<p>由$\\begin{align} x=1\\\\ y=2\\end{align}$<br>得</p>', 'equations are one formula')
 })
 
 test('an element that stands alone is named', () => {

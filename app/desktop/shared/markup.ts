@@ -267,15 +267,18 @@ const escapeText = (text: string, withLines: boolean) => {
 export const joinFormulaLines = (text: string): string =>
   text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, inOneLine) : text
 
+/** Where a line ends in a text, with its markup or without. */
+const LINE_END = /\n|<br[^<>]*>|<\/p>\s*<p(?:\s[^<>]*)?>/i
+
 const inOneLine = (equations: string) => {
-  const lines = equations.split('\n').map((line) => line.trim())
+  const lines = equations.split(LINE_END).map((line) => line.trim())
   return lines.filter(Boolean).join(' ')
 }
 
 /** Markup that a browser reads as it is read here. */
 export function tidyMarkup(markup: string): string {
   if (!markup.includes('<')) return markup
-  return partsOf(markup)
+  const tidy = partsOf(markup)
     .map((part) => {
       if (typeof part === 'string') return escapeText(part, false)
       if (part.name !== 'img' || part.isEnd) return part.source
@@ -283,6 +286,7 @@ export function tidyMarkup(markup: string): string {
       return `<img src="${source}" alt="${description}">`
     })
     .join('')
+  return joinFormulaLines(tidy)
 }
 
 /** A picture that lies in the text itself, as where somebody has pasted one. */
