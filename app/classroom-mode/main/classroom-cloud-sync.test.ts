@@ -82,17 +82,17 @@ test('plans go to the school as they are changed here, and come from it as they 
   sync.receive(pushed('10', '07:10'))
   await settled()
   assert.deepEqual([plans().reading.start, plans().noon.enabled], ['07:10', false])
-  // 9 comes before 10, whatever a text says.
+  // 9 is an older revision than 10, though not as a text.
   sync.receive(pushed(9, '07:00'))
   sync.receive({ ...pushed(11, '07:00'), classId: '8' })
   const contents = { reading: { text: '《春》', date: '2026-09-01' } }
   sync.receive({ classId: '7', settings: { ...pushed(12, 'soon').settings, contents } })
   await settled()
-  // A plan that cannot run keeps no text from the class.
+  // The class gets its new text even if a plan that comes with it cannot run.
   assert.deepEqual([plans().reading.start, planning.contents()], ['07:10', contents])
 })
 
-test("what was changed on both sides is the school's, and this PC keeps its own aside", async (context) => {
+test("where plans were changed on both sides the school's count, and this PC keeps its own as a backup", async (context) => {
   const { copy, school, sync, plans, save, settled } = openClass(context)
   await sync.sync()
   school.failure = new Error('offline')
@@ -112,7 +112,7 @@ test("what was changed on both sides is the school's, and this PC keeps its own 
   assert.equal(sync.snapshot().syncError, '服务器尚未支持启动管理')
 })
 
-test('a save changes only what was edited, unless somebody else was faster', async (context) => {
+test('a save changes only the plans that were edited, and is refused where somebody else was faster', async (context) => {
   const { save, plans } = openClass(context)
   const before = plans().reading
   assert.equal((await save(reading({ start: '07:20' }))).success, true)
@@ -171,7 +171,7 @@ test('what a page has told is kept, however the session ends, and the school has
   tell(100)
   tell(50, 1)
   sessions.hear('nonsense')
-  // Turned to something else and back, also after its page was loaded anew.
+  // The class turns to something else and back, also after the page was loaded anew.
   sessions.begin({ mode: 'study', style: 'choral' }, undefined)
   assert.equal(begin('')?.startedAt, first?.startedAt)
   assert.deepEqual(begin('usb')?.samples, [{ t: 1, v: 50 }])
@@ -188,7 +188,7 @@ test('what a page has told is kept, however the session ends, and the school has
   assert.deepEqual(await history.sync(), { success: false, message: '后台尚未确认部分历史，记录已保留在本机' })
   assert.equal(history.view().pending, 1)
   school.takesRows = true
-  // The refused row goes by itself, without another session or login.
+  // The refused row is sent again by itself, without another session or login.
   await clock.advance(300_000)
   await settled()
   assert.equal(history.view().pending, 0)

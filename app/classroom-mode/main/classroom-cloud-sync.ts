@@ -10,7 +10,7 @@ const MOST_PASSES = 3
 const CONFLICT = '手机内容或计划已更新，本机未同步的修改已保留为备份'
 const FAILED = '计划同步失败，重连或再次保存时重试'
 
-/** What the school has of a class. Its revision is text: it may be a number longer than a number can be. */
+/** The plans and texts that the school has of a class. The revision is kept as text, because it may be too long for a number. */
 interface SchoolCopy {
   revision: string
   plans: unknown
@@ -23,7 +23,7 @@ function readCopy(given: unknown): SchoolCopy | undefined {
   return Array.isArray(plans) ? { revision: text(revision), plans, contents } : undefined
 }
 
-/** Keeps morning and noon reading as teachers have it on their phones. 自习 never leaves the classroom. */
+/** Keeps the plans and texts of 早读 and 午读 the same here and on the teachers' phones. Those of 自习 never leave the classroom. */
 export function createClassroomCloudSync({
   connection,
   records,
@@ -33,7 +33,7 @@ export function createClassroomCloudSync({
   connection: Pick<Connection, 'request'>
   records: ClassroomRecords
   planning: ClassroomPlanning
-  /** The school should hear how it went. */
+  /** Called when `snapshot` has changed, so that the school is told how the synchronisation went. */
   changed: () => void
 }) {
   let isWanted = false
@@ -115,7 +115,7 @@ export function createClassroomCloudSync({
     }
   }
 
-  /** Not after each cut line, when all is as it was. */
+  /** Calls `changed`, unless all is as it was, such as after each attempt while the line is cut. */
   function tell(): void {
     const now = JSON.stringify(snapshot())
     if (now === told) return
@@ -128,7 +128,7 @@ export function createClassroomCloudSync({
     return { revision: revision || null, pending: dirty, syncError: error || null }
   }
 
-  /** Asked for while a pass runs, the synchronisation makes another one. */
+  /** Synchronises now. If a pass is running already, another one follows it. */
   function sync(): Promise<void> {
     isWanted = true
     running ??= run().finally(() => {
@@ -146,7 +146,7 @@ export function createClassroomCloudSync({
 
   return {
     sync,
-    /** The school tells of a change by itself. */
+    /** Takes a change that the school has sent without being asked. */
     receive(frame: unknown): void {
       const { classId, settings } = fields(frame)
       const record = records.own()

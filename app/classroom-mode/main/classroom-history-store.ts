@@ -9,18 +9,18 @@ import { type ClassroomDailyRow, mergeRows, oldestDay, readRows } from '../share
 import { VERSION } from '../shared/classroom-evaluation'
 import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
 
-/** The class's own come first: a teacher's session may have ended meanwhile. */
+/** The credentials are tried in this order. The class's own come first, since a teacher's session may have ended meanwhile. */
 const CREDENTIALS = ['classToken', 'classCode', 'token', 'sessionToken', 'accessToken', 'jwt']
 const ANSWER_MS = 8000
 const SYNC_EVERY_MS = 30_000
-/** After a refusal; the classrooms of a school come one by one. */
+/** When to ask again after a refusal. The times are spread, so that the classrooms of a school come one by one. */
 const ASK_AGAIN = { afterMs: 120_000, windowMs: 120_000, jitterMs: 10_000 }
 /** As many rows as the school takes at once. */
 const BATCH = 32
 
 export type ClassroomHistory = ReturnType<typeof createClassroomHistory>
 
-/** A class's days, of which the school has a copy sooner or later. */
+/** Keeps how a class did on each day, and brings it to the school sooner or later. */
 export function createClassroomHistory(
   { clock }: Pick<Core, 'clock'>,
   {
@@ -46,7 +46,7 @@ export function createClassroomHistory(
     return { classId, rows: mergeRows(kept.local, kept.remote, records.source()), syncedAt: kept.syncedAt, pending: waiting(record).length }
   }
 
-  /** Hands rows over, and takes what the school has of all its PCs. Undefined when it has answered. */
+  /** Sends rows to the school, and takes the rows that it has from all its PCs. Returns what went wrong, or undefined. */
   async function exchange(record: ClassroomRecord, batch: readonly ClassroomDailyRow[]): Promise<string | undefined> {
     const { classId, kept, file } = record
     const source = records.source()
@@ -87,7 +87,7 @@ export function createClassroomHistory(
       problem = await exchange(record, rows.slice(from, from + BATCH))
     if (records.own() !== record) return failure('班级已切换')
     changed()
-    // Nothing else may ask for hours, as long as the connection stands and the class does not read.
+    // Nothing else may cause another attempt for hours, as long as the connection stands and the class does not read.
     if (problem && waiting(record).length) {
       const wait = ASK_AGAIN.afterMs + spreadDelay(connection.readAuthData(), ASK_AGAIN.windowMs, ASK_AGAIN.jitterMs)
       cancelNextTry = clock.after(wait, () => void sync())
@@ -98,13 +98,13 @@ export function createClassroomHistory(
   return {
     view,
     sync,
-    /** For what a session has left behind, which an upload that is under way does not have yet. */
+    /** Call when a session has ended. An upload that is under way does not have its last row yet, so that another one follows. */
     async flush(): Promise<void> {
       await sync()
       const record = records.own()
       if (record && waiting(record).length) await sync()
     },
-    /** For whatever has changed by itself: not more often than the school likes. */
+    /** Call when rows have changed by themselves: it synchronises, but not more often than the school likes. */
     syncSoon(): void {
       if (clock.steadyNow() - lastTryAt >= SYNC_EVERY_MS) void sync()
     },

@@ -13,7 +13,7 @@ import { type ClassroomPlan, type ClassroomPlans, isSamePlan, normalizePlan, pla
 import type { ClassroomRecord, ClassroomRecords } from './classroom-records'
 
 export type PlanEvents = {
-  /** The plans are other ones, changed in the settings centre, in a session's window or at the school. */
+  /** The plans were changed in the settings centre, in a session's window or at the school. */
   plansChanged: (plans: ClassroomPlans) => void
   contentsChanged: (contents: ClassroomContents) => void
   /** Plans or contents were changed in this classroom, and have to go to the school. */
@@ -27,7 +27,7 @@ const NO_CLASS = '请先登录班级'
 const TIMETABLE = ['courses', 'periods'] as const
 const TIMETABLE_MS = 10_000
 
-/** When the class reads, and what. Everybody changes it here, and hears of the others. */
+/** Keeps when the class reads, and what. All changes are made here, and everybody is told of them. */
 export function createClassroomPlanning(
   { clock }: Pick<Core, 'clock'>,
   { records, classData }: { records: ClassroomRecords; classData: Pick<ClassData, 'ensure' | 'read' | 'term'> },
@@ -41,7 +41,7 @@ export function createClassroomPlanning(
     return file.save()
   }
 
-  /** Resolves once the class's times are known, or when the school is silent for so long that its plans have to do. */
+  /** Resolves once the timetable is known, or when the school has been silent for so long that the times of the plans have to do. */
   async function timetable(): Promise<void> {
     const asked = classData.ensure(TIMETABLE).catch((error) => console.warn('[classroom] the timetable could not be read:', error))
     if (TIMETABLE.every((module) => classData.read(module).data)) return
@@ -90,8 +90,8 @@ export function createClassroomPlanning(
     },
 
     /**
-     * Takes what the school has. 自习 is planned in the classroom alone; a mode that the school leaves out does not run. A plan
-     * that cannot run changes none, and keeps no text from the class.
+     * Takes the school's plans and texts for 早读 and 午读; 自习 is planned in the classroom alone. A mode that the school leaves out
+     * is switched off. Where one plan cannot run, no plan is changed, but the texts are taken all the same.
      */
     takeSchools(given: { plans: unknown; contents: unknown }): Outcome {
       const record = records.own()

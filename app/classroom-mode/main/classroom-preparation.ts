@@ -18,7 +18,7 @@ export function createClassroomPreparation(
   let cancel = () => {}
 
   return {
-    /** Resolves when the session is to begin, or when somebody cannot wait. */
+    /** Resolves when the session is to begin, or when the countdown is cancelled before that. */
     show(mode: ClassroomMode, startAt: number): Promise<void> {
       cancel()
       const { workArea } = screen.getPrimaryDisplay()

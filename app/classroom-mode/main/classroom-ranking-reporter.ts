@@ -44,7 +44,10 @@ export function createClassroomRanking({
   let wasEligible = false
   /** The session that the school compares now. */
   let reported: { session: KeptSession; classId: string } | undefined
-  /** A late answer must not bring a class back that has left: one thing is said after the other. */
+  /**
+   * Settles once the last request is answered. They go one after another, so that a late report does not bring a class back that
+   * has left the comparison.
+   */
   let said: Promise<unknown> = Promise.resolve()
 
   const keyOf = ({ mode, style, scope }: ComparisonOf) => [mode, style, scope].join(':')
@@ -117,7 +120,7 @@ export function createClassroomRanking({
 
   return {
     last,
-    /** The class looks at this comparison from now on, or at none. */
+    /** Call when the class looks at a comparison from now on, or with null when it no longer looks at any. */
     compare(wanted: unknown): void {
       leave()
       stopLooking()

@@ -19,11 +19,11 @@ import { type CourseWindow, readSamples, type TimelineSample } from '../shared/c
 
 /** How far the school has the class's plans and texts. */
 export interface SyncState {
-  /** The school's name for what both had alike; empty before that. */
+  /** The school's revision of the plans and texts that were last the same on both sides; empty before that. */
   revision: string
   /** Something has changed here since. */
   dirty: boolean
-  /** Why it could not be told; empty when it was. */
+  /** Why the school could not be told of that; empty when it was. */
   error: string
   /** This PC's own plans and contents from before the school's took their place. */
   replaced?: { plans: unknown; contents: unknown }
@@ -33,7 +33,7 @@ export type KeptSession = Omit<ClassroomSession, 'samples'> & {
   samples: TimelineSample[]
   // The two moments are in steady time, which begins anew with each client.
   begunAt: number
-  /** When the class turned to something else; missing while it is at it. */
+  /** When the class turned to something else; missing while it is at this session. */
   leftAt?: number
 }
 
@@ -48,13 +48,13 @@ export interface ClassroomRecord {
 export interface ClassroomMemory {
   plans: ClassroomPlans
   contents: ClassroomContents
-  /** The runs that were, by their keys, and when. */
+  /** Which plans have had their run, by `runKey`, and when that was noted. */
   fired: Record<string, number>
   sync: SyncState
   /** The days as this PC heard them, and as the school has them. */
   local: ClassroomDailyRow[]
   remote: ClassroomDailyRow[]
-  /** Up to which change the school has each of this PC's rows. */
+  /** The `updatedAt` of this PC's rows, by their keys, as the school has them. */
   synced: Record<string, number>
   syncedAt: number
   /** Sessions that the class may come back to. */
@@ -63,7 +63,7 @@ export interface ClassroomMemory {
   comparisons: Record<string, unknown>
 }
 
-/** Of this PC, in all that the school is told of its classes. */
+/** The name of this PC in all that the school is told of its classes. */
 const historySource = setting('v2.classroomHistorySource', text)
 
 export type ClassroomRecords = ReturnType<typeof createClassroomRecords>
@@ -80,7 +80,7 @@ export function createClassroomRecords(
       return { classId, kept, file: createBackgroundFile(path, () => jsonPieces(kept)) }
     },
   })
-  /** Until the disk takes it. */
+  /** A new name that the disk has not taken yet. */
   let newSource = ''
   return {
     ...files,
@@ -151,7 +151,7 @@ function readSession(stored: unknown, mode: ClassroomMode, clock: Core['clock'])
   }
 }
 
-/** Earlier versions kept it among the settings, and before that for whichever class there was. */
+/** What earlier versions kept of a class, among the settings. The first of them did not say which class it was. */
 function earlierMemory(settings: Settings, classId: string): unknown {
   const of = (name: string) => settings.getSync(`v2.classroom${name}.class-${classId}`)
   const isFirst = settings.getSync('v2.classroomLegacyAssigned') === undefined

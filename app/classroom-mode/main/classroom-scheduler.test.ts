@@ -15,7 +15,7 @@ import { createClassroomRecords } from './classroom-records'
 import { createClassroomScheduler } from './classroom-scheduler'
 import type { Run, RunningSchedule, SessionWindow } from './session-window'
 
-/** A class on a Tuesday at 8 o'clock, of whose windows only what happens to them is noted. */
+/** A class on a Tuesday at 8 o'clock. No windows are opened: `happened` notes what would happen to them. */
 function openClass(context: TestContext, courses: object[] = []) {
   const connection = createFakeConnection(context, { auth: { classId: 7, token: 'pass' } })
   const { clock } = connection

@@ -16,12 +16,15 @@ import type { ClassroomRecords } from './classroom-records'
 import { type Run, type Schedule, type SessionWindow, scheduleOf } from './session-window'
 
 const LOOK_EVERY_MS = 15_000
-/** What a class has missed by more than this it has missed. */
+/** A plan whose beginning was missed by more than this does not run any more that day. */
 const LATEST_MS = 60_000
 const DAY_MS = 86_400_000
 const REMEMBERED_DAYS = 14
 const MINUTE_MS = 60_000
-/** A class that sits over its homework at midnight is not sent to bed by its PC. */
+/**
+ * A session without a set end that goes on past midnight ends only when it has lasted this long: a class may still sit over its
+ * homework.
+ */
 const LONGEST_EVENING_MS = 4 * 3_600_000
 
 /** A session that waits for its time. */
@@ -29,7 +32,7 @@ interface Waiting extends Schedule {
   mode: ClassroomMode
   runMode: RunMode
   camera: boolean
-  /** The plan as it was; missing for one that a teacher has sent for. */
+  /** The plan that it comes from, as it was then; missing for a session that a teacher has asked for. */
   plan?: unknown
   cancel: () => void
 }
@@ -60,7 +63,7 @@ export function createClassroomScheduler(
 ) {
   const { clock } = core
   let waiting: Waiting | undefined
-  /** Of the last session, which the school goes on showing. */
+  /** How the last session ran, which the school goes on showing. */
   let lastRunMode: RunMode = 'window'
   /** Rises whenever somebody wants something else: what was asked for before that comes too late. */
   let intent = 0
@@ -69,7 +72,7 @@ export function createClassroomScheduler(
   const isExam = () => core.stage.now().some(({ kind }) => kind === 'exam')
   const isScreenDenied = () => core.supervision.isLocked() || isExam()
 
-  /** This mode has had its run of the day. */
+  /** Notes that this mode has had its run of the day. */
   function remember(mode: ClassroomMode): void {
     const record = records.own()
     if (!record) return
@@ -93,7 +96,10 @@ export function createClassroomScheduler(
     preparation.cancel()
   }
 
-  /** The class gets ready first, unless it has been told already. What waits for its time comes all the same. */
+  /**
+   * Opens a session. The class is told to get ready first, unless that has been done. A session that waits for its time comes all
+   * the same.
+   */
   function start(
     mode: ClassroomMode,
     { runMode = 'window' as RunMode, camera = false, schedule = undefined as Schedule | undefined, isTold = false } = {},
@@ -104,7 +110,7 @@ export function createClassroomScheduler(
     const run = sessionWindow.create(mode, runMode, running)
     lastRunMode = runMode
     const told = isTold || isQuiet({ runMode, mode }) ? Promise.resolve() : preparation.show(mode, clock.now() + PREPARATION_MS)
-    // A session that is begun beside an exam is wanted there; an exam that begins later ends the start.
+    // A session that is started during an exam is wanted then. An exam that begins after the start puts an end to it.
     const isBesideExam = isExam()
     void told
       .then(() => run.loaded)
@@ -134,7 +140,7 @@ export function createClassroomScheduler(
       // The class may have logged out by now, or sit an exam.
       if (hasClass() && !isScreenDenied() && clock.now() < next.endAt)
         return void start(mode, { runMode, camera, schedule: next, isTold: true })
-      // A call or an exam may be over within the minute: the plan gets another chance.
+      // The lock or the exam may be over within the minute: the plan gets another chance.
       if (next.plan) giveBack(mode)
       changed()
     })
@@ -148,7 +154,7 @@ export function createClassroomScheduler(
     changed()
   }
 
-  /** From when to when a session goes by what the PC's clock shows now: a lesson by its bells, any other one by its length. */
+  /** When a session begins and ends, by what the PC's clock shows now: a lesson by its bells, any other session by its length. */
   function timesOf(run: Run): { startAt: number; endAt: number } | undefined {
     const schedule = scheduleOf(run)
     if (!schedule) return undefined
@@ -161,7 +167,7 @@ export function createClassroomScheduler(
     const now = clock.now()
     const times = timesOf(run)
     if (times) {
-      // Where the clock was set to before the lesson, its bell would ring hours later.
+      // If the clock was set back to before the lesson, the bell that ends it would ring hours later.
       const hasLasted = clock.steadyNow() >= Number(scheduleOf(run)?.endsAt)
       return now >= times.endAt || (now < times.startAt && hasLasted)
     }
@@ -181,7 +187,7 @@ export function createClassroomScheduler(
       if (run || waiting) close()
       return
     }
-    // Its notice would stand over the exam for a minute.
+    // The notice of a session would stand over the exam for a minute.
     if (isExam()) preparation.cancel()
     if (run && isOver(run)) {
       endRun()
@@ -235,7 +241,7 @@ export function createClassroomScheduler(
       if (waiting.plan) giveBack(waiting.mode)
       forget()
     }
-    // A planned session that goes on before the class still ends with its plan.
+    // A planned session that ran silently, and goes on where the class sees it, still ends with its plan.
     const lesson = silent?.isLesson && silent.mode === mode ? silent : undefined
     start(mode, { schedule: lesson, isTold: !!lesson || isNoticeUp() })
   }
@@ -248,7 +254,7 @@ export function createClassroomScheduler(
       forget()
       start(mode, { camera: planned.camera, schedule: planned, isTold: true })
     }
-    // A silent one has no window to show, and what it has heard is kept.
+    // A silent session has no window to show, and gives way to a new one. What it has heard is kept.
     else if (!run || run.runMode === 'silent') startByHand(mode, run && scheduleOf(run))
     else {
       sessionWindow.turn(mode)
@@ -269,7 +275,7 @@ export function createClassroomScheduler(
     return { success: true, message: waited ? '已取消等待启动的课堂模式' : '当前没有运行中的课堂模式，无需重复结束' }
   }
 
-  /** What a teacher says from afar, or what is wrong with it. */
+  /** Reads the command that a teacher has sent from elsewhere, or says what is wrong with it. */
   function readCommand(message: BroadcastMessage): Outcome<{ said: ReturnType<typeof parseRemoteCommandContent>; runMode: RunMode }> {
     const said = parseRemoteCommandContent(message)
     const { classId, runMode = 'window' } = said
@@ -335,7 +341,7 @@ export function createClassroomScheduler(
     open,
     close,
     stop,
-    /** Ends what the class is at. What it waits for comes all the same, unless there is nothing else. */
+    /** Ends the session that runs. One that waits for its time comes all the same, and is ended only if no other runs. */
     stopCurrent(): Outcome {
       if (!sessionWindow.now()) return stop()
       endRun()
@@ -346,7 +352,7 @@ export function createClassroomScheduler(
       const command = readCommand(message)
       return command.success ? stop() : command
     },
-    /** A session has ended: its plan does not open it again today. */
+    /** Call when a session has ended, so that its plan does not open it again today. */
     ended(mode: ClassroomMode): void {
       const now = clock.now()
       const plan = records.own()?.kept.plans[mode]

@@ -10,7 +10,7 @@ import { addSamples, courseWindow, readSamples } from '../shared/classroom-timel
 import type { ClassroomPlanning } from './classroom-plans'
 import type { ClassroomRecord, ClassroomRecords, KeptSession } from './classroom-records'
 
-/** A power cut takes no more than this along. */
+/** How often a session is written to the disk: a power cut costs no more of it than this. */
 const WRITE_EVERY_MS = 30_000
 /** A class that has pressed a wrong tab comes back within this time, and goes on with its session. */
 const RETURN_WITHIN_MS = 600_000
@@ -23,7 +23,7 @@ export type SessionEvents = {
   recorded: () => void
   /** Every second, while a page listens. */
   heard: (session: KeptSession, state: SessionState, classId: string) => void
-  /** The class has turned to something else, or stopped. Another one may be logged in by now. */
+  /** The class has turned to something else, or stopped. Another class may be logged in by now. */
   left: (session: KeptSession, state: SessionState, classId: string) => void
 }
 
@@ -31,10 +31,10 @@ export type ClassroomSessions = ReturnType<typeof createClassroomSessions>
 
 const STARTING: SessionState = { state: 'starting', reason: '', dbfs: null }
 
-/** When the session's window was opened by a plan or by a teacher, rather than by hand. */
+/** The times of a session that was opened by a plan or by a teacher, rather than by hand. */
 export type Launch = { startAt: number; endAt: number; start: string; end: string }
 
-/** Keeps what the session's page hears, second by second: the page may be gone at any of them. */
+/** Keeps what the session's page hears, second by second, because the page may crash at any moment. */
 export function createClassroomSessions(
   { clock }: Pick<Core, 'clock'>,
   {
@@ -61,7 +61,7 @@ export function createClassroomSessions(
     writtenAt = clock.steadyNow()
     const { classId, kept, file } = record
     const { evaluation, startedAt, deviceKey, measurementCount, measurementSum } = current
-    // Its day is the school's, whatever the PC's clock is set to meanwhile.
+    // The session counts for the day that it is at the school, whatever the PC's clock is set to meanwhile.
     const now = connection.schoolTime()
     const begunAt = now - (writtenAt - current.begunAt)
     const input = { classId, startedAt, begunAt, deviceKey, measurementCount, measurementSum }
@@ -91,7 +91,7 @@ export function createClassroomSessions(
     on: events.on,
     now: (): (KeptSession & SessionState) | undefined => current && { ...current, ...state },
 
-    /** The session of this mode that is still kept, if it is the same one; else a new one. */
+    /** Goes on with the kept session of this mode if style and microphone are the same, or else begins a new one. */
     begin(given: unknown, launch: Launch | undefined): ClassroomSession | null {
       const { mode: named, style: wanted, deviceKey: device, anew } = fields(given)
       const [mode, style, deviceKey] = [readMode(named), word(wanted, 'choral', 'free'), text(device)]
@@ -118,7 +118,7 @@ export function createClassroomSessions(
 
     hear(given: unknown): void {
       const said = fields(given)
-      // The page's last word of the session before may come late.
+      // The page's last report of the session before may come late.
       if (!current || !record || said.startedAt !== current.startedAt) return
       const evaluation = readEvaluation(said.evaluation)
       if (evaluation?.mode === current.mode && evaluation.style === current.style) {
@@ -137,7 +137,7 @@ export function createClassroomSessions(
       events.tell('heard', current, state, record.classId)
     },
 
-    /** The window has gone. A session without a place in the day is over with it. */
+    /** Call when the window is gone. After that, the class can only come back to a session that has its place in the day. */
     end(): void {
       leave()
       if (!record) return

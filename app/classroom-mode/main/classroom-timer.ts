@@ -15,10 +15,10 @@ const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
 /** Small enough to cover nothing of a session but the time of day. */
 const COMPACT = { width: 336, height: 198, margin: 16 }
 
-/** Somebody who has not begun by then has left it open, and what teachers send must be seen again. */
+/** Whoever has not started a countdown by then has left the form open. The widgets that it hides have to be seen again. */
 const LONGEST_SETUP_MS = 120_000
 
-/** A countdown before the class: over the whole screen, or at its corner while something else is shown. */
+/** Shows the class a countdown, on the whole screen, or at its corner while something else is shown. */
 export function createClassroomTimer(
   { clock, openPage, placement, announcer, channels, senders, quickActions, stage }: Core,
   {
@@ -51,7 +51,7 @@ export function createClassroomTimer(
         webPreferences: { backgroundThrottling: false },
       },
     })
-    // The system's own key leads out of it, too.
+    // The system's own key for leaving the full screen works too.
     whenFullScreenChanges(window, () => {
       if (window.isFullScreen()) return
       if (mode === 'full') mode = 'compact'
@@ -66,13 +66,13 @@ export function createClassroomTimer(
   })
   const own = fromTopFrame(timerWindow.current)
   const state = (): ClassroomTimerState => ({ ...timer.snapshot(), mode })
-  // A session makes room for it.
+  // The page of a session makes room for the countdown.
   const followers = senders.page('classroom-timer', 'classroom-mode')
   const tell = () => {
     makeRoom()
     announcer.pushToPages(followers, 'classroom-timer-state', state())
   }
-  /** Widgets would lie over the form or the numbers. */
+  /** Hides the widgets, which would lie over the form or the numbers. */
   function makeRoom(): void {
     cancelSetup()
     const isBeingSet = mode === 'setup' && timerWindow.current() !== null
@@ -81,14 +81,17 @@ export function createClassroomTimer(
     if (isBeingSet) cancelSetup = clock.after(LONGEST_SETUP_MS, () => floatingWindows.suppress('countdownSetup', false))
   }
 
-  /** One at the corner matters to the others only as long as it runs, and none once its time is up: nobody may close it. */
+  /**
+   * Whether others have to heed the countdown: at the corner only while it runs, and never once its time is up, since nobody may
+   * close it.
+   */
   function isFollowed(): boolean {
     const { status } = timer.snapshot()
     return mode === 'full' ? status !== 'finished' : mode === 'compact' && status === 'running'
   }
   stage.report(() => (isFollowed() ? [{ kind: 'countdown', origin: 'local', state: 'shown', fillsScreen: mode === 'full' }] : []))
 
-  /** At the corner it stays above whatever the class works in. */
+  /** Puts the window in its place. At the corner it stays above whatever the class works in. */
   function place(window: BrowserWindow): void {
     if (window.isFullScreen()) return
     window.setAlwaysOnTop(mode === 'compact')

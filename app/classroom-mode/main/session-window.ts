@@ -14,12 +14,15 @@ export interface Schedule {
   endAt: number
   start: string
   end: string
-  /** Whether the session is a lesson of the day, which curve and campus then stand for. A lesson ends by the bell, any other session after its length. */
+  /**
+   * Whether the session is a lesson of the day, whose whole time its curve and its campus then stand for. A lesson ends by the
+   * bell, any other session after its length.
+   */
   isLesson: boolean
 }
 
 export interface RunningSchedule extends Schedule {
-  /** The moment, in steady time, at which it has lasted as long as it was to. */
+  /** The moment, in steady time, at which the session has lasted its full length. */
   endsAt: number
 }
 
@@ -36,7 +39,7 @@ export interface Run {
   loaded: Promise<boolean>
 }
 
-/** Whose end ends the run: not while the class has turned to something else. */
+/** The schedule whose end ends the session; none while the class has turned to something else. */
 export const scheduleOf = ({ schedule, mode }: Run): RunningSchedule | undefined => (schedule?.mode === mode ? schedule : undefined)
 
 /** What the microphone would hear instead of the class. */
@@ -141,7 +144,7 @@ export function createSessionWindow(
     now: () => run,
     close,
 
-    /** In the background, until `present`. */
+    /** Opens the window, which stays in the background until `present`. */
     create(mode: ClassroomMode, runMode: RunMode, schedule?: RunningSchedule): Run {
       close()
       const window = core.openPage({
@@ -174,7 +177,7 @@ export function createSessionWindow(
       return created
     },
 
-    /** The session begins. */
+    /** Begins the session, and shows its window unless it is silent. */
     async present(presented: Run, camera = false): Promise<void> {
       const isLoaded = await presented.loaded
       if (run !== presented || presented.isPresented) return
@@ -192,14 +195,14 @@ export function createSessionWindow(
       changed()
     },
 
-    /** The class turns to another mode, at the window or from outside of it. */
+    /** Call when the class turns to another mode, in the window or from outside of it. */
     turn(mode: ClassroomMode): void {
       if (!run || run.mode === mode) return
       run.mode = mode
       changed()
     },
 
-    /** Brings it before the class again. */
+    /** Brings the window to the front again. */
     raise(): void {
       if (!run?.isPresented) return
       if (run.window.isMinimized()) run.window.restore()

@@ -7,7 +7,7 @@ import type { ClassroomPlan } from '../shared/classroom-schedule'
 const TYPES = { weekly: '按星期重复', once: '指定日期一次', monthly: '每月指定日期' }
 const RUN_MODES = { window: '弹出界面', silent: '后台静默' }
 
-/** When one mode opens by itself, and how. In 设置中心 and in the session's own window alike. */
+/** The fields that say when a mode opens by itself, and how. They are the same in 设置中心 and in the session's own window. */
 export function planFields(form: SettingsForm<ClassroomPlan>) {
   const { enabled, mode, runMode, scheduleType, date } = form.values
   const named = (id: string) => ({ id: `${mode}-${id}` })

@@ -28,7 +28,7 @@ export interface ClassroomHistoryView {
   rows: ClassroomDailyRow[]
   /** 0 for never. */
   syncedAt: number
-  /** How many of them the school does not have yet. */
+  /** How many of this PC's rows the school does not have yet. */
   pending: number
 }
 
@@ -42,7 +42,7 @@ export interface ClassroomComparison extends ComparisonOf {
 declare module '../../desktop/shared/channels' {
   interface Requests {
     // Settings centre, session window and launcher.
-    /** Of the class that is logged in, in the order of the modes. */
+    /** The plans of the class that is logged in, in the order of the modes. */
     'v2-classroom-schedules-get': () => ClassroomPlan[]
     /** Refused when one of these plans has changed meanwhile; the others stay as they are. */
     'v2-classroom-schedules-save': (edits: PlanEdit[]) => Outcome<{ plans: ClassroomPlan[] }>
@@ -59,7 +59,7 @@ declare module '../../desktop/shared/channels' {
 
     // The class's history.
     'v2-classroom-history-get': () => ClassroomHistoryView
-    /** Brings this PC and the school together. */
+    /** Exchanges the history with the school. */
     'v2-classroom-history-sync': () => Outcome<{ view: ClassroomHistoryView }>
     /** The last comparison that the school has answered. */
     'v2-classroom-comparison-get': (of: ComparisonOf) => ClassroomRankingData | null

@@ -14,7 +14,7 @@ export type ChartData = ChartSpan & {
   labels: string[]
 }
 
-/** Less time than this may pass without a sample. */
+/** The least time that a bar stands for, since less may pass without a sample. */
 const LEAST_BAR_MS = 2000
 
 /** The last minutes as at most so many bars; a bar without sound is null. */
@@ -30,7 +30,7 @@ export function recentBars(
   return { startAt, endAt, values: bucketSamples(samples, { startAt, endAt }, count), labels: timeLabels({ startAt, endAt }, 4, true) }
 }
 
-/** The curve of the whole session. Of a planned one the time that is still to come stays empty. */
+/** The curve of the whole session. In a planned one, the time that is still to come stays empty. */
 export function wholeCurve(
   samples: readonly TimelineSample[],
   { startAt, endAt, scheduled }: CourseWindow,
@@ -44,7 +44,7 @@ export function wholeCurve(
 export function bucketSamples(samples: readonly TimelineSample[], { startAt, endAt }: ChartSpan, count: number): (number | null)[] {
   const sums = Array.from({ length: count }, () => ({ sum: 0, count: 0 }))
   const span = Math.max(1, endAt - startAt)
-  // The latest come last, and only those count.
+  // The newest samples come last, so that the search can end at the first one before the span.
   for (let index = samples.length - 1; index >= 0; index--) {
     const { t, v } = samples[index] as TimelineSample
     if (t < startAt) break
@@ -64,7 +64,7 @@ export function timeLabels({ startAt, endAt }: ChartSpan, count: number, withSec
   })
 }
 
-/** Shorter pauses between two samples are how timers go. */
+/** Shorter pauses between two samples are no gaps: timers are not exact. */
 const LEAST_GAP_MS = 2500
 
 /** The curve in runs without a gap, with at most one point in each of `count` parts of the span. */

@@ -22,7 +22,7 @@ export function readContents(given: unknown): ClassroomContents {
   return Object.fromEntries(found)
 }
 
-/** Only today's counts: yesterday's pages are read. */
+/** The text that the class is to read today; one from yesterday does not count any more. */
 export function todaysContent(contents: ClassroomContents, mode: ClassroomMode, now: number): string {
   const content = contents[mode]
   return content?.date === chinaDate(now) ? content.text : ''

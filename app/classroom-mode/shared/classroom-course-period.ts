@@ -12,7 +12,7 @@ export interface ClassroomCoursePeriod {
 
 const NAMES: Partial<Record<ClassroomMode, RegExp>> = { reading: /早读|晨读/, noon: /午读|午间阅读/ }
 
-/** Today's reading lesson by the school's bells, if the class has it. Without a timetable of its own it has the first one. */
+/** Today's reading lesson by the school's bells, if the class has it. A class without a timetable of its own has the first one. */
 export function findCoursePeriod(
   mode: ClassroomMode,
   { courseRows, schoolRows, term }: { courseRows: readonly unknown[]; schoolRows: readonly unknown[]; term?: TermStart },

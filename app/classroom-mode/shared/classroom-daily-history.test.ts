@@ -58,7 +58,7 @@ test('yesterday may still change, and what is older is closed', () => {
   assert.equal(readRows([...later, null, { key: 'x' }], '8').length, 0)
 })
 
-test("the school's row stands once it holds all of this PC's", () => {
+test("the school's row counts once it holds all of this PC's own", () => {
   const local = recordDaily([], session(NOW, 300, 80), NOW)
   const remote = (taken: number) => local.map((row) => ({ ...row, score: 70, sources: { here: taken } }))
   assert.equal(mergeRows(local, remote(NOW), 'here')[0]?.score, 70)
@@ -76,7 +76,7 @@ test('a class sees its days of one kind, and what they come to', () => {
   assert.deepEqual(historyView(rows, { mode: 'reading', style: 'free' }), { rows: [], average: null, best: null })
 })
 
-test("the school's comparison is ranked, and anything else is none", () => {
+test("the school's comparison is ranked, and an answer that is none is dropped", () => {
   const row = (className: string, score: unknown, validSeconds = 600) => ({ className, score, validSeconds })
   const rows = [row('一班', 80), row('二班', 95), row('三班', 90), row('四班', 90), row('五班', 101), row('六班', 99, 59)]
   const read = readRanking({ version: VERSION, reportedAt: NOW, participants: 6, rank: 2, rows })
@@ -93,7 +93,7 @@ test("the school's comparison is ranked, and anything else is none", () => {
   assert.equal(readRanking('<html>'), undefined)
 })
 
-test('a session reports itself every three minutes, and at once what has changed', () => {
+test('a session reports itself every three minutes, and at once when something has changed', () => {
   let now = 0
   const schedule = createRankingSchedule({ now: () => now, random: () => 0.4 })
   const taken = (at: number, force?: boolean) => {

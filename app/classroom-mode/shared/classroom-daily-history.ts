@@ -4,20 +4,20 @@ import { type EvaluationSnapshot, summarize, VERSION } from './classroom-evaluat
 import { type ClassroomMode, type ReadingStyle, readMode } from './classroom-modes'
 import { roundTo } from './quantile'
 
-// The history has one row for each day, mode and style of a class. The school keeps them too, in the same form, and adds those of its other PCs.
+// The history has one row for each day, mode and style of a class. The school keeps such rows too, and adds those of its other PCs.
 
 /** A session as far as it has come. Told again and again, it counts once. */
 export interface ClassroomHistoryInput {
   classId: string
-  /** Names it. */
+  /** When the session began. It also serves as the session's id. */
   startedAt: number
-  /** When it began by what is known of the time now: somebody may have set the PC's clock since. `startedAt` where missing. */
+  /** When the session began, by what is known of the time now: somebody may have set the PC's clock since. `startedAt` where missing. */
   begunAt?: number
   /** The microphone: another one makes another session. */
   deviceKey: string
   evaluation: EvaluationSnapshot
   measurementCount: number
-  /** Of their levels. */
+  /** The sum of the measured levels, in dBFS. */
   measurementSum: number
 }
 
@@ -62,7 +62,7 @@ const KEPT_DAYS = 364
 /** The first day that is kept. */
 export const oldestDay = (now: number): string => chinaDate(now - KEPT_DAYS * DAY_MS)
 
-/** The rows with a session in them, unless it was before yesterday. */
+/** The rows with this session added to its day, unless that was before yesterday. */
 export function recordDaily(rows: readonly ClassroomDailyRow[], input: ClassroomHistoryInput, now: number): ClassroomDailyRow[] {
   const { classId, startedAt, begunAt = startedAt, deviceKey, evaluation, measurementCount, measurementSum } = input
   const { mode, style, profile } = evaluation
@@ -129,14 +129,17 @@ function combine(sessions: readonly SessionTotals[]) {
   }
 }
 
-/** Rows as the disk or the school has them, from that day on. What is none of this class, or by other rules, is left out. */
+/**
+ * Reads rows as the disk or the school has them, from the day `from` on. Those of other classes, or scored by other rules, are
+ * left out.
+ */
 export function readRows(given: unknown, classId: string, from = ''): ClassroomDailyRow[] {
   const known = list(given).flatMap((row): ClassroomDailyRow[] => {
     const said = fields(row)
     const mode = readMode(said.mode)
     const [date, key] = [text(said.date), text(said.key)]
     if (!mode || !key || said.version !== VERSION || text(said.classId) !== classId) return []
-    // Days to come are those of a PC whose clock is behind.
+    // Days that are still to come stay: this PC's clock may be behind.
     if (date < from) return []
     const amount = (value: unknown) => Math.max(0, number(value) || 0)
     const level = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
@@ -166,7 +169,7 @@ export function readRows(given: unknown, classId: string, from = ''): ClassroomD
   return newestFirst(known)
 }
 
-/** What the class did by the school's rows and this PC's own, which go before those that do not hold them yet. */
+/** The school's rows, together with this PC's own. Where the school's row does not hold all of this PC's own yet, the own one counts. */
 export function mergeRows(local: readonly ClassroomDailyRow[], remote: readonly ClassroomDailyRow[], source: string): ClassroomDailyRow[] {
   const rows = new Map(remote.map((row) => [row.key, row]))
   for (const row of local) {

@@ -87,7 +87,7 @@ const SOUNDS = {
   reading: (index: number) => -24 - ((index * 7) % 9),
 }
 
-test('a quiet class is told to be quiet no longer than until its room was quiet for nine seconds', () => {
+test('a quiet class is called too loud no longer than until its room was quiet for nine seconds', () => {
   for (const start of ['chair', 'bell', 'chatter', 'reading'] as const) {
     const room = listen('study')
     room.hear(10, SOUNDS[start])
@@ -107,7 +107,7 @@ test('a quiet class is told to be quiet no longer than until its room was quiet 
 
 const LOOKS = 2400
 
-/** Ten minutes of noise at 0 dBFS, as each look finds it. */
+/** The levels of ten minutes of noise at 0 dBFS, measured four times a second. */
 function noiseBelow(below?: number): number[] {
   const noise = createNoise({ below, rate: 48_000 })
   return Array.from({ length: LOOKS }, () => waveform(Float32Array.from({ length: 2048 }, noise)).dbfs)
@@ -117,7 +117,7 @@ const NOISES = { white: noiseBelow(), fan: noiseBelow(1000), hum: noiseBelow(300
 /** What the class does, look by look, in dBFS; nothing while only the room is heard. */
 type Doing = (index: number) => number | undefined
 const nothing: Doing = () => undefined
-/** For so many looks in so many seconds. */
+/** A sound that comes once in so many seconds, and lasts for `looks` quarters of a second. */
 const nowAndThen =
   (seconds: number, looks: number, dbfs: number): Doing =>
   (index) =>
@@ -151,7 +151,7 @@ const HEARD: [what: string, mode: ClassroomMode, style: ReadingStyle, doing: Doi
 
 test('a class is heard alike over a fan, a hum, the street and white noise', () => {
   const even = () => -60
-  /** From one second to the next. */
+  /** A room whose noise changes from one second to the next. */
   const stepping = (index: number) => -62 + ((Math.floor(index / 4) * 5) % 4)
   const heard = [
     ...HEARD.map((one) => [...one, even] as const),
@@ -183,7 +183,7 @@ test('a class is heard alike over a fan, a hum, the street and white noise', () 
   }
 })
 
-test('a floor that may be that of a soft class gives way to a quieter room, that of a steady one stays', () => {
+test('a floor that may have been learnt from a soft class gives way to a quieter room, one from a steady room stays', () => {
   const murmur = (index: number) => -54 + ((index * 3) % 5)
   for (const [start, left] of [
     [murmur, -60],

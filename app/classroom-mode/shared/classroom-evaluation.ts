@@ -5,7 +5,7 @@ import { ascending, quantileOf, roundTo, spreadOf } from './quantile'
 // Makes a score of how loud a room is. No microphone is calibrated: all levels are relative to the loudest that it can
 // give (0 dBFS), and its quiet floor is learnt from what it hears.
 
-/** The rules by which sound is scored. What was scored by others is never mixed with it. */
+/** The version of the rules by which sound is scored. Scores by other rules are never mixed with these. */
 export const VERSION = 'classroom-relative-4'
 
 /** The sound of some forty milliseconds. */
@@ -48,7 +48,7 @@ export interface EvaluationSnapshot {
   mode: ClassroomMode
   style: ReadingStyle
   profile: SoundProfile | null
-  /** Missing where an earlier version has kept it, and while the profile is only taken over. */
+  /** Missing in what an earlier version has kept, and while the profile is only taken over from an earlier session. */
   learntFrom?: LearntFrom
   totals: EvaluationTotals
 }
@@ -81,7 +81,7 @@ export interface EvaluationTick {
   /** As it should be: reading, or quiet in 自习. */
   active: boolean
   loud: boolean
-  /** For how long it has not been. */
+  /** For how long the room has not sounded as it should. */
   outsideMs: number
 }
 
@@ -102,7 +102,7 @@ const SOUND_WINDOW_MS = 8000
 const LEVEL_WINDOW_MS = 1500
 const LEARNING_MS = 8500
 const LEARNING_WINDOW_MS = 10_000
-/** A class takes breath. */
+/** A pause up to this length does not count as one, since a class takes breath. */
 const LAPSE_MS = 2000
 
 /** A quiet room is at most so loud, where its sound hardly changes. */
@@ -206,7 +206,7 @@ export class ClassroomEvaluation {
     this.profile = profile
   }
 
-  /** Within these the room sounds as it should. */
+  /** The levels between which the room sounds as it should. */
   bounds(): { baseline: number; lower: number; upper: number } {
     const { baseline, reference } = this.profile ?? { baseline: -60, reference: null }
     if (this.mode === 'study') return { baseline, lower: -100, upper: Math.min(-20, baseline + 8) }
@@ -272,8 +272,8 @@ export class ClassroomEvaluation {
   }
 
   /**
-   * Takes the first nine seconds of the room, whether it is quiet or not. Of a class that reads, a bell or a moved chair the
-   * floor can only be guessed: the first nine quiet seconds then take their place. Those of a rumble give way to softer ones.
+   * Learns the room's floor from the first nine seconds, quiet or not. From a class that reads, a bell or a moved chair it can
+   * only be guessed, until the first nine quiet seconds take their place. A floor from a rumble gives way to a softer one.
    */
   private learn(heard: Heard): void {
     this.learning = within(this.learning, heard, LEARNING_WINDOW_MS)
@@ -312,7 +312,7 @@ export class ClassroomEvaluation {
     this.totals = { ...totals }
     if (!profile) return
     this.profile = profile
-    // A quiet room tells nothing of how loud a class reads.
+    // A profile without a reference comes from a quiet room, which tells nothing of how loud a class reads.
     this.learntFrom = learntFrom ?? (profile.reference === null ? 'steadiness' : 'class')
   }
 }

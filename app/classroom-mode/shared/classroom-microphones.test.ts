@@ -7,7 +7,7 @@ import { VideoObservation } from './classroom-video-observation'
 const input = (deviceId: string, label = deviceId, groupId = '') => ({ kind: 'audioinput', deviceId, label, groupId })
 const saved = (deviceId: string, label = '', groupId = ''): MicrophonePreference => ({ deviceId, label, groupId, source: 'manual' })
 
-test('the saved microphone is found again, also under another name of the system', () => {
+test('the saved microphone is found again, also when the system has given it another id', () => {
   const devices = [input('default'), input('communications'), input('a'), input('a'), input('b'), { ...input('c'), kind: 'videoinput' }]
   assert.deepEqual(
     chooseInput(devices, undefined).inputs.map(({ deviceId }) => deviceId),
@@ -27,7 +27,7 @@ test('the saved microphone is found again, also under another name of the system
   assert.deepEqual(found(saved('old', 'USB', 'gone'), twins), ['', 'missing'])
 })
 
-test('an input is one that hears somebody: neither silence nor a hum', () => {
+test('an input is usable if it hears somebody, not if there is only silence or a hum', () => {
   const frames = (levels: number[], broken = 0): SoundSignal[] =>
     Array.from({ length: 12 }, (_, index) => ({
       dbfs: levels[index % levels.length] as number,
@@ -41,7 +41,7 @@ test('an input is one that hears somebody: neither silence nor a hum', () => {
   assert.equal(judgeInput(frames([-50, -53], 3)).usable, false)
 })
 
-test('somebody who stands beside an empty seat has left it, once', () => {
+test('somebody who stands beside an empty seat counts as having left it, and only once', () => {
   const observation = new VideoObservation()
   const frame = (status: 'present' | 'absent', beside = false, mode = 'calibrated') => ({
     personCount: 40,

@@ -3,7 +3,7 @@ import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, fields, list, number } from '../../desktop/shared/read'
 import { type ClassroomMode, MODE_NAMES, MODES, type RunMode } from './classroom-modes'
 
-/** When a mode opens by itself. The school compares plans too: their fields keep this order. */
+/** When a mode opens by itself. The fields keep this order, because plans are compared as text, by the school too. */
 export interface ClassroomPlan {
   mode: ClassroomMode
   runMode: RunMode
@@ -81,7 +81,10 @@ export function normalizePlan(mode: ClassroomMode, given: unknown): Outcome<{ pl
   }
 }
 
-/** All plans, of a record by mode or of a list. One that breaks the rules counts as its mode's usual one, switched off. */
+/**
+ * Reads all plans, from a record by mode or from a list. A plan that breaks the rules is replaced by its mode's usual one,
+ * switched off.
+ */
 export function readPlans(given: unknown): ClassroomPlans {
   const planOf = (mode: ClassroomMode): ClassroomPlan => {
     const said = Array.isArray(given) ? given.find((plan) => fields(plan).mode === mode) : fields(given)[mode]
@@ -137,11 +140,11 @@ const isClock = (value: unknown): value is string => typeof value === 'string' &
 export const isWhole = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && (value as number) >= least && (value as number) <= most
 
-/** Without the fields that say nothing. */
+/** The record without the fields that are null or undefined. */
 const present = (record: Fields): Fields =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null))
 
 export const planList = (plans: ClassroomPlans): ClassroomPlan[] => MODES.map((mode) => plans[mode])
 
-/** A list of the school's, of which it knows only some modes. */
+/** Whether a list of plans has one for this mode. The school knows only some modes. */
 export const namesMode = (plans: unknown, mode: ClassroomMode): boolean => list(plans).some((plan) => fields(plan).mode === mode)

@@ -9,16 +9,16 @@ import type { CourseWindow, TimelineSample } from './classroom-timeline'
 export interface ClassroomSession {
   mode: ClassroomMode
   style: ReadingStyle
-  /** Names it, too. */
+  /** When the session began. It also serves as the session's id. */
   startedAt: number
   window: CourseWindow
-  /** Of the microphone that heard it; empty until one has. */
+  /** The key of the microphone that heard the session; empty until one has. */
   deviceKey: string
   /** Null until something was heard. */
   evaluation: EvaluationSnapshot | null
   samples: readonly TimelineSample[]
   measurementCount: number
-  /** Of the levels of all measurements, in dBFS. */
+  /** The sum of the levels of all measurements, in dBFS. */
   measurementSum: number
 }
 
@@ -32,7 +32,7 @@ export interface SessionWish {
   anew?: boolean
 }
 
-/** Told every second. */
+/** What the page tells the main process every second. */
 export interface ClassroomProgress extends Pick<ClassroomSession, 'startedAt' | 'deviceKey' | 'measurementCount' | 'measurementSum'> {
   /** Null while no microphone is open. */
   evaluation: EvaluationSnapshot | null

@@ -49,7 +49,7 @@ test('a session that is forgotten keeps its curve without growing', () => {
   )
 })
 
-test('the charts span the planned time, or as long as it goes on', () => {
+test('the charts span the planned time, or a session without a plan as long as it goes on', () => {
   const window = courseWindow({ plan, now: at('07:50') })
   const spans = (now: string) => {
     const whole = wholeCurve([], window, { now: at(now), points: 10 })

@@ -19,13 +19,13 @@ export interface CourseWindow {
   /** `HH:MM`; empty for a session without a plan. */
   planStart: string
   planEnd: string
-  /** What the class reads of it. */
+  /** The words that stand below the clock, for the class. */
   label: string
 }
 
 /**
- * The window of a session that begins now: `launch` is what opened it at its time. One opened by hand belongs to the lesson
- * or the plan whose time it is.
+ * The window of a session that begins now. `launch` has the times of the plan or the teacher's command that opened it. A session
+ * opened by hand belongs to the lesson or the plan whose time it is.
  */
 export function courseWindow({
   plan,

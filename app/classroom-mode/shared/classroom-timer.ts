@@ -8,7 +8,7 @@ export interface ClassroomTimerState {
   status: 'ready' | 'running' | 'paused' | 'finished'
   totalMs: number
   remainingMs: number
-  /** To choose a time, small at the screen's corner, or before the whole class. */
+  /** `setup`: somebody chooses a time. `compact`: small, at the screen's corner. `full`: on the whole screen. */
   mode: 'setup' | 'compact' | 'full'
 }
 
@@ -22,7 +22,7 @@ const USUAL_MS = 5 * 60_000
 const LONGEST_HOURS = 24
 const LONGEST_SECONDS = LONGEST_HOURS * 3600
 
-/** Counts down by a clock that nobody can set. Nothing ticks: whoever looks is told. */
+/** Counts down by a clock that nobody can set. Nothing ticks: `snapshot` works out how much time is left. */
 export function createTimer(now: () => number) {
   let totalMs = USUAL_MS
   let remainingMs = USUAL_MS

@@ -3,7 +3,7 @@ import type { DetectionFrame, Point } from '../../smart-attendance/shared/person
 /** What the camera says of the class. Somebody has to look before anybody is told off. */
 export interface VideoObservationSummary {
   count: number
-  /** Since five minutes ago. */
+  /** How many people more, or fewer, than five minutes ago. */
   change: number
   /** Null where the seats are not known to the camera. */
   empty: number | null
@@ -18,7 +18,7 @@ interface Seat {
   missingAt?: number
   lastCenter?: Point
   isAway: boolean
-  /** Since when somebody stands beside it. */
+  /** Since when somebody stands beside the seat. */
   movedSince?: number
   movedHits: number
 }

@@ -8,12 +8,12 @@ import type { ComparisonScope } from './classroom-ranking'
 /** How this classroom likes its sessions. */
 export interface ClassroomPreferences {
   styles: Record<ClassroomMode, ReadingStyle>
-  /** Says so when the class is too loud for a while. */
+  /** Whether people are told when the class is too loud for a while. */
   alerts: boolean
-  /** Of the text that the class reads, in pixels on a screen of 1920 × 1080. */
+  /** The size of the text that the class reads, in pixels on a screen of 1920 × 1080. */
   fontSize: 32 | 40 | 48
   comparison: ComparisonScope | 'history'
-  /** Counts the class while its camera is on. */
+  /** Whether the class is counted while its camera is on. */
   videoAnalysis: boolean
   /** Null until one was found or chosen. */
   microphone: MicrophonePreference | null
@@ -23,7 +23,7 @@ export interface ClassroomPreferences {
 
 export const classroomPreferences = setting<ClassroomPreferences>('v2.classroomPreferences', readPreferences)
 
-/** Microphones come and go with the USB port that they are put into. */
+/** How many profiles are kept. Microphones come and go with the USB port that they are put into. */
 const MOST_PROFILES = 20
 
 export function readPreferences(stored: unknown): ClassroomPreferences {

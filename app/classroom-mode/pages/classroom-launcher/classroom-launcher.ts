@@ -21,7 +21,7 @@ import type { ClassroomModeSnapshot } from '../../shared/classroom-session'
 // The page shows what the class is about to do, and the button that begins it.
 
 type Shown = ClassroomMode | 'attendance'
-/** What a class has a history of, and a place among others. */
+/** The modes in which a class has a history, and a place among other classes. */
 type Reading = Exclude<ClassroomMode, 'study'>
 
 const WORDS: Readonly<Record<Shown, { name: string; about: string; before: string }>> = {
@@ -55,7 +55,7 @@ let history: ClassroomHistoryView | undefined
 let ranking: ClassroomRankingData | null = null
 let style: ReadingStyle = 'choral'
 let scope: ComparisonScope = 'teacher'
-/** The mode whose usual style they are. */
+/** The mode for which `style` and `scope` were taken from the preferences. */
 let presetFor: ClassroomMode | undefined
 let feedback = ''
 let isBusy = false

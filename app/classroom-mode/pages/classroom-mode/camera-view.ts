@@ -15,7 +15,7 @@ const WIDEST = 1280
 
 export type CameraView = ReturnType<typeof createCameraView>
 
-/** The class in place of its campus, and how many of it are there. No picture leaves the PC. */
+/** Shows the class in place of its campus, and counts how many are there. No picture leaves the PC. */
 export function createCameraView({
   changed,
   say,
@@ -139,14 +139,14 @@ export function createCameraView({
     select: camera.select,
     isOn,
     open,
-    /** Goes on with another camera if another one is chosen now. */
+    /** Call when people want the class counted from now on, or no longer. */
     follow,
     async toggle(): Promise<void> {
       if (!isOn()) return open()
       camera.stop()
       await ask('v2-camera-panel', 'close')
     },
-    /** Each mode may have a camera of its own. */
+    /** Call when the mode has changed, because each may have a camera of its own. */
     async turn(): Promise<void> {
       await camera.refreshDevices()
       if (!isOn()) return

@@ -5,14 +5,14 @@ import type { ClassroomMode } from '../../shared/classroom-modes'
 // for 自习, the same one lies in moonlight with its windows lit.
 
 interface Part {
-  /** From this level on it is there. */
+  /** The level from which on the part is there. */
   from: number
-  /** To this one, where something larger takes its place. */
+  /** The last level with this part. After it, something larger takes its place. */
   to?: number
   art?: SVGTemplateResult
   /** What shines by night. */
   light?: SVGTemplateResult
-  /** Only then is it there. */
+  /** Present where the part is there only by day, or only by night. */
   when?: 'day' | 'night'
 }
 
@@ -292,7 +292,7 @@ const COLOURS: Readonly<Record<ClassroomMode, Readonly<Record<'sky' | 'far' | 'l
   },
 }
 
-/** The campus at one of its ten levels; what the last one has brought comes up before the class's eyes. */
+/** The campus at one of its ten levels. What is new at this level grows into the picture. */
 export function campusPicture(level: number, mode: ClassroomMode) {
   const time = mode === 'study' ? 'night' : 'day'
   const there = PARTS.filter(({ from, to = 10, when = time }) => from <= level && level <= to && when === time)

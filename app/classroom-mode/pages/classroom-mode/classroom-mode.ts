@@ -25,12 +25,12 @@ const isSilent = address.get('silent') === '1'
 /** The whole curve moves by less than a point in this time. */
 const WHOLE_CURVE_EVERY_MS = 5000
 const NOTICE_MS = 8000
-/** Of the text, while other things stand beside it. */
+/** How many lines the text has while other parts stand beside it. */
 const TEXT_LINES = 3
-/** On a board of its own it is as large as all of it can be. */
+/** How much larger the text may be when it has the whole board. The first size at which all of it fits is taken. */
 const LARGER = [2.4, 2, 1.6, 1.3, 1]
 const TEXT_EDGES = 24
-/** What stands above it, on a screen of 1920 × 1080. */
+/** The height of what stands above the text, on a screen of 1920 × 1080. */
 const TEXT_HEADER = 100
 
 let mode = readMode(address.get('mode')) ?? 'reading'
@@ -90,7 +90,7 @@ async function turn(next: typeof mode): Promise<void> {
 
 const act = (action: 'minimize' | 'maximize' | 'restore' | 'close') => () => tell('v2-classroom-window', action)
 
-/** A class that has its score already is asked: one press of a child would end its lesson. */
+/** Ends the session. A class that has its score already is asked first: one press of a child would end its lesson. */
 async function end(): Promise<void> {
   const isScored = (listening.now()?.evaluation.summary().score ?? null) !== null
   const name = MODE_NAMES[mode]

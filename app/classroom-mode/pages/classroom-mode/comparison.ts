@@ -15,7 +15,7 @@ const SCOPES = [
   ['history', '本班历史'],
 ] as const
 
-/** How the class stands: among others, or beside what it did before. It is there only when somebody wants to see it. */
+/** Shows how the class stands, among others or beside its own earlier days, while somebody wants to see it. */
 export function createComparison({
   changed,
   say,

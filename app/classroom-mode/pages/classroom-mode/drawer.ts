@@ -228,7 +228,7 @@ export function createDrawer({ place, microphone, camera, listening, preferences
     )
   }
 
-  // A touch beside it closes it.
+  // A touch beside the drawer closes it.
   place.addEventListener('click', ({ target }) => target === place && place.close())
 
   return { open: () => void open(), isOpen: () => place.open, draw }

@@ -8,9 +8,9 @@ import type { RoomMicrophone } from './room-microphone'
 
 const LOOK_EVERY_MS = 250
 const TELL_EVERY_MS = 1000
-/** Until then a microphone may still come. */
+/** How long after the beginning of a session a missing microphone is no error yet. */
 const STARTING_MS = 30_000
-/** So low that nobody can be heard, for so long. */
+/** Below this level nobody can be heard. When it lasts for `LOW_AFTER_MS`, people are told. */
 const LOW_DBFS = -70
 const LOW_AFTER_MS = 8000
 const LOUD_AFTER_MS = 5000
@@ -44,9 +44,9 @@ export interface ListeningNeeds {
   microphone: RoomMicrophone
   preferences: () => ClassroomPreferences
   save: (changes: Partial<ClassroomPreferences>) => void
-  /** Every second, and whenever something else is so. */
+  /** Called every second, and whenever something has changed in between. */
   changed: () => void
-  /** Something that somebody should do about the sound. */
+  /** Tells people what they should do about the sound. */
   warn: (text: string) => void
 }
 
@@ -58,7 +58,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
   let isPlaying = false
   let isPaused = false
   let fresh: TimelineSample[] = []
-  // These moments are counted from the page's start, so that no set clock changes them.
+  // These moments are counted from the page's start, so that they stay right when somebody sets the PC's clock.
   let openedAt = 0
   let toldAt = Number.NEGATIVE_INFINITY
   let lowSince = 0
@@ -99,8 +99,8 @@ export function createListening({ microphone, preferences, save, changed, warn }
   const isInTime = ({ window }: ClassroomSession, now: number) => !window.scheduled || (now >= window.startAt && now <= window.endAt)
 
   /**
-   * Somebody has set the PC's clock: a session goes on as if it had begun by the new time. A lesson keeps its place in the day,
-   * whichever day it is.
+   * When somebody has set the PC's clock, a session goes on as if it had begun by the new time. A lesson keeps its place in the
+   * day, whichever day it is.
    */
   function followClock(heard: Heard, now: number): void {
     const jump = now - performance.now() - clockAhead
@@ -204,12 +204,12 @@ export function createListening({ microphone, preferences, save, changed, warn }
     signal: () => signal,
     state,
     isPaused: () => isPaused,
-    /** The teacher speaks. */
+    /** Pauses the score while the teacher speaks. */
     pause(is: boolean): void {
       isPaused = is
       changed()
     },
-    /** The room hears something else. */
+    /** Pauses the score while the room hears something else, such as a film. */
     setPlaying(is: boolean): void {
       isPlaying = is
       changed()

@@ -3,9 +3,9 @@ import { type SoundSignal, waveform } from '../../shared/classroom-evaluation'
 import { chooseInput, type InputDevice, judgeInput, type MicrophonePreference, physicalInputs } from '../../shared/classroom-microphones'
 import type { ClassroomPreferences } from '../../shared/settings'
 
-// Hears the room as it is: whatever makes voices clearer would make a silent class of one that reads.
+// Hears the room as it is, without what browsers do to make voices clearer: that would make a class that reads sound silent.
 
-/** An input, with what it is heard by. */
+/** An open input, with what measures its sound. */
 interface Open {
   stream: MediaStream
   track: MediaStreamTrack
@@ -136,7 +136,7 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
       await readDevices()
       fresh = await capture(choice().id)
       if (isLate()) return release(fresh)
-      // Where nobody has listened before, their names are known only now.
+      // Before the first microphone was opened, the browser does not tell the names of the inputs.
       await readDevices()
       let wanted = choice().id
       if (listens || !preference() || choice().reason === 'missing') {
@@ -190,7 +190,7 @@ export function createRoomMicrophone({ changed, preference, save, mediaDevices =
 
   mediaDevices.addEventListener('devicechange', async () => {
     await readDevices()
-    // Plugged in again: nobody in a classroom should have to find the button.
+    // A microphone that is plugged in again is opened by itself: nobody in a classroom should have to find the button.
     if (phase === 'failed') void start()
     else changed()
   })

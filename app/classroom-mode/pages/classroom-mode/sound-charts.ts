@@ -69,7 +69,7 @@ export function drawRecent(canvas: HTMLCanvasElement, session: ClassroomSession,
   return isSilent ? [] : labels
 }
 
-/** Draws the curve of the whole session. Two hours of it have to be drawn within one frame, on a PC that is much slower than this one. */
+/** Draws the curve of the whole session. Two hours of it have to be drawn within one frame, even on a slow PC. */
 export function drawWhole(canvas: HTMLCanvasElement, session: ClassroomSession, now: number): string[] {
   const place = prepare(canvas)
   if (!place) return []
@@ -105,7 +105,7 @@ function paintSoundCurve(
     for (const [index, { x, y }] of points.entries()) {
       const before = points[index - 1]
       if (!before) continue
-      // Level at every point, so that it never shows more than was heard.
+      // The curve is level at every point, so that it never rises above what was heard.
       const middle = (before.x + x) / 2
       line.bezierCurveTo(middle, before.y, middle, y, x, y)
       below.bezierCurveTo(middle, before.y, middle, y, x, y)

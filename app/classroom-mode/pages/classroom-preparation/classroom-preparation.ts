@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html'
 import { MODE_NAMES, readMode } from '../../shared/classroom-modes'
 
-// Over whatever the screen shows, for the minute before a session. Nobody presses anything here.
+// This page lies over whatever the screen shows, for the minute before a session. Nobody presses anything here.
 
 const LEAVING_MS = 450
 const address = new URLSearchParams(location.search)

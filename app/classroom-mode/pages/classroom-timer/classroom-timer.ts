@@ -8,12 +8,12 @@ import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { ClassroomTimerAction, ClassroomTimerState } from '../../shared/classroom-timer'
 
-// The main process counts; this page shows it and goes on by itself between two of its words.
+// The main process counts. This page shows the time, and counts on by itself until it is told the next state.
 
 const MINUTES = [1, 3, 5, 10, 15, 20, 30, 45]
 const MORE = [1, 3, 5]
 const DRAW_EVERY_MS = 200
-/** Before the class there is only the time, until somebody touches the screen. */
+/** How long the buttons are shown after a touch. Without one, the whole screen has only the time. */
 const CONTROLS_MS = 5000
 
 const more = element('more') as HTMLDialogElement
