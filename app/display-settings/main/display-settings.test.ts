@@ -20,7 +20,7 @@ function open(stored: Record<string, unknown>) {
   return { display, changes, stored: () => document as Record<string, unknown> }
 }
 
-test('what cannot be right counts as not set', () => {
+test('a value that cannot be right counts as not set', () => {
   const cases: [field: keyof WelcomeQuoteSettings, given: unknown, read: unknown][] = [
     ['quoteLanguage', 'fr', 'auto'],
     ['customQuotes', '学而不厌', []],

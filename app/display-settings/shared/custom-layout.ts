@@ -53,7 +53,7 @@ function fontScale(stored: unknown): Pick<CustomModuleItem, 'fontScalePercent'> 
   return percent === 100 ? {} : { fontScalePercent: percent }
 }
 
-/** The first free place for a module of its preset size, or of a part of it, or else the place that covers the least. */
+/** The first free place for a module, in `size` times its preset size, or else the place where it covers the least. */
 export function placeCustomModule(id: CanvasModuleId, others: readonly CustomModuleItem[] = [], size = 1): CustomModuleItem {
   const { w, h } = sizeOf(id, size)
   if (id === 'safety') return { x: MARGIN, y: 1 - MARGIN - h, w, h }

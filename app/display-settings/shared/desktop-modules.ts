@@ -19,7 +19,7 @@ export interface Card {
   needs?: readonly ClassDataModule[]
   /** The class data that completes it, such as the pupils' names. */
   uses?: readonly ClassDataModule[]
-  /** One of the pages' icons, before the title of a small card. */
+  /** One of the pages' icons, in front of the title of a small card. */
   icon?: string
   /** Made-up contents, as much of them as there mostly is, so that a teacher sees in the editor what fits. */
   sample?: readonly SampleRow[]
@@ -306,7 +306,7 @@ export const moduleName = (id: ModuleId): string => CARDS[id].label.replace(/（
 /** The small cards beside the main content. */
 export const SIDE_MODULES = ['duty', 'praise', 'checkins', 'reading', 'groups', 'birthdays', 'cadres', 'quote'] as const
 
-/** In the header, unless the teacher laid out the wallpaper. */
+/** The modules that stand in the header, unless the teacher laid out the wallpaper. */
 export const TOP_BAR_MODULES = ['weather', 'countdown'] as const
 
 /** What can be placed freely; the seats lie under everything. */

@@ -89,7 +89,7 @@ export function normalizeSettings(raw?: unknown): DynamicDesktopSettings {
     missingHomeworkPageSeconds: whole(stored.missingHomeworkPageSeconds, PAGE_SECONDS),
     rankingLimit: whole(stored.rankingLimit, { ...RANKING_LIMIT, usual: 5 }),
     schoolRankingLimit: whole(stored.schoolRankingLimit, { ...RANKING_LIMIT, usual: 10 }),
-    // Before this version the large view was nobody's choice.
+    // Before `seatViewModeVersion` 1 the large view was nobody's choice.
     seatViewMode: stored.seatViewModeVersion === 1 && stored.seatViewMode === 'class' ? 'class' : 'teacher',
     seatViewModeVersion: 1,
     rotationSeconds: number(stored.rotationSeconds) === 120 ? 120 : 180,
