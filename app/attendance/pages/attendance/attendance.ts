@@ -63,8 +63,8 @@ const form = createOperatorForm({
   isComplete,
   picker,
   choices: {
-    read: () => ({ status, chosenScope, period }),
-    take: (kept) => void ({ status, chosenScope, period } = kept),
+    read: () => ({ status, chosenScope, scope, period }),
+    take: (kept) => void ({ status, chosenScope, scope, period } = kept),
   },
   submit,
 })
@@ -143,8 +143,9 @@ async function submit(code: string, progress: (text: string) => void) {
 }
 
 function draw() {
-  scope = chosenScope ?? sessionForTime(schoolTime())
   const count = picker.chosen.length
+  // Whoever was chosen shortly before noon is registered for the morning.
+  if (chosenScope || !count) scope = chosenScope ?? sessionForTime(schoolTime())
   render(
     html`
       <p class="chosen" role="status">${count ? html`已选：<b>${count}</b>人` : '请在左边点选学生'}</p>
