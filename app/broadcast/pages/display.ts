@@ -83,13 +83,13 @@ export function downloadButton(message: BroadcastMessage, label: string, kind: s
     button.disabled = true
     button.textContent = '正在下载...'
     const stop = listen('file-download-progress', (progress) => {
-      if (progress.file !== file || (progress.status !== 'error' && progress.status !== 'completed')) return
+      if (progress.file !== file || !['error', 'completed', 'cancelled'].includes(progress.status)) return
       stop()
       if (progress.status === 'completed') {
         button.textContent = '已下载'
         return
       }
-      showProblem(progress.message, LONG_MS)
+      if (progress.status === 'error') showProblem(progress.message, LONG_MS)
       button.disabled = false
       button.textContent = label
     })

@@ -42,7 +42,7 @@ export function createRequestedFiles({
     let path: string
     try {
       const place = await placeOf(request, receivedFiles.nameFor({ url, fileName }), window)
-      if (!place) return
+      if (!place) return report({ status: 'cancelled' })
       path = await receivedFiles.fetchFile({ file: file || url, url, ...place, report })
       report({ status: 'completed', message: '文件下载完成' })
     } catch (error) {

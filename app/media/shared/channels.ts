@@ -24,6 +24,8 @@ export type DownloadStep =
   | { status: 'progress'; totalSize: number; downloadedSize: number; percent: number }
   | { status: 'redirecting'; message: string }
   | { status: 'completed'; message: string }
+  /** Nobody has chosen where to save the file. */
+  | { status: 'cancelled' }
   | { status: 'error'; message: string }
 
 /** `file` is the request's own: several files may have one name. */
