@@ -12,9 +12,8 @@ function createDisk(context: TestContext) {
   context.mock.method(console, 'warn', () => {})
   const userData = createTestFolder(context)
   /** Starts the client with the disk in the PC that has this mainboard. */
-  return (mark: string, daysLater = 0) => {
+  return (mark: string) => {
     const connection = createFakeConnection(context, { userData })
-    connection.clock.set(daysLater * 86_400_000)
     const { readAuthData, savedLogin, settings } = connection
     const machine = createMachine({ ...connection, readMark: async () => mark })
     const done: string[] = []
@@ -56,26 +55,12 @@ test('a copied disk’s login ends, and another class gets new names for the PC;
   await copy.check()
   copy.logIn(7)
   assert.deepEqual(copy.done, ['logged out'])
-  assert.deepEqual(Object.keys(copy.settings.getSync('desktopDevice') as object).sort(), ['copiedAt', 'machine', 'ownClass'])
+  assert.deepEqual(Object.keys(copy.settings.getSync('desktopDevice') as object).sort(), ['isCopy', 'machine', 'ownClass'])
   const later = start('B')
   await later.check()
   later.logIn(8)
   later.logIn(7)
   assert.deepEqual(later.done, ['new names'])
-})
-
-test('a disk that has moved with its class keeps its names, also for the class of the next year', async (context) => {
-  const start = createDisk(context)
-  const original = start('A')
-  original.logIn(7)
-  await original.check()
-  const moved = start('B')
-  await moved.check()
-  moved.logIn(7)
-  const nextYear = start('B', 300)
-  await nextYear.check()
-  nextYear.logIn(8)
-  assert.deepEqual(nextYear.done, [])
 })
 
 test('a class that has logged in before the mainboard’s number came stays, though the client is killed in between', async (context) => {

@@ -1,14 +1,11 @@
-import type { Clock } from '../../desktop/main/clock'
 import { execPowerShellEncoded, SAY_UTF8 } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
 import type { Settings } from '../../desktop/main/settings'
-import { fields, number, text } from '../../desktop/shared/read'
+import { fields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import type { AuthSession } from './auth-session'
 
 const DEVICE = 'desktopDevice'
-/** Two PCs with the same class throw each other off the line, which nobody lets go on for so long: the disk has only moved. */
-const MOVED_AFTER_MS = 7 * 86_400_000
 
 /** PowerShell takes its time on an old PC that was just switched on, and nothing waits for it. */
 const LONGEST_READ_MS = 120_000
@@ -52,14 +49,12 @@ export interface CopiedLogin {
  * throw each other off the line, and the answer devices of one room would be heard in the other.
  */
 export function createMachine({
-  clock,
   settings,
   readMark,
   readAuthData,
   authSession,
   storageKey,
 }: {
-  clock: Pick<Clock, 'now'>
   settings: Pick<Settings, 'getSync' | 'setSync'>
   readMark: () => Promise<string>
   readAuthData: () => AuthData | null
@@ -70,19 +65,18 @@ export function createMachine({
   let isKnown = false
 
   const stored = () => {
-    const { machine, ownClass, copiedAt } = fields(settings.getSync(DEVICE))
-    return { mark: text(machine), ownClass: text(ownClass), copiedAt: number(copiedAt) || 0 }
+    const { machine, ownClass, isCopy } = fields(settings.getSync(DEVICE))
+    return { mark: text(machine), ownClass: text(ownClass), isCopy: isCopy === true }
   }
 
   /** `change` takes from the login what names the other PC. Cut off in between, all of it is done again at the next start. */
   function becomeCopy({ mark, isLoginNew }: { mark?: string; isLoginNew: boolean }, change: () => void) {
     const auth = readAuthData()
     const ownClass = auth && !isLoginNew ? storageKey(auth.classId) : stored().ownClass
-    const copiedAt = clock.now()
     // Throws where nothing can be kept: the class would have to log in after each start.
-    settings.setSync(DEVICE, { ...fields(settings.getSync(DEVICE)), ownClass, copiedAt })
+    settings.setSync(DEVICE, { ...fields(settings.getSync(DEVICE)), ownClass, isCopy: true })
     change()
-    settings.setSync(DEVICE, { ...(mark && { machine: mark }), ownClass, copiedAt })
+    settings.setSync(DEVICE, { ...(mark && { machine: mark }), ownClass, isCopy: true })
   }
 
   /**
@@ -92,12 +86,10 @@ export function createMachine({
   function follow(classId: unknown): void {
     if (!text(classId)) return
     const key = storageKey(classId)
-    const { ownClass, copiedAt } = stored()
-    const isOther = key !== ownClass && (copiedAt > 0 || isKnown)
-    const hasMoved = key === ownClass && copiedAt > 0 && clock.now() - copiedAt > MOVED_AFTER_MS
-    if (!isOther && !hasMoved) return
-    if (isOther && copiedAt) for (const renew of renewals) renew()
-    const { copiedAt: _done, ...device } = fields(settings.getSync(DEVICE))
+    const { ownClass, isCopy } = stored()
+    if (key === ownClass || !(isCopy || isKnown)) return
+    if (isCopy) for (const renew of renewals) renew()
+    const { isCopy: _done, ...device } = fields(settings.getSync(DEVICE))
     settings.setSync(DEVICE, { ...device, ownClass: key })
   }
 
