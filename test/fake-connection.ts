@@ -40,10 +40,10 @@ export function createFakeConnection(
     platform: 'linux',
     arch: 'x64',
   })
-  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, server })
+  const settings = createCompactSettings(settingsFile(join(userData, 'config.json')))
+  const savedLogin = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, settings, server })
   const { readAuthData, writeAuthData } = savedLogin
   const authSession = createAuthSession({ read: readAuthData, write: writeAuthData, origin: server.getDesktopAuthOrigin, clock })
-  const settings = createCompactSettings(settingsFile(join(userData, 'config.json')))
   if (auth) writeAuthData(auth)
   const { http, requests } = createFakeHttp(answer)
   const request = createSchoolRequest({ http, server, authSession, readAuthData })

@@ -69,9 +69,9 @@ test('credentials are never in clear on the disk, and a file of an earlier versi
 
 test('a class stays logged in whatever becomes of its file, and finds it whole at the next start', async (context) => {
   for (const level of ['error', 'warn'] as const) context.mock.method(console, level, () => {})
-  const { userData, clock, protectedText, server, savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
+  const { userData, clock, protectedText, settings, server, savedLogin, readAuthData } = createFakeConnection(context, { auth: AUTH })
   const file = join(userData, 'auth.json')
-  const nextStart = () => createSavedLogin({ file, protectedText, clock, server }).readAuthData()
+  const nextStart = () => createSavedLogin({ file, protectedText, clock, settings, server }).readAuthData()
   const damages = ['', '{"token": "sec', '[]', '{}'].map((content) => () => writeFileSync(file, content))
   for (const damage of [...damages, () => fs.rmSync(file)]) {
     damage()
@@ -103,9 +103,9 @@ test('a login whose file cannot be deleted does not come back', (context) => {
 })
 
 test('a start waits for a program that holds the saved login', async (context) => {
-  const { userData, clock, protectedText, server } = createFakeConnection(context, { auth: AUTH })
+  const { userData, clock, protectedText, settings, server } = createFakeConnection(context, { auth: AUTH })
   context.mock.method(console, 'error', () => {})
-  const next = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, server })
+  const next = createSavedLogin({ file: join(userData, 'auth.json'), protectedText, clock, settings, server })
   const held = (['openSync', 'readFileSync'] as const).map((name) =>
     context.mock.method(fs, name, () => {
       throw Object.assign(new Error('held'), { code: 'EBUSY' })
@@ -136,14 +136,14 @@ test('a class stays logged in while another program holds its file', (context) =
 
 test('a saved login goes to no server but its own school’s, and an update of the client keeps it', (context) => {
   context.mock.method(console, 'warn', () => {})
-  const { userData, clock, protectedText } = createFakeConnection(context)
+  const { userData, clock, protectedText, settings } = createFakeConnection(context)
   const file = join(userData, 'auth.json')
   const [primary, standby] = SERVICE_ENDPOINTS.endpoints
   const startWith = (environment: NodeJS.ProcessEnv, serverUrl: string = primary.apiOrigin) => {
     const identity = { serverUrl, gatewayUrl: '' }
     const endpoints = readServiceEndpoints(environment.DESKTOP_BROADCAST_SERVICE_ENDPOINTS)
     const server = createSchoolServer({ environment, identity, endpoints, version: '', platform: 'win32', arch: 'x64' })
-    return createSavedLogin({ file, protectedText, clock, server }).readAuthData()
+    return createSavedLogin({ file, protectedText, clock, settings, server }).readAuthData()
   }
   const stored = JSON.stringify(AUTH)
 

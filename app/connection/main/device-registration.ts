@@ -14,6 +14,7 @@ import type { SchoolServer } from './server-config'
 import type { DesktopClientSystemInfo, SystemInfo } from './system-info'
 
 const MINUTE = 60_000
+const REGISTRATIONS = 'desktopDevice.registration.v2'
 const DESKTOP_DEVICE_REGISTRATION_CACHE_MS = 30 * 24 * 60 * MINUTE
 const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS = MINUTE
 export const DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS = 60 * MINUTE
@@ -76,7 +77,23 @@ const longestWait = (statusCode: number) =>
   isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
 
 function desktopDeviceRegistrationCacheKey(serverOrigin: string, deviceUid: string, schoolId: string, classId: string): string {
-  return `desktopDevice.registration.v2.${serverOrigin}.${schoolId}.${classId}.${deviceUid}`
+  return `${REGISTRATIONS}.${serverOrigin}.${schoolId}.${classId}.${deviceUid}`
+}
+
+/**
+ * The server's address at which this PC was last registered for a login, as `getServerOrigin` gives it; empty where none is
+ * known. The dots of an address lead from one branch of the settings to the next.
+ */
+export function lastRegisteredAt({ getSync }: Pick<Settings, 'getSync'>, auth: AuthData): string {
+  const { deviceUid, schoolId, classId } = placeOf(auth)
+  const last = { address: '', at: 0 }
+  const look = (branch: object, parts: string[]) => {
+    const at = numbersOf(fields(fields(fields(branch)[schoolId])[classId])[deviceUid]).registeredAt
+    if (at > last.at) Object.assign(last, { address: parts.join('.'), at })
+    for (const [part, next] of Object.entries(branch)) look(fields(next), [...parts, part])
+  }
+  look(fields(getSync(REGISTRATIONS)), [])
+  return last.address
 }
 
 /** Each set of credentials waits for itself, so a fresh login starts without a wait. */
@@ -306,12 +323,13 @@ function placeOf(auth: AuthData | null) {
 }
 
 function numbersOf(stored: unknown) {
-  const { failureCount, statusCode, nextAttemptAt, updatedAt, heldUntil } = fields(stored)
+  const { failureCount, statusCode, nextAttemptAt, updatedAt, heldUntil, registeredAt } = fields(stored)
   return {
     failureCount: number(failureCount) || 0,
     statusCode: number(statusCode) || 0,
     nextAttemptAt: number(nextAttemptAt) || 0,
     updatedAt: number(updatedAt) || 0,
     heldUntil: number(heldUntil) || 0,
+    registeredAt: number(registeredAt) || 0,
   }
 }

@@ -2,8 +2,10 @@ import { readFileSync, rmSync } from 'node:fs'
 import { type Clock, pause } from '../../desktop/main/clock'
 import { fileState, isHeldByOthers, whenFree, writeWhole } from '../../desktop/main/files'
 import type { ProtectedText } from '../../desktop/main/protected-text'
+import type { Settings } from '../../desktop/main/settings'
 import { fields, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
+import { lastRegisteredAt } from './device-registration'
 import { baseUrlOf, type SchoolServer } from './server-config'
 
 /** Protected on disk. All other fields stay legible. */
@@ -45,12 +47,14 @@ export function createSavedLogin({
   file,
   protectedText,
   clock,
+  settings,
   server,
 }: {
   file: string
   protectedText: ProtectedText
   clock: Clock
-  server: Pick<SchoolServer, 'loginPlace' | 'mayUseLoginOf'>
+  settings: Pick<Settings, 'getSync'>
+  server: Pick<SchoolServer, 'loginPlace' | 'mayUseLoginOf' | 'endpoints'>
 }): SavedLogin {
   /** Undefined until the file was read. From then on the file only follows: nothing but a logout may end a login. */
   let login: AuthData | null | undefined
@@ -78,16 +82,22 @@ export function createSavedLogin({
       console.warn('[auth] the saved login was made with another server, and is not used with', server.loginPlace.server)
       return null
     }
-    if (madeAt === undefined) noteOrigin()
     // Noted here, since the next change of the login says that it was made at the new address.
-    else if (madeWith && madeWith !== server.loginPlace.server) auth.keptAt ??= baseUrlOf(new URL(madeWith))
+    if (madeWith && madeWith !== server.loginPlace.server) auth.keptAt ??= baseUrlOf(new URL(madeWith))
+    if (madeAt === undefined) noteOrigin(auth)
     return auth
   }
 
-  /** A login of an earlier version does not say where it was made. What it keeps stays as it is, secrets included. */
-  function noteOrigin(): void {
+  /**
+   * A login of an earlier version does not say where it was made; the last registration of its PC does. What else the file
+   * holds stays as it is, secrets included.
+   */
+  function noteOrigin(auth: AuthData): void {
+    const address = lastRegisteredAt(settings, auth)
+    const isHere = server.endpoints.some(({ apiOrigin }) => baseUrlOf(new URL(apiOrigin)) === address)
+    if (address && !isHere) auth.keptAt = address
     try {
-      store({ ...JSON.parse(known.content), madeAt: server.loginPlace })
+      store({ ...JSON.parse(known.content), keptAt: auth.keptAt, madeAt: server.loginPlace })
     } catch (error) {
       console.warn('[auth] the saved login does not say yet where it was made:', error)
     }

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { createTestFolder } from '../../../test/test-folder'
@@ -38,6 +40,27 @@ test('an update with another server address hides nothing, and the school’s wo
   movedAgain.noteAccepted()
   movedAgain.savedLogin.deleteAuthData()
   assert.deepEqual([start(last).storageKey(7), start(old).storageKey(7)], [own, own])
+})
+
+test('a login of an earlier version, which does not name its server, finds its things where the PC was last registered', (context) => {
+  const userData = createTestFolder(context)
+  const start = (serverUrl: string) => createFakeConnection(context, { userData, serverUrl })
+  const place = { schoolId: 12, deviceUid: 'pc' }
+  const before = start('https://old.example')
+  for (const [address, registeredAt] of [
+    ['http://10.0.0.7:8080', 1],
+    [before.server.getServerOrigin(), 2],
+  ]) {
+    before.settings.setSync(`desktopDevice.registration.v2.${address}.12.7.pc`, { deviceId: '1', registeredAt })
+  }
+  for (const server of ['https://old.example', 'https://new.example']) {
+    writeFileSync(join(userData, 'auth.json'), JSON.stringify({ ...AUTH, ...place }))
+    for (const _start of [1, 2]) {
+      const updated = start(server)
+      updated.readAuthData()
+      assert.equal(updated.storageKey(7), before.storageKey(7), server)
+    }
+  }
 })
 
 test('a class of the same number at another address is another class, unless the school has accepted the login that was there', (context) => {
