@@ -102,8 +102,8 @@ function isElement(name: string, attributes: string, isClosed: (name: string) =>
 }
 
 /**
- * Nobody knows where `<p><strong>注意</p>` was to end, as where a bank has cut a question into pieces: it is left out. Behind
- * words an element is named, unless only an editor writes it that way.
+ * Whether an element without an end was left over, as `<p><strong>注意</p>` where a bank has cut a question into pieces. Behind
+ * words it is named, unless its attributes are what only an editor writes.
  */
 const isLeftover = (name: string, attributes: string, beginsText: () => boolean): boolean =>
   /\s(?:style|class)\s*=/i.test(attributes) || (STYLES.has(name) && beginsText())
