@@ -45,8 +45,8 @@ export function createClassroomRanking({
   /** The session that the school compares now. */
   let reported: { session: KeptSession; classId: string } | undefined
   /**
-   * Settles once the last request is answered. They go one after another, so that a late report does not bring a class back that
-   * has left the comparison.
+   * Settles once the last request is answered. Requests go one after another, so that a late report does not bring a class back
+   * that has left the comparison.
    */
   let said: Promise<unknown> = Promise.resolve()
 

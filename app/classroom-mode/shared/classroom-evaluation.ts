@@ -273,7 +273,7 @@ export class ClassroomEvaluation {
 
   /**
    * Learns the room's floor from the first nine seconds, quiet or not. From a class that reads, a bell or a moved chair it can
-   * only be guessed, until the first nine quiet seconds take their place. A floor from a rumble gives way to a softer one.
+   * only be guessed, until nine quiet seconds tell it. A floor from a rumble gives way to a softer one.
    */
   private learn(heard: Heard): void {
     this.learning = within(this.learning, heard, LEARNING_WINDOW_MS)

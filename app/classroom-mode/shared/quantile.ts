@@ -1,4 +1,4 @@
-/** The level at that part of the way through sorted ones, `0.5` for the middle one. Two neighbours are not averaged. */
+/** The level at `part` of the way through `sorted`, `0.5` for the middle one. Two neighbours are not averaged. */
 export const quantileOf = (sorted: readonly number[], part: number): number => sorted[Math.floor((sorted.length - 1) * part)] ?? Number.NaN
 
 export const ascending = (levels: readonly number[]): number[] => [...levels].sort((one, other) => one - other)
