@@ -61,7 +61,7 @@ export function createSingleRoute(): GatewayNeeds['routes'] {
     probe: () => Promise.reject(new Error('nobody is to be asked')),
     steadyNow: () => 0,
   })
-  return { enabled: false, snapshot, choose: async () => endpoints[0], failure() {}, success() {} }
+  return { enabled: false, snapshot, choose: async () => endpoints[0], failure() {}, lastFailure() {}, success() {} }
 }
 
 /** What a server may say: a status, a reply in the school's envelope, or no answer at all. */

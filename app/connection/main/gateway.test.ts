@@ -196,6 +196,15 @@ test('with several servers the waits are short, and a server that fails is given
   )
 })
 
+test('while no server can be asked, what keeps them away is known', async (context) => {
+  const expired = new Error('certificate has expired')
+  const routes = { enabled: true, choose: async () => null, lastFailure: () => expired }
+  const { gateway, sockets, clock } = openGateway(context, { routes })
+  gateway.startRealtimeGatewayConnection()
+  await clock.settle()
+  assert.deepEqual([gateway.lastFailure(), sockets.length], [expired, 0])
+})
+
 test('a server that hangs counts as one that fails', async (context) => {
   const failures: string[] = []
   const { gateway, watch, latest, clock } = openGateway(context, { routes: { enabled: true, failure: (url) => void failures.push(url) } })

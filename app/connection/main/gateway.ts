@@ -41,7 +41,7 @@ export interface GatewayNeeds {
   openSocket: OpenGatewaySocket
   server: SchoolServer
   /** Not `enabled`: the configured server is the only one. */
-  routes: Pick<RouteManager, 'choose' | 'failure' | 'success' | 'snapshot'> & { enabled: boolean }
+  routes: Pick<RouteManager, 'choose' | 'failure' | 'lastFailure' | 'success' | 'snapshot'> & { enabled: boolean }
   authSession: AuthSession
   readAuthData: () => AuthData | null
   /** The class that is logged in now: saved credentials alone never connect. */
@@ -76,7 +76,7 @@ export function createGateway(needs: GatewayNeeds) {
   /** The login that waits for the choice of a server. */
   let preparing: AuthScope | null = null
   let cancelPing = () => {}
-  let lastFailure: Error | undefined
+  let lastFailure: unknown
   // By the steady clock; 0 until they have come.
   let lastOpenAt = 0
   let lastInboundAt = 0
@@ -110,6 +110,7 @@ export function createGateway(needs: GatewayNeeds) {
       const route = await routes.choose(false)
       if (!isWanted()) return
       if (route) return void startRealtimeGatewayConnection(auth, true)
+      lastFailure = routes.lastFailure()
     } catch (error) {
       if (!isWanted()) return
       obstacle = 'route-preparation-failed'
@@ -286,7 +287,7 @@ export function createGateway(needs: GatewayNeeds) {
     getRealtimeGatewayStatus,
     publishRealtimeGatewayStatus,
 
-    /** Until a connection opens again. */
+    /** Why the school was last out of reach; nothing once a connection has opened again. */
     lastFailure: () => lastFailure,
 
     /** The school is at another server now: a connection to the one before is given up. */
