@@ -27,12 +27,13 @@ test('every button of every tool can be reached by finger, however large the let
   async function look(name: string) {
     const tool = (await (await shell.waitForSelector('iframe:not([inert])')).contentFrame()) as Frame
     await whenComplete(tool)
+    // Each page begins with the size that the last one ended with.
+    LOOKED_AT.reverse()
     for (const letters of LOOKED_AT) {
       await giveRoom(letters)
       const found = (await Promise.all([shell, tool].map(findUnreachable))).flat()
       if (found.length) problems.push(`${name}, ${letters}: ${found.join(', ')}`)
     }
-    await giveRoom(REGULAR)
   }
 
   async function lookAtTabs(area: string) {
