@@ -8,8 +8,8 @@ const SOURCES: Readonly<Record<PracticeSource, string>> = { public: '系统题�
 const MOST_TAGS = 3
 
 /**
- * What the main window's page shows around the daily practice, so that the tool's whole frame belongs to the question: how
- * it goes, which question this is, and where questions come from.
+ * Shows the notices of the daily practice, the number of the question and the choice of its source in the main window's header, so
+ * that the tool's whole frame is left for the question.
  */
 export function startDailyPracticeHeader({
   hear,
@@ -61,7 +61,7 @@ export function startDailyPracticeHeader({
     draw()
   })
   return {
-    /** The main window turns to the daily practice, or to something else. */
+    /** Call when the main window turns to the daily practice, or to something else. */
     show(isPractice: boolean): void {
       isShown = isPractice
       draw()

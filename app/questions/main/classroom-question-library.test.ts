@@ -7,7 +7,7 @@ import { createClassroomQuestionLibrary } from './classroom-question-library'
 
 const hash = 'a'.repeat(64)
 
-/** A school whose teacher 7 has uploaded so many questions. */
+/** A school where teacher 7 has uploaded this number of questions. */
 function open(context: TestContext, { uploaded = 45 } = {}) {
   const school = { uploaded, gone: new Set<number>(), hold: Promise.resolve(), hasDates: true, isAway: false, refusal: '' }
   const question = (id: number) => ({
@@ -100,7 +100,7 @@ test('a class looks through the libraries of its teachers and of its school', as
   assert.equal(textForPeople(await library.list({ library: 'mine', cursor: '20' }).catch((error) => error)), '题库正在维护')
 })
 
-test('the school is asked no more than it answers, and who is patient waits for a turn', async (context) => {
+test('too many questions to the school are refused, and `patiently` waits for a turn instead', async (context) => {
   const { library, school, clock, savedLogin } = open(context)
   await library.status()
   let release = () => {}
@@ -158,7 +158,7 @@ test("a teacher's questions are copied to this PC, and looked through without th
   assert.equal((await library.read('classroom:mine:302:7:5:2')).questionText, '第2题')
   await assert.rejects(library.read('classroom:school:302:0:5:2:p2'), /没有回应/)
   school.isAway = false
-  // After a restart, and only a whole copy knows what is gone.
+  // The copies outlast a restart. Only copying all questions again finds out which ones are gone.
   library.reset()
   school.hasDates = false
   await sync('all')

@@ -36,7 +36,7 @@ const MOST_A_MINUTE = 60
 const MINUTE = 60_000
 const AT_ONCE = 2
 const LOOK_AGAIN_MS = 200
-/** Of a copy, in one call. */
+/** How many pages one call of `syncPersonal` copies. */
 const MOST_PAGES = 10
 
 const OTHER_CLASS = '班级已切换，请重新选题'
@@ -45,7 +45,7 @@ const OTHER_SYNC = '班级已切换，请重新同步题库'
 /** A teacher's questions as this PC has copied them. */
 interface Snapshot {
   questions: Map<string, QuizBankQuestion>
-  /** The last question that a whole copy, or one of new questions, has read. */
+  /** The last question that was read when all questions, or the new ones, were copied. New ones are copied from there on. */
   latest: string
   /** The school says of each question when it was uploaded. */
   uploadDates: boolean
@@ -70,7 +70,7 @@ interface Target {
   library: ClassLibrary
   teacherId: string
   context: LibraryContext
-  /** By which the school is asked. */
+  /** The fields that name this library in a query to the school. */
   named: Record<string, string>
 }
 
@@ -84,7 +84,7 @@ export interface LibraryNeeds {
 
 const isNumeric = (value: string) => /^[1-9]\d{0,19}$/.test(value)
 
-/** The school has not answered: what this PC has copied serves on. */
+/** Thrown when the school has not answered. A question that this PC has copied can be used then. */
 class SchoolAway extends Refusal {}
 
 export function createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder }: LibraryNeeds): ClassroomQuestionLibrary {
@@ -105,7 +105,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     return scope
   }
 
-  /** The school answers so many questions a minute, and no more at once. */
+  /** Takes a turn at the school, which answers only so many requests a minute, and few at once. Without `isPatient`, it refuses to wait. */
   async function takeTurn(isPatient: boolean): Promise<void> {
     for (;;) {
       started = started.filter((at) => clock.steadyNow() - at < MINUTE)
@@ -131,7 +131,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     }
   }
 
-  /** One question to the school. The same one is asked once, however many want to know. */
+  /** Asks the school. Whoever wants the same answer at the same time shares one request. */
   function ask(path: string, query: Record<string, string>, isPatient = false): Promise<Fields> {
     const { classId, replies, underWay } = own()
     const key = JSON.stringify([path, query])
@@ -245,7 +245,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     }
   }
 
-  /** Paper by paper, as the school has them. */
+  /** Lists the questions of the school's library, paper by paper, as the school has them. */
   async function listSchool(target: Target, cursor: string, query: LibraryQuery): Promise<BankPage> {
     const [, paper = '', from = '0'] = (cursor === '0' ? ['', '0'] : /^([1-9]\d{0,19}):(\d{1,3})$/.exec(cursor)) ?? []
     if (!paper) refuse('学校题库游标无效')
@@ -277,7 +277,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     const reply = await ask('/question', { ...target.named, paperId, questionId, ...(position && { position }) }, isPatient)
     if (library === 'mine' && firstText(reply, 'classroomTeacherId') !== teacherId) refuse('题目不属于所选教师')
     if (firstText(reply.question, 'id') !== questionId) refuse('题目已删除或没有查看权限')
-    // The place in its paper is a part of its name, which the school need not say again.
+    // The position in the paper is a part of the question's id, and the school need not send it again.
     const question = position ? { ...fields(reply.question), position } : reply.question
     const found = wrap(question, reply.paper ?? { id: paperId }, target)
     remember(own().read, id, found)
@@ -465,7 +465,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   }
 }
 
-/** Forgets the oldest to have room. */
+/** Adds an entry, and forgets the oldest one if there are too many. */
 function remember<Value>(kept: Map<string, Value>, key: string, value: Value): void {
   kept.delete(key)
   const [oldest] = kept.keys()
@@ -481,7 +481,7 @@ function rowsOf({ questions }: Fields, tooMany: string): readonly unknown[] {
 
 const inOrder = (values: string[]): Choice[] => choicesOf(values).sort((one, other) => inChineseOrder(one.value, other.value))
 
-/** Which days' uploads are to be copied; none unless they are asked for. */
+/** The upload dates to which the copy is limited, as the school is asked for them; empty unless `mode` is `date`. */
 function datesOf({ mode, uploadedFrom = '', uploadedTo = '' }: SyncWish): Record<string, string> {
   if (!['all', 'new', 'date'].includes(mode)) refuse('请选择同步范围')
   if (mode !== 'date') return {}

@@ -28,11 +28,11 @@ import type { ClassroomQuestionLibrary } from './questions'
 import type { FetchPicture } from './school-pictures'
 
 const MOST_CHOSEN = 20
-/** Of all pictures that a kept pack has, as data URLs. */
+/** How long all pictures that are kept with a pack may be together, as data URLs. */
 const MOST_CHARACTERS = 24 * 2 ** 20
 const OTHER_CLASS = '班级已切换，请重新选题'
 
-/** The pack that the school gave last, for the day on which it is away. */
+/** The last pack from the school, which is opened again when the school cannot be reached. */
 interface Kept {
   login: string
   filter: string
@@ -48,7 +48,7 @@ interface Exercise {
   library: ClassLibrary
   teacherId: string
   exercises: { id: string; fingerprint: string }[]
-  /** For whom it was recorded: a second time it must be known as the same. */
+  /** The key under which the result of each pupil, or of the class, was sent, so that the school recognizes it when it comes again. */
   recordKeys: Map<string, string>
 }
 
@@ -95,7 +95,7 @@ export function createDailyPractice(
       const isSame = kept?.pack && kept.login === login && kept.filter === JSON.stringify(filter)
       if (isSame && kept.pack && answer.cause !== 'left') return { pack: kept.pack, isKept: true }
       if (answer.status === 404 && answer.message === 'Route not found') refuse('服务器尚未提供每日一练题库接口，请更新服务器后重试。')
-      // Nothing is lost by asking again.
+      // People may simply ask again: a pack that has not arrived does no harm.
       refuse(answer.cause === 'unconfirmed' ? '学校服务器没有及时回应，请重试' : answer.message)
     }
     const pack = readDailyPack(answer.data)
@@ -108,7 +108,7 @@ export function createDailyPractice(
     return { pack, isKept: false }
   }
 
-  /** The class may lose its school in the middle of the pack. */
+  /** Keeps the pack's pictures, because the connection to the school may fail in the middle of the practice. */
   async function keepPictures(kept: Kept, pack: DailyPack): Promise<void> {
     let characters = 0
     const places = pack.questions.flatMap(({ pictures, optionPictures }) => [...pictures, ...Object.values(optionPictures)])
@@ -121,10 +121,10 @@ export function createDailyPractice(
     if (characters) void kept.file.save()
   }
 
-  /** The pictures of the answers that the school has explained last. */
+  /** The pictures in the solutions that came with the last result. */
   let explained: ReadonlySet<string> = new Set()
 
-  /** Only what belongs to the pack that the class has. */
+  /** Gives the page a picture, if it belongs to the class's pack or to the solutions of the last result. */
   async function picture(asked: unknown): Promise<string | null> {
     const kept = own()
     const place = text(asked)
@@ -139,7 +139,7 @@ export function createDailyPractice(
     const path = `/daily-challenge/packs/${encodeURIComponent(packId)}/attempts`
     const body = { classId, studentId, answers, idempotencyKey, durationSeconds }
     const answer = await connection.request({ method: 'POST', path, body, classId })
-    // The same pupil's second attempt counts as the first: it may be sent again.
+    // The attempt may be sent again: for a second one, the school returns the result of the first.
     if (!answer.success && answer.cause === 'unconfirmed') refuse('没有收到学校的确认，请再提交一次')
     const result = readAttemptResult(orThrow(answer).data)
     explained = new Set(result.details.flatMap(({ solution }) => pictureSources(solution)))
@@ -185,7 +185,7 @@ export function createDailyPractice(
     return { pack }
   }
 
-  /** Its pictures stand in its text, where no page has to ask for them. */
+  /** Puts the question's pictures into its markup, so that no page has to ask for them. */
   async function withPictures(question: LibraryExercise): Promise<DailyPack['questions'][number]> {
     let { questionHtml, options } = question
     for (const [index, { privatePath }] of question.assets.entries()) {
@@ -219,7 +219,7 @@ export function createDailyPractice(
     return { result: { correctCount, scorableCount: count(({ scorable }) => scorable), pointsAwarded: 0, reused: false, details } }
   }
 
-  /** Has the school keep the result, as that of a pack of its own. */
+  /** Has the school keep the result. For that, the school makes a pack of its own from the same questions. */
   async function record(current: Exercise, attempt: Attempt, isSame: () => boolean): Promise<DailyAttemptResult> {
     const { classId, studentId } = attempt
     const { pack, teacherId, library: source, exercises, recordKeys } = current

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { between, type Fields, fields, firstFilled, firstPresent, isFields, list, number } from '../../desktop/shared/read'
 import { asText, type DesktopQuestion, normalizeQuestion, plain } from '../shared/pushed-question'
 
-/** What a teacher has sent at once. It never changes, except for an answer that the class has adopted. */
+/** Questions that a teacher has sent together. They never change, except for an answer that the class has adopted. */
 export interface Delivery {
   /** Tells deliveries apart: it differs whenever a class would see a difference. */
   key: string
@@ -29,12 +29,12 @@ export interface Place {
 export interface Display {
   /** The oldest first; never empty. */
   deliveries: Delivery[]
-  /** True from the second delivery on, however many are left. What is over then leaves by itself. */
+  /** True once a second delivery has joined, even if only one is left. Deliveries whose time is over then leave by themselves. */
   isShared: boolean
-  /** In the order in which they are shown. */
+  /** All questions, in the order in which they are shown. */
   order: Place[]
   index: number
-  /** How many stand side by side. */
+  /** How many questions stand side by side. */
   pageSize: number
 }
 
@@ -44,7 +44,7 @@ const MOST_SHARED = 2000
 const MOST_BYTES = 2 * 2 ** 20
 const LONGEST_SECONDS = 7200
 
-/** A push's questions, if there is anything in them to show. */
+/** Reads the questions of a push; undefined if there is nothing in them to show. */
 export function readDelivery(push: unknown, now: number): Delivery | undefined {
   const { type, source, questions: sent, deliveryId, sessionId, title } = fields(push)
   const settings = fields(fields(push).settings)
@@ -54,7 +54,7 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
   const questions = given
     .filter(isFields)
     .map(normalizeQuestion)
-    // Of what is heard, only the choices are printed.
+    // Questions that are read aloud have only their choices in print.
     .filter(({ text, assets, options }) => text || assets.length || options.some((option) => option.text))
   if (!questions.length) return undefined
 
@@ -77,7 +77,7 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
   return { ...content, questions, key, title: (plain(title) || '课堂题目').slice(0, 120), receivedAt: now }
 }
 
-/** Long texts go in as they lie in memory: written as JSON, a large delivery would take six times as long. */
+/** Takes long texts as they lie in memory: written as JSON, a large delivery would take six times as long. */
 function digestOf(about: unknown, questions: DesktopQuestion[]): string {
   const hash = createHash('sha256').update(JSON.stringify(about))
   for (const { text, html, answer, answerHtml, explanation, ...rest } of questions) {
@@ -116,7 +116,7 @@ export function joinDisplay(display: Display, delivery: Delivery): Display | und
   return count > MOST_SHARED ? undefined : rearrange(display, deliveries)
 }
 
-/** The display with these deliveries alone. Whatever the class looks at stays on view while it is there. */
+/** The display with these deliveries alone. The question that the class looks at stays on view if its delivery is among them. */
 export function rearrange({ deliveries: before, order, index, pageSize }: Display, deliveries: Delivery[]): Display | undefined {
   const [only] = deliveries
   if (!only) return undefined
@@ -138,7 +138,7 @@ export function rearrange({ deliveries: before, order, index, pageSize }: Displa
   }
 }
 
-/** The first question of each, then the second of each. */
+/** The first question of each delivery, then the second question of each, and so on. */
 function inTurn(deliveries: Delivery[]): Place[] {
   const longest = Math.max(...deliveries.map(({ questions }) => questions.length))
   return Array.from({ length: longest }, (_, at) =>
@@ -168,10 +168,10 @@ export const toStored = ({ deliveries, order, ...rest }: Display) => ({
   order: order.map(({ delivery, at }) => [deliveries.indexOf(delivery), at]),
 })
 
-/** What `toStored` has made, after a restart; undefined for anything else. */
+/** Reads what `toStored` has made, after a restart; undefined for anything else. */
 export function fromStored(stored: unknown): Display | undefined {
   const { deliveries: kept, questions, order, isShared, index, pageSize } = fields(stored)
-  // Written by this client alone: they are whole, or there are none.
+  // Only this client writes these questions, so they need no check: they are whole, or there are none.
   const known = list(questions) as readonly DesktopQuestion[]
   let taken = 0
   const deliveries = list(kept).map((delivery) => {
@@ -197,10 +197,10 @@ export function fromStored(stored: unknown): Display | undefined {
 
 const nameOf = ({ deliveries }: Display) => deliveries.map(({ key }) => key).join()
 
-/** What turning changes, with the name of the display that it belongs to. */
+/** What changes when the class turns to another question, with the name of the display that it belongs to. */
 export const placeIn = (display: Display) => ({ of: nameOf(display), index: display.index, pageSize: display.pageSize })
 
-/** The display where it stood, as `placeIn` has said; as it is, if that was another one. */
+/** The display at the place that `placeIn` has noted; unchanged if that was noted for another display. */
 export const atPlace = (display: Display | undefined, { of, index, pageSize }: Fields): Display | undefined =>
   display && of === nameOf(display)
     ? { ...display, index: between(number(index), 0, display.order.length - 1), pageSize: between(number(pageSize), 1, 3) }

@@ -2,12 +2,12 @@ import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import { firstText } from '../../desktop/shared/read'
 
-/** As long as a model may think. */
+/** How long a model may think. */
 const PATIENCE_MS = 90_000
 
 export type RequestDesktopAI = (request: Parameters<Connection['request']>[0]) => Promise<SchoolAnswer>
 
-/** The one way to models: they are the school's, and so are their keys. */
+/** Asks an AI model. All requests go through the school, which has the models and their keys. */
 export function createDesktopAI({ request, readAuthData }: Pick<Connection, 'request' | 'readAuthData'>): RequestDesktopAI {
   return async (wanted) => {
     const auth = readAuthData()

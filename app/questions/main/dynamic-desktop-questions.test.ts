@@ -42,7 +42,7 @@ function open(context: TestContext) {
       const outcome = service.control({ revision: service.controls().revision, ...action })
       return outcome.success ? 'done' : outcome.message
     },
-    /** What stands side by side, as `delivery question`. */
+    /** The questions that stand side by side, each as the title of its delivery and its own text. */
     seen: () => service.displaySnapshots().map(({ title, text }) => `${title}${text}`),
   }
 }
@@ -111,13 +111,13 @@ test('deliveries share the window, and each leaves when its time is over', async
   await clock.advance(0)
   assert.equal(told.changes, 1)
   assert.ok(push(1, { title: '戊', displayMode: 'question_wallpaper' }, next))
-  assert.deepEqual(seen(), ['戊1'], 'what belongs elsewhere joins nothing')
+  assert.deepEqual(seen(), ['戊1'], 'a delivery for the wallpaper does not join those in the window')
   assert.equal(act({ action: 'set-layout', count: 2 }), '不支持的同屏题数')
   assert.ok(service.receive({ type: 'desktop_quiz_end' }))
   assert.equal(service.controls().available, false)
 })
 
-test('questions that are sent again after their time are wanted again', async (context) => {
+test('questions that are sent again after their time is over are shown again', async (context) => {
   const { service, push, clock } = open(context)
   push(1, { displayDurationSeconds: 10 })
   await clock.advance(20_000)
@@ -157,7 +157,7 @@ test('nobody sees the questions of another day or another login', async (context
   assert.deepEqual(seen(), [])
 })
 
-test('pictures are fetched for what is on view, and a late one is for nobody', async (context) => {
+test('pictures are fetched for the question on view, and dropped if they come after it has gone', async (context) => {
   const { service, push, act, pictures, told, clock } = open(context)
   const withPictures = (...assets: string[]) => ({ content: '看图', assets })
   push(3, { displayMode: 'question_wallpaper', questions: [withPictures('/1', '/2', '/3'), withPictures(), withPictures('/4')] })
@@ -206,7 +206,7 @@ test('pictures of the next question go on coming while the class turns to it', a
   assert.equal(await left, null)
 })
 
-test('a model gets the question whole, and its answer is the one that the class sees', async (context) => {
+test('a model gets the whole question, and the class sees the answer that a teacher has adopted', async (context) => {
   const { service, push, act, pictures, seen } = open(context)
   push(1, {
     questions: [

@@ -33,10 +33,10 @@ import { createQuestionPictures } from './question-pictures'
 import type { FetchPicture } from './school-pictures'
 
 const MOST_FOR_MODEL = 4
-/** What stands for a choice that is only drawn, where no picture can be. */
+/** Stands for a choice or an answer that is only a picture, in places that cannot show it. */
 const IN_PICTURE = '〔见配图〕'
 const HAS_CHANGED = '题目或班级已变化，请重新打开'
-/** Less than this is how clocks go. */
+/** When the PC's clock jumps by less than this, nobody has set it: clocks are never quite exact. */
 const LEAST_MOVE_MS = 2000
 
 export interface DesktopQuestionNeeds {
@@ -45,7 +45,7 @@ export interface DesktopQuestionNeeds {
   folder: string
   connection: Pick<Connection, 'classId' | 'storageKey' | 'readAuthData'>
   fetchPicture: FetchPicture
-  /** Everybody reads again. Told after whatever has brought the change about. */
+  /** Called after the display has changed, so that everybody who shows it reads it again. */
   changed: () => void
   /** Called when another picture for the wallpaper has arrived. */
   pictureLoaded: () => void
@@ -56,16 +56,16 @@ interface Kept {
   login: string
   date: string
   display?: Display
-  /** Its window was before the class when the client ended. */
+  /** Whether the question window was open when the client ended. */
   isOpen: boolean
   file: BackgroundFile
-  /** What changes with each turn. Written with the questions, it would keep an old disk busy. */
+  /** Keeps what changes with each turn to another question. Writing all questions each time would keep an old disk busy. */
   placeFile: BackgroundFile
 }
 
 export type DesktopQuestionService = ReturnType<typeof createDynamicDesktopQuestionService>
 
-/** The questions that teachers have put before the class, wherever they are shown. Its display survives restarts. */
+/** The questions that teachers have sent to the class, wherever they are shown. They are still there after a restart. */
 export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds) {
   const { clock, connection } = needs
   const pictures = createQuestionPictures({ fetchPicture: needs.fetchPicture, loaded: needs.pictureLoaded })
@@ -105,7 +105,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return kept
   }
 
-  /** Somebody has set the PC's clock: what is on view keeps the time that it has left. */
+  /** When somebody has set the PC's clock, the questions on view keep the time that they have left. */
   function followClock(kept: Kept | undefined): void {
     const moved = clockAhead() - knownAhead
     if (Math.abs(moved) < LEAST_MOVE_MS) return
@@ -115,7 +115,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     void kept.file.save()
   }
 
-  /** The questions of this login and this day, without what is over. */
+  /** The questions of this login and this day, without deliveries that have left because their time is over. */
   function now(): Kept | undefined {
     const kept = own()
     followClock(kept)
@@ -135,7 +135,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     if (left.length < display.deliveries.length) put(kept, rearrange(display, left))
   }
 
-  /** Something else is on view: its answer is still to be found, and only the pictures at these places are of use. */
+  /** Call when other questions are on view. Hides the answer, and drops all pictures except those at these places. */
   function turn(places: readonly string[]): void {
     revision++
     isAnswerShown = false
@@ -147,7 +147,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     show(kept, display)
   }
 
-  /** The same questions, at another place. */
+  /** Shows the display, and saves its place. The questions themselves are saved by `put`. */
   function show(kept: Kept, display: Display | undefined): void {
     kept.display = display
     turn(display ? nearby(display).flatMap(({ assets, answerAssets }) => [...assets, ...answerAssets]) : [])
@@ -155,7 +155,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     tell()
   }
 
-  /** Once for all that changes together. */
+  /** Calls `changed` once for all that changes together. */
   function tell(): void {
     if (isTelling) return
     isTelling = true
@@ -165,7 +165,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     })
   }
 
-  /** Whether a push was for this class. A repeated one changes nothing, but is taken again. */
+  /** Takes a push from the school, and says whether it could. A repeated one is taken again, but changes nothing. */
   function receive(push: unknown, { appendToDisplay = false } = {}): boolean {
     const kept = now()
     if (!kept) return false
@@ -180,7 +180,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     if (!delivery) return false
     const { display } = kept
     const same = display?.deliveries.find(({ key }) => key === delivery.key)
-    // What is sent again after its time is wanted once more.
+    // A delivery that is sent again after its time is over is shown once more.
     if (same && (deadlineOf(same) > clock.now() || fields(push).initial === true)) {
       if (pictures.forgetFailed()) tell()
       return true
@@ -234,7 +234,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     }
   }
 
-  /** What a teacher does to the display from here. */
+  /** Does what a teacher has pressed, such as turning to the next question. */
   function control(action: unknown): Outcome {
     const kept = now()
     const display = kept?.display
@@ -302,7 +302,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     ]
   }
 
-  /** The question that the wallpaper shows, with the pictures that are there. Those for the window are not for it. */
+  /** The question that the wallpaper shows, with the pictures that have arrived; null while the questions belong in the window. */
   function forWallpaper(): unknown {
     const { displayMode } = controls()
     const display = current?.display
@@ -326,7 +326,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     }
   }
 
-  /** Only what is on view, or next, is fetched, whatever a page asks for. */
+  /** Fetches a picture for a page, but only if it belongs to the questions on view or to the next ones. */
   async function picture(place: unknown): Promise<string | null> {
     const asked = text(place)
     const isOf = ({ assets, answerAssets }: DesktopQuestion) => assets.includes(asked) || (isAnswerShown && answerAssets.includes(asked))
@@ -334,7 +334,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       const display = now()?.display
       if (!display || !nearby(display).some(isOf)) return null
       const url = await pictures.get(asked)
-      // It was dropped, and its question may be on view once more.
+      // An undefined one was dropped meanwhile. Its question may be on view once more, so the search begins again.
       if (url !== undefined) return url
     }
   }
@@ -350,7 +350,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return isCurrent && place && question ? { place, question, index } : undefined
   }
 
-  /** A question as a model needs it, but for its pictures. Undefined once it is out of date. */
+  /** A question as a model needs it, without its pictures; undefined once the page that asks is out of date. */
   function bareTask(asked: unknown): BareTask | undefined {
     const found = find(asked)
     if (!found) return undefined
@@ -359,7 +359,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return { source: 'push', kind: 'display', place: nameOf(place), classId, index, title: place.delivery.title, ...taskOf(question) }
   }
 
-  /** The same with all its pictures. */
+  /** A question as a model needs it, with all its pictures. */
   async function aiQuestion(asked: unknown): Promise<Outcome<{ task: PushedQuestionTask }>> {
     const found = find(asked)
     const task = bareTask(asked)
@@ -373,7 +373,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     return { success: true, task: { ...task, questionImages: images.flatMap((image) => image?.url ?? []) } }
   }
 
-  /** Makes an answer the lesson's own, on this PC alone. Its question may have given way to another one meanwhile. */
+  /** Adopts an answer for this lesson, on this PC alone. Another question may be on view by now. */
   function adoptReference(asked: { answer: string; solution: string } & Pick<PushedQuestionTask, 'classId' | 'place'>): Outcome {
     const kept = now()
     const display = kept?.display
@@ -414,19 +414,19 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
       kept.isOpen = isOpen
       void kept.placeFile.save()
     },
-    /** At quitting. */
+    /** Call at quitting. */
     close,
   }
 }
 
-/** Of a question in the display, as long as its delivery is there. */
+/** A name for a question that stays the same wherever the question stands in the display. */
 const nameOf = ({ delivery, at }: Place) => `${delivery.key} ${at}`
 
 const hasAnswer = ({ answer, answerHtml, explanation }: DesktopQuestion) => Boolean(answer || answerHtml || explanation)
 
 const titleOf = ({ deliveries }: Display) => (deliveries.length > 1 ? '多份课堂题目' : (deliveries[0]?.title ?? ''))
 
-/** A question of any source as a model needs it, but for its pictures. */
+/** A question of any source as a model needs it, without its pictures. */
 export const taskOf = (question: DesktopQuestion) => ({
   id: question.id,
   subject: question.subject,

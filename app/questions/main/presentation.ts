@@ -10,21 +10,21 @@ const LOOK_EVERY_MS = 1000
 /** The one window of its kind, which fills the screen. */
 export interface FullWindow {
   current(): BrowserWindow | undefined
-  /** Without `show` it is only made ready, or left as it is. */
+  /** Opens the window. Without `show`, it is only made ready, or left as it is. */
   open(how: { show: boolean }): BrowserWindow
   close(): void
-  /** The class has it before itself. */
+  /** Whether the class sees the window. */
   isSeen(): boolean
-  /** The class has it, or will have it: somebody has put it down for a moment, its page is still to come, or the PC is locked. */
+  /** Whether the class sees the window or soon will: it may be minimized, its page may still be loading, or the PC may be locked. */
   isWanted(): boolean
 }
 
-/** What `create` opens has to be created with these options. */
+/** Prepares a window that fills the screen. `create` has to open it with the options that it is given. */
 export type CreateFullWindow = (create: (options: BrowserWindowConstructorOptions) => BrowserWindow) => FullWindow
 
 /**
- * Brings windows with questions before the class, over whatever fills the screen, and a moment later lets others above them
- * again. While the client is locked, they wait.
+ * Brings windows with questions to the front, over whatever fills the screen, and a moment later lets other windows above them again.
+ * While the client is locked, they wait.
  */
 export function createPresentation(
   { clock, supervision, quit }: Pick<Core, 'clock' | 'supervision' | 'quit'>,
@@ -33,11 +33,11 @@ export function createPresentation(
   const hold = createTopmost(clock)
   const windows = new Set<BrowserWindow>()
   const ready = new WeakSet<BrowserWindow>()
-  /** Their pages are still to come, or the client is locked. */
+  /** Windows to be shown as soon as their page has loaded and the client is not locked. */
   const waiting = new Set<BrowserWindow>()
 
   const isSeen = (window: BrowserWindow) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()
-  /** What floats on the desktop would lie over the question. */
+  /** Hides the widgets, which would lie over the question. */
   const makeRoom = () => floatingWindows.suppress('questions', [...windows].some(isSeen))
 
   function present(window: BrowserWindow): void {

@@ -105,7 +105,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     return { task, places: question.assets }
   }
 
-  /** The window has the question already, with what the model and the teacher have written. */
+  /** Whether the window has the question already, with what the model and the teacher have written. */
   function isInWindow(asked: unknown, speaker: Speaker): boolean {
     const wanted = isPaper(speaker) ? fromPaper(asked).task : questions.bareTask(asked)
     return !!task && !!wanted && !!window.current() && authSession.isCurrent(scope) && isSameQuestion(task, wanted)
@@ -132,7 +132,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     show()
   }
 
-  /** Its page reads what it is for, and once more the models, which the school may not have told before. */
+  /** Shows the window. If it was open, its page reads the task again, and the models, which the school may not have sent before. */
   function show(): void {
     if (!window.open().created) announcer.pushToWindow(window.current(), 'pushed-question-ai-updated')
   }

@@ -1,12 +1,15 @@
 import type { FetchPicture } from './school-pictures'
 
 const AT_ONCE = 4
-/** Of all that is kept, as data URLs. */
+/** How long all kept pictures may be together, as data URLs. */
 const MOST_CHARACTERS = 24 * 2 ** 20
 
-/** The pictures of what is on view, or next. They are fetched as they are wanted, a few at a time, and kept until they are dropped. */
+/**
+ * The pictures of the questions on view and of the next ones. They are fetched when they are wanted, a few at a time, and kept until
+ * they are dropped.
+ */
 export function createQuestionPictures({ fetchPicture, loaded }: { fetchPicture: FetchPicture; loaded: () => void }) {
-  /** Its address is null when the picture cannot be had. */
+  /** A picture, whose `url` is null when it cannot be had. */
   interface Kept {
     url?: string | null
     /** Undefined when it was dropped meanwhile. */
@@ -49,7 +52,7 @@ export function createQuestionPictures({ fetchPicture, loaded }: { fetchPicture:
   return {
     /** Null when it cannot be had, and undefined when it was dropped before it came. */
     get: (place: string): Promise<string | null | undefined> => find(place).loading,
-    /** What is there already; the others are on their way, and `loaded` tells of each. */
+    /** The pictures that are there already. The others are fetched, and `loaded` is called for each. */
     now: (places: readonly string[]): string[] => places.flatMap((place) => find(place).url ?? []),
     /** Drops all other pictures. Those that have failed are tried again when they are wanted next. */
     keepOnly(places: readonly string[]): void {

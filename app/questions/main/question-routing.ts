@@ -19,7 +19,10 @@ export interface RoutingNeeds {
 export function createQuestionRouting({ questions, window, paper, paperWindow, wallpaper }: RoutingNeeds) {
   let quizCentre: QuizCentre | undefined
 
-  /** What the school sends at the start only is made ready: it neither joins a display nor comes before the class. */
+  /**
+   * Whether a push is new. What the school repeats when the client starts is only made ready: it joins no display, and opens no
+   * window in front of the class.
+   */
   const isNews = (push: Fields) => push.initial !== true
   const receive = (push: Fields) => questions.receive(push, { appendToDisplay: isNews(push) && window.isWanted() })
 
@@ -57,10 +60,10 @@ export function createQuestionRouting({ questions, window, paper, paperWindow, w
       const mode = questionDisplayMode(push) || (isAbout ? questions.controls().displayMode : '')
       const isTaken = receive(push)
       const isOnlyShown = isSync && fields(settings).displayOnly !== false
-      // A teacher who ends no quiz by its name wants the screen free.
+      // A teacher who ends everything, rather than a certain quiz, wants the screen free.
       if (type === 'desktop_quiz_end' && isTaken && !push.sessionId && !push.deliveryId) paperWindow.close()
       const wantsQuizCentre = !isAbout && (!isOnlyShown || !wallpaper.shows('questions'))
-      // What a quiz has come to is heard there, even if something else has been pushed since.
+      // The quiz centre gets the answers and the end of its quiz, even if something else has been pushed since.
       if (isAbout && quizCentre?.isOpen()) quizCentre.hear(push, { open: false })
       else if (!isTaken || isAbout) return
       else if (mode && isOnlyShown) display(push, mode)

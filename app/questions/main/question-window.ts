@@ -24,7 +24,7 @@ export function createQuestionWindow(
       bridge: 'question-display',
       options: { ...options, title: '课堂题目' },
     })
-    // Known before the page, which may be busy.
+    // These keys are handled here rather than in the page, which may be busy.
     window.webContents.on('before-input-event', (event, { type, key }) => {
       if (type !== 'keyDown' || (key !== 'Escape' && key !== 'F11')) return
       event.preventDefault()
@@ -63,7 +63,7 @@ export function createQuestionWindow(
 
   return {
     isWanted,
-    /** Without `show` it is only made ready, or left as it is. */
+    /** Opens the window, if there are questions. Without `show`, it is only made ready, or left as it is. */
     open({ show }: { show: boolean }): void {
       if (!questions.controls().available) return
       open({ show })
@@ -72,7 +72,7 @@ export function createQuestionWindow(
     },
     close,
     isSeen,
-    /** The questions have changed. */
+    /** Call when the questions have changed. */
     sync: () => void (current() && lifetime.sync()),
   }
 }

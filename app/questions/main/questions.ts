@@ -24,21 +24,21 @@ export interface Questions {
 
   /** The whole paper that a teacher last sent to this class. */
   readPaper(): TeacherPaper | undefined
-  /** Its questions as a library. */
+  /** The questions of that paper, as a library. */
   received: ReturnType<typeof createReceivedQuestionLibrary>
   /** The libraries of the class's teachers and of its school. */
   library: ClassroomQuestionLibrary
 
-  /** The one way to the school's models: 90 seconds long, unless it says otherwise. */
+  /** Asks the school's AI models. It waits 90 seconds, unless the request says otherwise. */
   requestDesktopAI(request: Parameters<Connection['request']>[0]): Promise<SchoolAnswer>
   /** A picture as a data URL, from wherever it lies; undefined when it cannot be had. */
   loadPicture(place: string): Promise<string | undefined>
 
-  /** Until somebody takes the quizzes that teachers send, the question window shows those that are only to be seen. */
+  /** Hands the quizzes that teachers send to `centre`. Until then, the question window shows those that need no answers. */
   takeQuizzes(centre: QuizCentre): void
   /**
-   * For a window that comes before the class as questions do: above slides, whose keyboard it leaves alone if its page is
-   * opened as `uninvited`, never above the lock, and with no widget over it. What the stage hears of it is its own affair.
+   * Makes a window that fills the screen as questions do: it stands above slides, but never above the lock, and hides the widgets. If
+   * its page is opened as `uninvited`, the slides keep the keyboard. Whoever makes such a window also reports it to the stage.
    */
   createFullWindow: CreateFullWindow
 }
@@ -46,7 +46,10 @@ export interface Questions {
 /** Where pupils answer on the screen. */
 export interface QuizCentre {
   isOpen(): boolean
-  /** Every frame of a quiz. `open` brings its window before the class; otherwise it only hears of it while it is open. */
+  /**
+   * Takes a frame of a quiz. With `open`, the centre opens in front of the class; without it, only a centre that is open already
+   * takes it.
+   */
   hear(push: Fields, options: { open: boolean }): void
 }
 
@@ -62,7 +65,7 @@ export type SyncWish = { teacherId: string; mode: 'all' | 'new' | 'date'; upload
  */
 export interface ClassroomQuestionLibrary {
   status(): Promise<LibraryContext>
-  /** As this PC knows it, if it does. */
+  /** The same as `status`, but as this PC knows it already, if it does. */
   personalStatus(): Promise<LibraryContext>
   facets(query: LibraryQuery): Promise<BankFacets>
   list(query: LibraryQuery): Promise<BankPage>

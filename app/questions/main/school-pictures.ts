@@ -15,8 +15,8 @@ export interface FetchedPicture {
 export type FetchPicture = (place: string) => Promise<FetchedPicture | undefined>
 
 /**
- * Fetches a picture of a question from wherever it lies, which may be its own text. Only the school's own servers see the login, whichever of them
- * serves now. Undefined for what cannot be had and for what is no picture.
+ * Fetches a picture of a question, from an address or from a data URL. The login is sent only to the school's own server. Undefined
+ * if the picture cannot be had, or is no picture.
  */
 export function createPictureFetcher({
   http,

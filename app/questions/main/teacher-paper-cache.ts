@@ -68,19 +68,19 @@ export function createTeacherPaperCache({
   return {
     read,
 
-    /** The paper, if it is a whole one for this class, and newer than what is there. */
+    /** Keeps a paper from the school and returns it, if it is a valid one for this class, and newer than the one that is there. */
     receive(frame: unknown): TeacherPaper | undefined {
       const kept = own()
       const paper = readPaper(frame)
       if (!kept || !paper || asText(paper.classId) !== text(connection.classId())) return undefined
       const before = read()
-      // Versions may be longer than any number.
+      // Versions may have more digits than a number can hold.
       if (before && BigInt(text(paper.sequence)) <= BigInt(text(before.sequence))) return undefined
       put(kept, paper)
       return paper
     },
 
-    /** Makes an answer the lesson's own: on this PC alone, and until the school sends a newer version. */
+    /** Adopts an answer for this lesson, on this PC alone, until the school sends a newer version of the paper. */
     setReference({ classId, sessionId, id, answer, solution }: PushedQuestionTask & { answer: string; solution: string }): Outcome {
       const kept = own()
       const paper = read()
@@ -98,7 +98,7 @@ export function createTeacherPaperCache({
       return { success: true }
     },
 
-    /** At quitting. */
+    /** Call at quitting. */
     close,
   }
 }

@@ -6,9 +6,9 @@ export interface PushedQuestionTask {
   source: 'push'
   /** From a whole paper, or from the display of questions. */
   kind: 'paper' | 'display'
-  /** Of the paper. */
+  /** The session of the paper that the question is from. */
   sessionId?: string
-  /** Where the question stands in the display, whatever is on view. */
+  /** The name of the question in the display, whatever is on view. */
   place?: string
   classId: string
   /** From 0. */
@@ -34,7 +34,7 @@ export const isSameQuestion = (one: BareTask, other: BareTask): boolean => ident
 const identityOf = ({ kind, classId, sessionId, place, id, questionText, questionHtml, options }: BareTask) =>
   JSON.stringify([kind, classId, sessionId, place, id, questionText, questionHtml, options])
 
-/** The task of the window, which names it by its key at each step. */
+/** The task of the solving window. Its page sends `taskKey` with each request. */
 export type AiSolveTask = PushedQuestionTask & { taskKey: string }
 
 export interface AiSolution {

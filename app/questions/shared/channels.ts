@@ -17,7 +17,7 @@ export type Attempt = {
 
 type Library = { classId: string; library: ClassLibrary; teacherId: string }
 
-/** With whether the wallpaper is there to show a question. */
+/** The state of the display of questions, and whether the wallpaper is there to show them. */
 export type WallpaperQuestion = DesktopQuestionControls & { onWallpaper: boolean; canGrade: boolean }
 
 /** What the isolated page of the question window can do. */
@@ -32,7 +32,7 @@ export interface QuestionDisplayBridge {
   typesetter(): Promise<string>
 }
 
-/** The same of the window in which a model solves a question. */
+/** What the isolated page of the window can do in which a model solves a question. */
 export interface PushedQuestionAiBridge {
   read(): Promise<Outcome<{ task: AiSolveTask; result: AiSolution | null; busy: boolean }>>
   models(): Promise<Outcome<{ models: AiModel[] }>>
@@ -52,7 +52,7 @@ declare module '../../desktop/shared/channels' {
     'get-dynamic-desktop-question-controls': () => WallpaperQuestion
     'control-dynamic-desktop-question': (action: DesktopQuestionAction) => Outcome
 
-    /** Null while the class has none. */
+    /** Null while the class has no paper. */
     'read-teacher-paper': () => PaperView | null
     /** A picture of the paper on view, as a data URL; null unless it is the very one that the paper names. */
     'teacher-paper-image': (place: string) => string | null
@@ -64,7 +64,7 @@ declare module '../../desktop/shared/channels' {
     'pushed-question-ai-solve': (wanted: { taskKey: string; model: string }) => Outcome<{ result: AiSolution }>
     'pushed-question-ai-adopt': (solution: { taskKey: string; answer: string; solution: string }) => Outcome
 
-    /** From the school's public bank. `isKept` is one that this PC has kept, since the school is away. */
+    /** Makes a pack from the school's public bank. If the school cannot be reached, it is the last one that this PC has kept: `isKept`. */
     'generate-daily-pack': (wanted: {
       classId: string
       filter: DailyPackFilter
@@ -76,7 +76,7 @@ declare module '../../desktop/shared/channels' {
     'practice-library-status': (wanted: { classId: string }) => Outcome<{ context: LibraryContext }>
     'practice-library-facets': (wanted: Library & BankFilters) => Outcome<{ facets: BankFacets }>
     'practice-library-list': (wanted: Library & BankFilters & { cursor: string }) => Outcome<{ page: BankPage }>
-    /** A pack of the questions with these ids. Its answers stay where no pupil can look. */
+    /** Makes a pack of the questions with these ids. The right answers stay in the main process, where no pupil can look. */
     'generate-teacher-pack': (wanted: Library & { mode: PracticeMode; ids: string[] }) => Outcome<{ pack: DailyPack; canGrade: boolean }>
     'grade-practice-question': (question: { classId: string; packId: string; questionId: string }) => Outcome
     /** `record`: the school keeps the result, and may give points for it. */
@@ -91,7 +91,10 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** What is on view, or how, has changed: read it again. The same number as before: only pictures are tried once more. */
+    /**
+     * The display of questions has changed: read it again. If the revision is the same as before, only fetch pictures again that
+     * failed.
+     */
     'dynamic-desktop-question-updated': (revision: number) => void
     'teacher-paper-updated': () => void
     /** The window was asked for again, perhaps for another question: read what it is for. */

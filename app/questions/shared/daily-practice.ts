@@ -8,7 +8,7 @@ export type PracticeMode = 'quiz' | 'practice'
 /** The school's public bank, or one of the class's own libraries. */
 export type PracticeSource = 'public' | ClassLibrary
 
-/** How many questions there are for something to choose: to be answered online, and in all. */
+/** Something to choose, such as a grade, with how many questions it has: `count` can be answered online, `total` is all of them. */
 export type CatalogItem = { value: string; count?: number; total?: number; grade?: string; subject?: string }
 
 export interface DailyCatalog {
@@ -51,7 +51,7 @@ export interface DailyPackQuestion {
   questionType: string
   difficulty: string
   questionText: string
-  /** With its layout, where it has any. In a teacher's question stand its pictures, as data URLs. */
+  /** The text with its layout; empty if it has none. A teacher's question contains its pictures, as data URLs. */
   questionHtml: string
   options: BankOption[]
   /** Where pictures lie that stand beside the text, or in it. Pages ask for them by `get-practice-picture`. */
@@ -147,7 +147,7 @@ function readQuestion(question: unknown): DailyPackQuestion {
   }
 }
 
-/** Where a picture belongs; they stand under the text. */
+/** Removes the marks that say where a picture belongs, because the pictures stand under the text. */
 const withoutMarker = (written: string, hasPictures: boolean) => (hasPictures ? written.replace(/<ImageHere>/gi, '') : written)
 
 const TRUE_OR_FALSE: BankOption[] = [
@@ -208,7 +208,7 @@ export const TYPE_LABELS: Readonly<Record<string, string>> = {
 
 export const DIFFICULTY_LABELS: Readonly<Record<string, string>> = { easy: '容易', medium: '中等', medium_hard: '中等偏难', hard: '困难' }
 
-/** What people choose a practice by, from what there is. */
+/** The choices for a practice, as far as there are questions for them. */
 export function practiceChoices(catalog: DailyCatalog, { mode, grade, subject }: Pick<DailyPackFilter, 'mode' | 'grade' | 'subject'>) {
   const label = ({ value, count, total }: CatalogItem): string => {
     if (count === undefined) return value

@@ -2,13 +2,13 @@
 export interface PaperGradingIntent {
   /** Where the question comes from: the daily practice, a quiz, a teacher's push. */
   source?: 'daily' | 'wireless' | 'push'
-  /** The class that its page has seen. Another one is refused. */
+  /** The class that the asking page has seen. If another one is logged in, the request is refused. */
   classId?: string
-  /** Of the daily practice. */
+  /** The pack of the daily practice that the question is from. */
   packId?: string
   title?: string
   subject?: string
-  /** Without it, what is being graded stays. */
+  /** If it is missing, the question that is being graded stays. */
   question?: object
   /** At most four, as data URLs of PNG or JPEG. */
   questionImages?: string[]

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { parseSolution } from './ai-solve'
 import { arePrinted, normalizeQuestion } from './pushed-question'
 
-test('a question is read under whatever names schools send it', () => {
+test('a question is read, whatever names the school gives to its fields', () => {
   const options = (given: unknown) => normalizeQuestion({ options: given }, 0).options.map(({ key, text }) => `${key}${text}`)
   assert.deepEqual(options('["三","四"]'), ['A三', 'B四'])
   assert.deepEqual(options('三，四'), [])
@@ -28,7 +28,7 @@ test('a question is read under whatever names schools send it', () => {
   assert.equal(normalizeQuestion({}, 2).id, '2')
 })
 
-test('what is written with a layout keeps it beside its plain text', () => {
+test('a text with a layout is kept both with the layout and as plain text', () => {
   const question = normalizeQuestion(
     {
       question_text: '10<sup>3</sup> 米',
@@ -54,7 +54,7 @@ test('what is written with a layout keeps it beside its plain text', () => {
   assert.deepEqual([text, assets], ['看图，选哪个？', [pasted]])
 })
 
-test('choices are printed in a question only where something stands behind their letters', () => {
+test('a question contains its choices only if something follows their letters', () => {
   const options = ['A', 'B'].map((key) => ({ key, text: '甲' }))
   const isPrinted = (html: string) => arePrinted(options, { text: '', html })
   assert.ok(isPrinted('<p>选哪个？</p><p>A．三 B、<img alt="x>0" src="/b.png"></p>'))

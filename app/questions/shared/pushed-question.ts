@@ -46,7 +46,7 @@ export const MOST_PICTURES = 256
 /** As many as there are letters. */
 const MOST_OPTIONS = 26
 const LONGEST_TEXT = 20_000
-/** Of any text as it was sent, without the pictures that were pasted into it: its markup takes room, too. */
+/** How long a text may be as it was sent: with its markup, but without the pictures that were pasted into it. */
 const LONGEST_MARKUP = 100_000
 
 /** Reads a question as schools send it, under whatever names. It never fails. */
@@ -92,7 +92,7 @@ function written(value: unknown): string {
   return given.slice(0, LONGEST_MARKUP + pictures.join('').length)
 }
 
-/** Any value as schools write texts: a list is one text too. */
+/** Reads any value that a school sends as a text. The items of a list are joined. */
 export function asText(value: unknown): string {
   if (Array.isArray(value)) return value.map(asText).join('、').trim()
   return value === undefined || value === null || typeof value === 'object' ? '' : String(value).trim()
@@ -113,7 +113,7 @@ function optionsOf(given: unknown): QuestionOption[] {
   })
 }
 
-/** Many papers print the choices in the question itself. Its letters alone are none. */
+/** Whether the question itself contains the choices, as on many papers. Letters with nothing after them are no choices. */
 export function arePrinted(options: readonly QuestionOption[], { text, html }: Pick<DesktopQuestion, 'text' | 'html'>): boolean {
   const stem = html ? textOf(html, PICTURE) : text
   const choices = stem.matchAll(/(?:^|\s)([A-Z])[.．、]([\s\S]*?)(?=\s[A-Z][.．、]|$)/g)
@@ -134,7 +134,7 @@ function parse(json: string): unknown {
 const placeOf = (asset: unknown) =>
   isFields(asset) ? asText(firstFilled(asset, 'publicUrl', 'public_url', 'url', 'sourceUrl', 'source_url')) : asText(asset)
 
-/** An address is never that long. A picture may also stand in the text itself. */
+/** No address is longer than this. Only a data URL may be, since it is the picture itself. */
 const LONGEST_PLACE = 2000
 const distinct = (places: string[]) =>
   [...new Set(places)].filter((place) => place && (place.length <= LONGEST_PLACE || place.startsWith('data:'))).slice(0, MOST_PICTURES)

@@ -22,7 +22,7 @@ export interface DesktopQuestionControls {
   concurrentDeliveryCount: number
   questionText: string
   questionIds: string[]
-  /** Of what is on view. */
+  /** Whether any question on view has an answer. */
   answerAvailable: boolean
   answerShown: boolean
 }
@@ -35,7 +35,7 @@ export type DesktopQuestionAction = { classId?: string; revision: number } & (
 
 /** A question as the class sees it. What belongs to its answer is empty until a teacher shows that. */
 export type ShownQuestion = Omit<DesktopQuestion, 'answerAssets'> & {
-  /** Of its own delivery, where several share the display. */
+  /** The title of the question's own delivery, where several share the display. */
   title: string
   /** From 0, among all questions. */
   index: number
@@ -49,7 +49,7 @@ export type ShownQuestion = Omit<DesktopQuestion, 'answerAssets'> & {
 /** All that the full-screen window shows. Its pictures it asks for one by one. */
 export type QuestionDisplayView = DesktopQuestionControls & {
   questions: ShownQuestion[]
-  /** What comes when the class goes on: a page draws it ahead. */
+  /** The questions that come next: the page draws them ahead. */
   next: ShownQuestion[]
   /** Whether pupils' work on a question can be graded here. */
   canGrade: boolean

@@ -16,7 +16,7 @@ export interface QuizBankQuestion {
   questionType: string
   /** Empty for the public library. */
   sourceName: string
-  /** Of its paper. */
+  /** The title of the question's paper. */
   title: string
   questionText: string
   /** Its pictures stand in it as paths at the school's server. */
@@ -27,7 +27,7 @@ export interface QuizBankQuestion {
   grade: string
   textbookVolume: string
   knowledgePoints: string[]
-  // Of the class's own libraries only.
+  // Only questions of the class's own libraries have these fields.
   pointIds?: unknown[]
   teacherId?: string | null
   questionPosition?: number
@@ -37,7 +37,7 @@ export interface QuizBankQuestion {
 /** Its key may be empty in copies that this PC has kept for long. */
 export type BankOption = QuestionOption
 
-/** With what a teacher knows of it. */
+/** A question with its right answer and its solution. */
 export type LibraryExercise = QuizBankQuestion & { correctAnswer: string; solution: string }
 
 export interface BankFilters {
@@ -57,7 +57,7 @@ export interface BankFacets {
   semesters: Choice[]
   knowledgePoints: Choice[]
   preferredGrade?: string
-  /** Of the class's libraries at the school. */
+  /** True for the class's own libraries, as the school lists them. */
   directory?: true
   /** The school has left knowledge points out. */
   pointsLimited?: boolean
@@ -88,11 +88,11 @@ const SINGLE = ['single', 'single_choice']
 const MULTIPLE = ['multiple', 'multiple_choice']
 const PICTURE = /\/api\/v2\/teacher-papers\/assets\/[1-9]\d*\/[0-9a-f]{64}\.(?:png|jpe?g)/g
 
-/** A question of a teacher's paper, as the school sends it: what its system has made of it counts first. */
+/** The fields of a teacher's question, as the school sends it. `systemDraft`, which the school has made from it, counts first. */
 const draftOf = (question: unknown): Fields =>
   isFields(fields(question).systemDraft) ? fields(fields(question).systemDraft) : fields(question)
 
-/** What the class's own libraries offer. Its `id` and whose it is are for the client of the library to say. */
+/** Reads a question of the class's own libraries. Its `id` and `sourceName` are added by the caller. */
 export function normalizeQuestion(
   question: unknown,
   paper: unknown,
@@ -144,7 +144,7 @@ const textsOf = (values: unknown) => list(values).map(text).filter(Boolean)
 const picturesIn = (...htmls: string[]): QuizBankQuestion['assets'] =>
   [...new Set(htmls.flatMap((html) => html.match(PICTURE) ?? []))].map((privatePath) => ({ type: 'image', privatePath }))
 
-/** The class's libraries offer only what pupils answer with one letter. */
+/** Whether a question fits the filters. The class's libraries offer only questions that pupils answer with one letter. */
 export function matches(question: QuizBankQuestion, { keyword = '', ...filters }: BankFilters): boolean {
   return (
     SINGLE.includes(question.questionType) &&
@@ -228,7 +228,7 @@ export function pageOf(found: readonly QuizBankQuestion[], offset: number): Bank
 
 const LIMITS = { subject: 40, grade: 40, textbookVolume: 80, knowledgePoint: 200, keyword: 120, cursor: 20 } as const
 
-/** What the public library is asked with. */
+/** The query to the public library. */
 export function queryFor(input: unknown, forFacets = false): Record<string, string> {
   const type = firstText(input, 'questionType')
   const questionType = ['single', 'multiple', 'truefalse'].includes(type) ? type : 'single'
@@ -270,7 +270,7 @@ export function previewText(value: unknown, limit = 240): string {
 export const sourceCaption = (question: Partial<QuizBankQuestion>): string =>
   [question.sourceName || '系统公共题库', question.subject, question.grade, question.textbookVolume].filter(Boolean).join(' · ')
 
-/** What its teacher knows of a question of the class's libraries. */
+/** The right answer and the solution of a question of the class's libraries. */
 export function answerOf(question: unknown): Pick<LibraryExercise, 'correctAnswer' | 'solution'> {
   const draft = draftOf(question)
   return {

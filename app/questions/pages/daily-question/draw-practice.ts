@@ -21,7 +21,7 @@ import { showResult } from './result-view'
 const MODES: Readonly<Record<PracticeMode, string>> = { quiz: '在线答题', practice: '课堂练习' }
 const COUNTS = ['5', '10', '15', '20'].map((value) => ({ value, label: value }))
 
-/** Draws the practice into the page, with its share of the main window's header. Returns what draws it as it is now. */
+/** Returns a function that draws the practice as it is now, in the page and in the main window's header. */
 export function createPracticeView(practice: Practice): () => void {
   const { state } = practice
   const area = element('area')
@@ -41,7 +41,7 @@ export function createPracticeView(practice: Practice): () => void {
     if (pack) render(drawSide(pack), element('side'))
     render(drawFilters(), element('filters'))
     tellShell('daily-question-toolbar-state', toolbarOf(state))
-    // Their places must be there before their sizes can be found.
+    // The question and the result are fitted to their places, which have to be visible by then.
     drawQuestion()
     drawResult()
   }
@@ -137,7 +137,8 @@ export function createPracticeView(practice: Practice): () => void {
       <button type="button" class="button" ?disabled=${isBusy || !isReady} @click=${practice.generate}>${ofTeachers ? '开始所选题目' : '生成今日题组'}</button>`
   }
 
-  // Whoever answers needs the room that the settings take. Not before the press has ended: what is pressed would move away.
+  // Whoever answers needs the room that the settings take. They close only once the press has ended, or else the pressed button would
+  // move away.
   for (const moment of ['click', 'input']) area.addEventListener(moment, () => state.areFiltersOpen && practice.openFilters(false))
   document.addEventListener('desktop-question-math-ready', () => fitQuestion(area))
   window.addEventListener('resize', () => fitQuestion(area))

@@ -9,9 +9,9 @@ const MOST = 20
 export interface LibraryDialogNeeds {
   dialog: HTMLDialogElement
   list: (cursor: string) => Promise<Outcome<{ page: BankPage }>>
-  /** Something else is chosen. */
+  /** Called when other questions are chosen. */
   changed: () => void
-  /** The teacher is done with choosing. */
+  /** Called when the teacher has finished choosing. */
   done: () => void
 }
 
@@ -23,7 +23,7 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
   let paper = ''
   let status = ''
   let isBusy = false
-  /** Rises whenever what is on its way has become void. */
+  /** Rises whenever the answer that is still on its way is no longer wanted. */
   let revision = 0
 
   const paperOf = ({ id }: QuizBankQuestion) => id.split(':')[4] ?? ''

@@ -16,7 +16,7 @@ import {
 } from '../../shared/daily-practice'
 import type { BankFacets, Choice, ClassLibrary, LibraryContext } from '../../shared/question-library'
 
-/** What people choose a practice by; empty for all of it. */
+/** What people choose a practice by. An empty field stands for everything. */
 export type PracticeFilter = Record<'grade' | 'subject' | 'knowledgePoint' | 'difficulty' | 'questionCount' | 'studentId', string>
 
 /** All that the page knows. */
@@ -26,7 +26,7 @@ export interface PracticeState {
   mode: PracticeMode
   stage: DailyToolbarState['stage']
   notice: { text: string; tone: DailyToolbarState['tone'] }
-  /** The school is asked for something that nothing else may be asked beside. */
+  /** The school is being asked for something, and nothing else may be asked until it has answered. */
   isBusy: boolean
   catalog?: DailyCatalog
   pupils: Pupil[]
@@ -48,7 +48,7 @@ export interface PracticeState {
   /** What the chosen library can be filtered by. */
   facets?: BankFacets
   teacherId: string
-  /** The school keeps the result of a teacher's questions. */
+  /** Whether the school is to keep the results of teachers' questions. */
   isRecorded: boolean
 }
 
@@ -73,7 +73,7 @@ export const newPractice = (): PracticeState => ({
 /** The questions come from the class's own libraries. */
 export const isTeachers = ({ source }: PracticeState): boolean => source !== 'public'
 
-/** Which of these libraries, as the main process is asked. */
+/** Names the chosen library in requests to the main process. */
 export const libraryOf = ({ classId, source, teacherId }: PracticeState) => {
   const library: ClassLibrary = source === 'school' ? 'school' : 'mine'
   return { classId, library, teacherId }
@@ -103,7 +103,7 @@ export function withFirstChoices({ catalog, mode, filter: given }: PracticeState
   return filter
 }
 
-/** What the school makes a pack of. */
+/** The filter by which the school makes a pack. */
 export function wantedPack({ mode, filter }: PracticeState): DailyPackFilter {
   const { grade, subject, knowledgePoint, difficulty, questionCount } = filter
   return {
@@ -129,7 +129,7 @@ export function attemptOf({ classId, filter, answers, startedAt }: PracticeState
   }
 }
 
-/** What is said of a result. */
+/** The notice that appears with a result. */
 export function outcomeOf({ isTeachers, mode }: DailyPack, { reused }: DailyAttemptResult, isRecorded: boolean): string {
   if (!isTeachers) {
     if (mode === 'practice') return '参考答案与解析已展开。'

@@ -23,7 +23,7 @@ export type Practice = ReturnType<typeof createPractice>
 /** The class's practice: what people do to it, and what the school is asked for. `draw` is called whenever it has changed. */
 export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement; draw: () => void }) {
   const state = newPractice()
-  /** Rises when the ground changes: what was asked for before is void. */
+  /** Rises when the class, the source or the pack changes: answers to earlier requests are dropped then. */
   let ground = 0
   const dialog = createLibraryDialog({
     dialog: chooseIn,
@@ -40,7 +40,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     draw()
   }
 
-  /** Waits for an answer, and drops it where it belongs to something that is no longer there. */
+  /** Waits for an answer, and drops it if the class, the source or the pack has changed meanwhile. */
   async function whileSame<Data>(asked: Promise<Outcome<Data>>, take: (data: Data) => void, failed = ''): Promise<void> {
     const before = ground
     const outcome = await asked.catch((): Outcome<Data> => ({ success: false, message: '操作没有完成，请重试' }))
@@ -50,7 +50,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     else say(failed + outcome.message, 'error')
   }
 
-  /** Back to choosing: another class, another source, or a practice that is over. */
+  /** Goes back to choosing: the class or the source has changed, or the practice is over. */
   function leavePack(): void {
     ground++
     Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, pack: undefined, result: undefined })

@@ -14,7 +14,7 @@ interface View {
   fetchPicture: (place: string) => Promise<string | null>
 }
 
-/** Shows a question of the pack, with what its kind is answered by. */
+/** Shows a question of the pack, with the buttons or the field to answer it. */
 export function showQuestion(area: HTMLElement, question: DailyPackQuestion, view: View): void {
   const { questionText, questionHtml, pictures } = question
   const stem = create('div', questionHtml ? 'markup' : 'stem')

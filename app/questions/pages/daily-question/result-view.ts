@@ -7,7 +7,7 @@ import { type PictureFor, written } from '../../../page-kit/safe-html'
 import type { DailyAttemptResult, DailyPack, DailyReviewDetail } from '../../shared/daily-practice'
 import { picture } from './question-view'
 
-/** What a practice has come to, and its answers one by one. */
+/** Shows the result of a practice, and the right answers one by one. */
 export function showResult(place: HTMLElement, pack: DailyPack, result: DailyAttemptResult, leave: () => void): void {
   const { correctCount, scorableCount, pointsAwarded, details } = result
   const isPractice = pack.mode === 'practice'

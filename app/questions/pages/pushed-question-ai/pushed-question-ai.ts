@@ -12,7 +12,7 @@ drawWindowHead()
 
 declare const pushedQuestionAI: PushedQuestionAiBridge
 
-/** Only the teacher reads a long question here. */
+/** The smallest type of a long question. It may be small, because only the teacher reads it here. */
 const SMALLEST = 18
 const READY = '点击开始后调用所选模型。'
 const button = (id: string) => element(id) as HTMLButtonElement
@@ -77,7 +77,7 @@ function fill(result: AiSolution | null): void {
   drawPreview()
 }
 
-/** What was chosen before stays chosen; the only one there is needs no choice. */
+/** Offers the models. The chosen one stays chosen; if there is only one, it is chosen at once. */
 function offer(models: AiModel[]): void {
   areModelsKnown = true
   const before = model.value
@@ -129,7 +129,7 @@ button('solve').onclick = () =>
 button('adopt').onclick = () =>
   work(async ({ taskKey }) => {
     const outcome = await pushedQuestionAI.adopt({ taskKey, answer: answer.value, solution: solution.value })
-    // What was refused can be mended.
+    // The teacher can correct an answer that was refused, and try again.
     button('adopt').disabled = outcome.success
     say(outcome.message ?? '', outcome.success ? 'plain' : 'warn')
   })

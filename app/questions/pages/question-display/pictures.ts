@@ -2,7 +2,7 @@ import type { ShownQuestion } from '../../shared/question-display'
 
 export type Pictures = ReturnType<typeof createPictures>
 
-/** The pictures of what is on view. Each comes by itself; `changed` tells of it. */
+/** The pictures of the questions on view. Each is fetched by itself, and `changed` is called when it has come. */
 export function createPictures(fetch: (place: string) => Promise<string | null>, changed: () => void) {
   let known = new Map<string, Entry>()
 
@@ -36,7 +36,7 @@ export function createPictures(fetch: (place: string) => Promise<string | null>,
   }
 }
 
-/** Without an address while it is on its way, and with null when it cannot be had. */
+/** A picture. Its `url` is missing while it is on its way, and null when it cannot be had. */
 interface Entry {
   url?: string | null
   loading: Promise<string | null>

@@ -21,10 +21,10 @@ const [solve, grade] = [button('solve'), button('grade')]
 const layouts = [...element('layout').querySelectorAll('button')]
 
 let view: QuestionDisplayView | undefined
-/** When it closes, in the page's own time, which nobody sets; 0 for never. */
+/** When the display closes, counted from the page's start, so that it stays right when somebody sets the PC's clock; 0 for never. */
 let closesAt = 0
 let isBusy = false
-/** Of the last press; the next view has something else to say. */
+/** What has gone wrong; the next press clears it. */
 let problem = ''
 let newestRead = 0
 
@@ -44,7 +44,7 @@ function draw(next: QuestionDisplayView): void {
   element('summary').textContent = summaryOf(next)
   element('layout').hidden = next.displayMode !== 'question_window'
   pictures.keep([...questions, ...next.next])
-  // What could not be had ahead may come now.
+  // Pictures that could not be fetched ahead of time are tried again.
   if (!isSame && pictures.forgetFailed()) sheets.forget()
   sheets.show(questions, next)
   scrollTo(places)

@@ -11,7 +11,7 @@ const DRAWN_FOR_PIXELS = 18
 export interface PaneOptions {
   /** The question has the whole width of the window. */
   isAlone: boolean
-  /** Which question it is, and what one can do with it, stands above it rather than in the window's own head and foot. */
+  /** The question's number and its buttons stand above it, rather than in the window's own head and foot. */
   hasHead: boolean
   /** Several deliveries share the display. */
   isShared: boolean
@@ -88,7 +88,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
     return create(
       'header',
       {},
-      // However long the title is, one reads which question this is.
+      // The title is cut off if it is too long, but never the number of the question.
       create(
         'b',
         {},
@@ -102,7 +102,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
   }
 }
 
-/** Its subject, and how it is answered. */
+/** The question's subject and its type. */
 export const kindOf = ({ subject, type }: ShownQuestion) => [subject, QUESTION_TYPES[type] ?? '课堂题目'].filter(Boolean).join(' · ')
 
 function create<Tag extends keyof HTMLElementTagNameMap>(

@@ -4,7 +4,7 @@ import { drawPane, type PaneOptions } from './question-pane'
 type Shared = Pick<PaneOptions, 'pictures' | 'launch'>
 type Sheet = HTMLElement & { of: string; fit: () => void }
 
-/** After a turn the page first has time for whoever presses again. */
+/** How long the page waits after a turn before it draws ahead, so that it is free for whoever presses again. */
 const AHEAD_AFTER_MS = 150
 
 /** The questions that stand side by side, and behind them those that come next: drawn ahead, so that a turn only shows them. */
@@ -76,11 +76,11 @@ export function createSheets(place: HTMLElement, shared: Shared) {
   }
 }
 
-/** The window speaks of it alone. */
+/** Whether there is only this one question on view, which the window's own head and foot can speak of. */
 export const isOnly = (questions: ShownQuestion[], { concurrentDeliveryCount }: QuestionDisplayView) =>
   questions.length === 1 && concurrentDeliveryCount <= 1
 
-/** Whatever can be seen of them. */
+/** A text that differs whenever the questions would look different. */
 const keyOf = (questions: ShownQuestion[], { canGrade, concurrentDeliveryCount, displayQuestionCount }: QuestionDisplayView) =>
   JSON.stringify([questions, canGrade, concurrentDeliveryCount > 1, displayQuestionCount])
 

@@ -10,7 +10,7 @@ import { PAPER_PICTURE, type PaperView } from '../../shared/teacher-paper'
 
 const button = (id: string) => element(id) as HTMLButtonElement
 const area = element('area')
-/** In pixels of the picture. */
+/** The greatest width of a picture that leaves room for text beside it, in its own pixels. */
 const WIDEST_BESIDE = 700
 
 let paper: PaperView | null = null
@@ -71,7 +71,7 @@ function draw(): void {
 
 const copy = (html: string) => safeHtml(html, { picture })
 
-/** Shown once the main process has it from the school, and has found that it is the one the paper means. */
+/** A picture of the paper. It is shown once the main process has fetched it, and has found that it is the one the paper names. */
 function picture(place: string): Node | string {
   const isOwn = OWN_PICTURE.test(place)
   if (!isOwn && !PAPER_PICTURE.test(place)) return '[图片路径异常]'
@@ -92,7 +92,10 @@ function picture(place: string): Node | string {
   return image
 }
 
-/** What follows the question's only picture, such as the options, stands at its left: all of it is larger then. */
+/**
+ * Whether what follows the picture, such as the options, can stand at its left, where both can be larger. It has to be the question's
+ * only picture.
+ */
 function hasRoomBeside(image: HTMLImageElement): boolean {
   const line = image.parentElement
   const isAlone = line?.matches('#question *') && !line.textContent?.trim() && element('question').querySelectorAll('img').length === 1
