@@ -4,9 +4,8 @@ import { tell } from '../../page-kit/channels'
 const SLACK = 10
 
 /**
- * Lets people move a floating window by `panel`, with finger and mouse, at every frame. Its controls are pressed instead,
- * unless they have the class `grip`. A press that moved the window clicks nothing. The system's own drag areas serve only
- * the mouse.
+ * Lets people drag a floating window by its `panel`, with a finger or the mouse: the system's own drag areas serve only the mouse.
+ * Buttons and fields in it are pressed instead, unless they have the class `grip`. A press that has moved the window clicks nothing.
  */
 export function dragWindow(panel: HTMLElement): void {
   let drag: { pointer: number; x: number; y: number; moves: boolean } | undefined
@@ -22,7 +21,7 @@ export function dragWindow(panel: HTMLElement): void {
     drag.moves ||= Math.max(Math.abs(deltaX), Math.abs(deltaY)) > SLACK
     if (!drag.moves || (!deltaX && !deltaY)) return
     tell('move-floating-window', { deltaX, deltaY })
-    // By whole pixels, as the window: a slow drag would fall behind otherwise.
+    // The window moves by whole pixels, and what is left over counts at the next move: a slow drag would fall behind otherwise.
     drag.x += deltaX
     drag.y += deltaY
   })

@@ -3,14 +3,14 @@ import { tell } from '../../page-kit/channels'
 import { dragWindow } from './drag-window'
 
 /**
- * Makes an element all that its floating window shows (`floating-panel.css`): the window is always as large as it, keeps
- * its share of any screen, and is moved by it.
+ * Fills a floating window with one element (`floating-panel.css`). The window is always as large as the element, which grows with the
+ * screen, and people drag it by the element.
  */
 export function floatPanel(panel: HTMLElement): void {
   function fit() {
     const { style } = document.documentElement
     style.setProperty('--unit', `${messageScale(screen)}px`)
-    // With a little of the desktop above and below.
+    // A little of the desktop stays free above and below.
     style.setProperty('--room', `${screen.availHeight - 32}px`)
     const box = panel.getBoundingClientRect()
     const [width, height] = [Math.ceil(box.width), Math.ceil(box.height)]

@@ -8,7 +8,7 @@ export function resizeWindow(): void {
   corner.title = '拖动调整大小'
   document.body.append(corner)
 
-  /** From the pointer to the size that the window is to have. */
+  /** What has to be added to the pointer's place to get the size that the window is to have. */
   let offset = { width: 0, height: 0 }
   reportDrag(corner, (drag) => {
     if (drag.phase === 'start') offset = { width: innerWidth - drag.screenX, height: innerHeight - drag.screenY }

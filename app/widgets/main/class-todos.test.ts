@@ -9,7 +9,7 @@ import type { FloatingWidget } from './floating-windows'
 
 const DAY = 24 * 3_600_000
 
-test('to-dos leave one by one as their time runs out, though it be weeks away', async () => {
+test('to-dos leave one by one as their time runs out, even if that is weeks away', async () => {
   const room = classroom()
   await room.push({ item: { id: 1, displayUntil: room.clock.now() + 30 * DAY } })
   await room.push({ item: { id: 2, displayUntil: room.clock.now() + 31 * DAY } })
@@ -36,7 +36,7 @@ test('what was taken off the screen stays away until the school sends it again',
   assert.deepEqual(room.shown(), [])
 })
 
-test('each change is read aloud once, when it is seen, and silence is for all of them', async () => {
+test('each change of a to-do is read aloud once, when the class sees it, and taking one away silences all of them', async () => {
   const room = classroom({ seen: false })
   const spoken = { enableTTS: true, title: '一' }
   await room.push({
@@ -89,7 +89,7 @@ test('an acknowledged to-do says so, whether or not the school sends it back, an
   assert.deepEqual(await room.ask(''), { success: false, message: '缺少待办ID' })
 })
 
-/** A classroom whose window is only noted down. */
+/** A classroom that opens no window: `shown` says which to-dos it would show. */
 function classroom({ seen = true } = {}) {
   const clock = createFakeClock(Date.UTC(2026, 2, 2))
   const heard = new Map<string, (said: unknown) => unknown>()
@@ -102,9 +102,9 @@ function classroom({ seen = true } = {}) {
     spoken: [] as string[],
     asked: [] as string[],
     answer: undefined as SchoolAnswer | undefined,
-    /** Others are heard: what is to be read waits. */
+    /** Whether something else is heard, so that what is to be read aloud waits. */
     isBusy: false,
-    /** What nobody wanted any more. */
+    /** The texts whose reading was stopped. */
     stopped: [] as string[],
     push: (frame: Fields) => push(frame),
     say: (name: string, said?: unknown) => heard.get(name)?.(said),

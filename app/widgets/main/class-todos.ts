@@ -43,7 +43,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     placeBesideQuestion: { right: 56, top: 112 },
     position: positionSetting('classTodoPosition'),
     mode: () => 'always',
-    // Put away by a main window that came by itself, a new to-do would never be read.
+    // A main window that comes up by itself must not put away a to-do that nobody has read yet.
     staysBesideMainWindow: 'unasked',
     onLoaded: send,
     onShown: readAloud,
@@ -72,7 +72,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     }
   }
 
-  /** An end may be weeks away, longer than a timer lasts. */
+  /** Waits until the next to-do is over. That may be weeks away, longer than a timer lasts. */
   function waitForEnd(): void {
     cancelExpiry()
     const ends = items.flatMap(({ endsAt }) => endsAt || [])
@@ -83,7 +83,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
 
   connection.onFrame('class.todos.updated', async (frame) => {
     const classId = connection.classId()
-    // Not even for a moment does it come up over slides.
+    // Looks for slides first, so that the to-do does not come up over them even for a moment.
     await teachingMode.look()
     if (classId !== connection.classId() || !classData.accepts(frame)) return
     const { items: incoming, withdrawn } = readTodoFrame(frame, clock.now())
@@ -115,7 +115,7 @@ export function createClassTodos({ core, floatingWindows, connection, classData,
     }
   }
 
-  /** Ends what is read of the to-dos; what else the class hears goes on. */
+  /** Stops reading to-dos aloud. What else the class hears goes on. */
   function hush(isMeant: (key: string) => boolean = () => true): void {
     for (const [key, ending] of [...read]) if (isMeant(key)) ending.abort()
   }

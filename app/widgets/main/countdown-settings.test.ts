@@ -18,7 +18,7 @@ test('the progress begins with its target, and goes on after a restart', () => {
   assert.deepEqual([gaokaoDate, progressStartedAt], ['2027-06-07T09:00', pc.now])
 })
 
-test('a save writes what was edited and nothing else, and nothing of a countdown to no day', () => {
+test('a save writes only what was edited, and nothing at all if the countdown has no valid day', () => {
   const pc = classroomPc({ gaokaoExamDate: '2026-06-08', examCountdownTheme: 'ocean' })
   const countdown = pc.countdown()
   countdown.read()
@@ -35,7 +35,7 @@ test('a save writes what was edited and nothing else, and nothing of a countdown
   assert.deepEqual(pc.stored, { ...before, enableExamCountdown: true, zhongkaoExamDate: '2026-06-30T08:30', customExamLabel: '运动会' })
 })
 
-test('a full disk keeps nobody from the countdown', () => {
+test('the countdown is there even if the disk is full', () => {
   const pc = classroomPc()
   pc.full = true
   assert.deepEqual([pc.countdown().read().type, pc.countdown().read().progressStartedAt], ['zhongkao', pc.now])

@@ -29,7 +29,7 @@ const progressAnchor = setting('examCountdownProgressAnchor', (stored) => ({
 
 export type CountdownSettings = ReturnType<typeof createCountdownSettings>
 
-/** The one reading of the class's countdown, for everything that shows it. */
+/** Reads and saves the class's countdown, for everything that shows it. */
 export function createCountdownSettings({ settings, clock }: { settings: Settings; clock: Pick<Clock, 'now'> }) {
   function read(): ExamCountdownSettings {
     const stored = Object.fromEntries(choices.map((choice) => [choice, settings.getSync(KEYS[choice])]))
@@ -37,7 +37,7 @@ export function createCountdownSettings({ settings, clock }: { settings: Setting
     return { ...chosen, progressStartedAt: progressStart(`${chosen.type}:${chosen[`${chosen.type}Date`]}`) }
   }
 
-  /** Another target begins anew; a restart of the client does not. */
+  /** Says when the progress began. It begins anew with another target, but not when the client restarts. */
   function progressStart(targetKey: string): number {
     const anchor = settings.get(progressAnchor)
     if (anchor.targetKey === targetKey && Number.isFinite(anchor.startedAt)) return anchor.startedAt

@@ -21,7 +21,7 @@ export function createDisplayMode({
   /** The mode that a page's choice stands for. */
   function chosen(choice: unknown): FloatingDisplayMode {
     if (choice === false) return 'never'
-    // The settings centre says only what was edited.
+    // The settings centre sends only what was edited.
     if (isFields(choice) && choice.displayMode === undefined) return read()
     if (choice !== true) return normalizeDisplayMode(isFields(choice) ? choice.displayMode : undefined)
     const current = read()

@@ -62,7 +62,7 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
     })
   }
 
-  /** Everything that counts down follows at once; the board waits for a class. */
+  /** Tells everything that shows the countdown, and opens or closes the board. It opens only while a class is logged in. */
   function show(): void {
     announcer.pushToEveryWindow('exam-countdown-settings-updated', countdown.read())
     events.tell('changed')

@@ -68,7 +68,7 @@ test('a widget that people make larger stays as they left it, within its limits'
   assert.deepEqual(desktop.bounds(), { x: 1410, y: 360, width: 500, height: 100 })
 })
 
-test('what is to be seen follows the mode, the lesson, the slides and the main window', () => {
+test('whether a widget is seen depends on its mode, the lesson, slides and the main window', () => {
   let mode: FloatingDisplayMode = 'never'
   const desktop = openDesktop()
   const closed: string[] = []
@@ -114,7 +114,7 @@ test('what is to be seen follows the mode, the lesson, the slides and the main w
   )
 })
 
-test('what people send stands beside a question, which makes room for it, and moves with what else is on the screen', () => {
+test('a widget with `placeBesideQuestion` stays visible beside a question, and one whose `place` changes moves there', () => {
   const desktop = openDesktop({ boardPosition: { x: 800, y: 300 } })
   const board = desktop.add({ placeBesideQuestion: { right: 10, top: 20 } })
   board.open()
@@ -135,7 +135,7 @@ test('what people send stands beside a question, which makes room for it, and mo
   assert.equal(desktop.bounds().x, 500)
 })
 
-test('what people send is seen upon a countdown too, and stays where somebody has put it there', () => {
+test('a widget with `placeBesideQuestion` stays visible over a countdown too, and keeps the place to which somebody drags it', () => {
   const desktop = openDesktop({ boardPosition: { x: 800, y: 300 } })
   const [todo, other] = [desktop.add({ placeBesideQuestion: { right: 10, top: 20 } }), desktop.add({ position: positionSetting('other') })]
   other.open()
@@ -154,7 +154,7 @@ test('what people send is seen upon a countdown too, and stays where somebody ha
     assert.equal(desktop.bounds().x, x - 1000)
     desktop.windows.suppress(reason, false)
   }
-  // While somebody chooses how long it lasts, nothing lies over that.
+  // While somebody chooses how long a countdown lasts, no widget lies over the form.
   desktop.windows.suppress('countdownSetup', true)
   assert.equal(todo.current()?.isVisible(), false)
 })
@@ -175,7 +175,7 @@ test('a widget leaves the buttons of another one free: below it while there is r
   assert.deepEqual(standsAt(900), { x: 208, y: 600, width: 300, height: 400 })
 })
 
-test('a widget that slides put off before it has drawn anything is there after them', () => {
+test('a widget that slides have hidden before it has drawn anything appears after them', () => {
   const desktop = openDesktop()
   desktop.paintsLate = true
   const board = desktop.add()
@@ -186,7 +186,7 @@ test('a widget that slides put off before it has drawn anything is there after t
   assert.equal(board.current()?.isVisible(), true)
 })
 
-/** One screen, 1920 × 1080 times its scale, and the windows on it; the last one that was opened speaks. */
+/** One screen of 1920 × 1080 times `scale`, with the windows on it. `say` speaks for the window that was opened last. */
 function openDesktop(stored: Record<string, unknown> = {}) {
   const heard = new Map<string, (said: unknown, speaker: { window: unknown }) => void>()
   let last = createWindow({ x: 0, y: 0, width: 0, height: 0 })
@@ -242,7 +242,7 @@ function createWindow({ x, y, width, height }: Rectangle, { paintsLate } = { pai
     showInactive: () => void (state = 'visible'),
     hide() {
       state = 'hidden'
-      // What is hidden draws nothing, and is not ready then.
+      // A hidden window draws nothing, and never becomes ready.
       events.removeAllListeners('ready-to-show')
     },
     emit: (name: string) => events.emit(name),
@@ -250,7 +250,7 @@ function createWindow({ x, y, width, height }: Rectangle, { paintsLate } = { pai
       state = 'destroyed'
       events.emit('closed')
     },
-    /** Ready as soon as somebody waits for it. */
+    /** Unless it `paintsLate`, the window is ready as soon as somebody waits for that. */
     once(name: string, run: () => void) {
       if (name === 'ready-to-show' && !paintsLate) run()
       else events.once(name, run)

@@ -8,12 +8,12 @@ import type { Setting } from '../../desktop/shared/setting'
 import type { FloatingDisplayMode } from '../shared/floating-display'
 import type { Point, Size } from '../shared/settings'
 
-/** How far from the edges of the screen. */
+/** Where a widget stands: its distance from the edges of the screen. */
 export type Place = ({ left: number } | { right: number }) &
   ({ top: number } | { bottom: number }) & {
-    /** As low as people can make it. */
+    /** Gives the widget the least height that people can give it. */
     isLow?: boolean
-    /** A window that stays free, for which it becomes lower if it must. */
+    /** Another window that the widget must not cover. It stands below that one, with less height if need be, or else beside it. */
     clearOf?: BrowserWindow
   }
 
@@ -21,22 +21,23 @@ export type Place = ({ left: number } | { right: number }) &
 export interface FloatingWidget {
   page: string
   size: Size
-  /** For one that people make larger. Any other is as large as its page says, and keeps its right edge where it was put. */
+  /** Set for a widget that people can resize. Any other is as large as its page says, and keeps its right edge where it was put. */
   resizable?: { least: Size; most: Size; size: Setting<Size | undefined> }
   /** Where it stands until somebody drags it. On the left the wallpaper has nothing that a widget could cover. */
   place: Place | (() => Place)
   /**
-   * What people send does not step aside for a question of the client's own, which may stand until midnight: it stands here
-   * then, and the question beside it. Nor does it for a countdown, which it stands upon.
+   * Set for a widget that shows what people send. A question of the client's own does not hide it, since that may stay until
+   * midnight: the widget then stands at this place, and the question beside it. A countdown does not hide it either: the widget
+   * stands over that.
    */
   placeBesideQuestion?: Place
   /** Where it was dragged to. */
   position: Setting<Point | undefined>
-  /** When it is on the desktop. A forced opening does not ask. */
+  /** When the widget is on the desktop. A forced opening does not heed it. */
   mode: () => FloatingDisplayMode
   /** True while something else of its feature takes its place. Call `refresh` when that changes. */
   givesWay?: () => boolean
-  /** Stays when the main window comes up; `unasked` only when nobody has asked for that. */
+  /** Whether the widget stays when the main window comes up; `unasked` if it stays only when that comes up by itself. */
   staysBesideMainWindow?: boolean | 'unasked'
   /** Sends its page the first data, after each load. */
   onLoaded?: (window: BrowserWindow) => void
@@ -59,7 +60,7 @@ export interface FloatingWindow {
 export interface FloatingWindowsNeeds {
   core: Pick<Core, 'settings' | 'channels' | 'senders' | 'openPage' | 'placement' | 'stage' | 'isQuiting'>
   screen: Pick<Screen, 'getPrimaryDisplay' | 'getDisplayMatching' | 'getDisplayNearestPoint'>
-  /** Widgets for the breaks are hidden then. */
+  /** Whether the class has a lesson now, in which widgets for the breaks are hidden. */
   isLesson: () => boolean
 }
 
@@ -73,12 +74,12 @@ interface Widget extends FloatingWidget {
   /** Where somebody put it. It returns there when its page needs less room again. */
   home: Rectangle
   dragged?: Rectangle
-  /** Somebody has put it where it stands, upon a countdown too. */
+  /** Whether somebody has dragged the widget to where it stands. It stays there, over a countdown too. */
   isPut: boolean
 }
 
 /**
- * What floats on the desktop: each window at its remembered place, never outside the screen, above ordinary windows, and
+ * The widgets that float on the desktop: each window at its remembered place, never outside the screen, above ordinary windows, and
  * all of them out of sight while a teacher's program, an exam or a session fills the screen.
  */
 export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
@@ -133,7 +134,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   function close(widget: Widget): void {
     const { window, up } = widget
     Object.assign(widget, { window: null, up: false, forced: false })
-    // At once: one that is still closing would be taken for open by whoever opens it next.
+    // The window is destroyed at once: while it was still closing, the next `open` would take it for open.
     if (window && !window.isDestroyed()) window.destroy()
     if (up) widget.onClosed?.()
   }
@@ -176,7 +177,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     setFixedBounds(widget.window, home)
   }
 
-  /** Moves those whose place depends on what else is on the screen. */
+  /** Moves the widgets whose place depends on what else is on the screen. */
   function settle(): void {
     for (const widget of widgets) {
       if (
@@ -196,7 +197,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     return inside({ x: resizable ? home.x : home.x + home.width - width, y: home.y, width, height })
   }
 
-  /** Answers a page about its own window, when that is one of these. */
+  /** Hears what a page says about its own window, if that is a widget. */
   function hear(name: 'move-floating-window' | 'save-floating-window-position' | 'resize-window', act: Act): void {
     channels.hear(name, senders.anyPage, (said, { window }) => {
       const widget = widgets.find((one) => window && one.window === window)
@@ -218,7 +219,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
     Object.assign(widget, { home: { x, y, width, height }, dragged: undefined, isPut: true })
     window.setBounds(widget.home)
-    // Unfolded, a widget is wider than it opens: the place is kept for its usual width.
+    // A widget that is unfolded is wider than when it opens. Its place is stored for the usual width.
     const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
     settings.set(position, { x: x + width - normal, y })
     if (resizable) settings.set(resizable.size, { width, height })
@@ -261,12 +262,12 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     },
     refreshAll: () => widgets.forEach(refresh),
     closeAll: () => widgets.forEach(close),
-    /** For the main window, which comes up. */
+    /** Call when the main window comes up. Closes all widgets that do not stay beside it. */
     makeRoom({ unasked = false } = {}) {
       const stays = ({ staysBesideMainWindow: stays }: Widget) => (stays === 'unasked' ? unasked : stays)
       for (const widget of widgets) if (!stays(widget)) close(widget)
     },
-    /** Hides all of them, also those that are opened meanwhile, until no reason for it is left. */
+    /** Hides the widgets, also those that are opened meanwhile, until no reason for it is left. */
     suppress(reason: Reason, on: boolean) {
       if (reasons.has(reason) === on) return
       if (on) reasons.add(reason)
@@ -275,7 +276,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       settle()
       widgets.forEach(refresh)
     },
-    /** Screens have come, gone or changed. Each page then says anew how large it is there. */
+    /** Call when screens have come, gone or changed. Each page then says anew how large it is there. */
     returnHome() {
       for (const widget of widgets) returnHome(widget, firstBounds(widget))
     },
@@ -287,7 +288,7 @@ export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 
 type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation' | 'countdown' | 'countdownSetup' | 'examCountdown'
 
-/** What may stand for hours: what people send has to be seen beside it. */
+/** Reasons that may last for hours. What people send has to be seen meanwhile. */
 const LASTING: readonly Reason[] = ['confirmation', 'countdown', 'examCountdown']
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
@@ -297,10 +298,10 @@ const UPON_COUNTDOWN: Place = { right: 8, bottom: 4, isLow: true }
 
 const LEAST_LENGTH = 24
 const GAP = 8
-/** The page bears to be a little lower than people can make it. */
+/** Pages can do with a little less height than people can give them. */
 const NEARLY = 0.9
 
-/** Below another window that stands over it, or else beside that one. */
+/** Moves a window out of the way of another one: below that, with less height if need be, or else beside it. */
 function leaveFree(other: BrowserWindow | undefined, bounds: Rectangle, leastHeight: number): Rectangle {
   const taken = other?.isVisible() ? other.getBounds() : undefined
   const bottom = bounds.y + bounds.height

@@ -17,12 +17,12 @@ import { createFloatingWindows } from './floating-windows'
 import { createLeaveBoard } from './leave-board'
 import { widgetSwitches } from './widget-switches'
 
-/** How soon they make room for a question that the class has to answer. */
+/** How often the client looks whether the widgets have to make room for a question to the class. */
 const LOOK_EVERY_MS = 1000
 
-/** Neither on the main window's navigation, nor on the bar below its tools. */
+/** A place that covers neither the main window's navigation nor the bar below its tools. */
 const BESIDE_NAVIGATION = { left: 424, top: 476 }
-/** The course card is mostly that high in the breaks. */
+/** Where the course card mostly leaves room in the breaks. */
 const BELOW_COURSES = { left: 184, bottom: 4 }
 
 export interface WidgetsNeeds {
@@ -60,7 +60,7 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     place: { left: 24, bottom: 16 },
     position: aiFloatingIconPosition,
     mode: () => aiMode.read().displayMode,
-    // The handle at the edge stands for it.
+    // The handle at the screen's edge takes the icon's place.
     givesWay: () => settings.get(edgeShortcutsEnabled),
   })
 

@@ -13,7 +13,7 @@ const ON_DESKTOP = { left: 424, top: 832 }
 const ON_MAIN_WINDOW = { left: 760, top: 480 }
 /** Folded, below the areas of the main window's navigation. */
 const BELOW_AREAS = { left: 0, top: 716 }
-/** Not all classrooms of a school come up with it in the same moment. */
+/** The time over which the classrooms of a school spread the first opening of the board. */
 const SPREAD_MS = 240_000
 
 export interface LeaveBoardNeeds {
@@ -25,11 +25,11 @@ export interface LeaveBoardNeeds {
   random: () => number
 }
 
-/** Who is missing today. It comes up a few minutes after the other widgets, and then stays. */
+/** The board that says who is missing today. It comes up a few minutes after the other widgets, and then stays. */
 export function createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode, random }: LeaveBoardNeeds) {
   let waitingFor = ''
   let cancelOpening = () => {}
-  /** Beside the main window it is but a handle, which covers nothing. */
+  /** Whether the board is folded because of the main window: it is only a handle then, which covers nothing. */
   let isAside = false
 
   const board = floatingWindows.add({

@@ -29,7 +29,7 @@ export interface WidgetSwitchesNeeds {
 export function widgetSwitches({ core, connection, displaySettings, widgets }: WidgetSwitchesNeeds): void {
   const { channels, senders, announcer, quickActions } = core
 
-  /** Stores a choice, and shows at once what it comes to. At the login it waits for the class. */
+  /** Stores a choice, and opens or closes the widget at once. Before the login, it waits for the class. */
   function choose(name: keyof typeof CHANNELS, choice: unknown): void {
     const { window, displayMode } = widgets[name]
     displayMode.save(choice)
@@ -54,7 +54,7 @@ export function widgetSwitches({ core, connection, displaySettings, widgets }: W
   }
   channels.hear('close-leave-attendance-window', senders.anyPage, widgets.leave.window.close)
   channels.hear('close-ai-floating-icon', senders.anyPage, () => {
-    // On a full disk too it goes when it is told to.
+    // The icon is closed first, so that it goes even if the disk is too full to store the choice.
     widgets.ai.window.close()
     choose('ai', false)
   })

@@ -4,7 +4,7 @@ import { everySecond } from '../../page-kit/every-second'
 import { type CountdownView, countdownView } from '../shared/countdown'
 import type { ExamCountdownSettings } from '../shared/countdown-settings-model'
 
-/** What a page draws. The clock's text goes on by itself. */
+/** What a page draws. The text of `clock` changes by itself, and need not be drawn again. */
 export type DrawnCountdown = Omit<CountdownView, 'clock'> & { clock: Text }
 
 /** Shows the class's countdown, and follows at once when somebody changes it. */
@@ -16,7 +16,7 @@ export function showCountdown(draw: (shown: DrawnCountdown) => void): void {
   function show() {
     if (!settings) return
     const { clock: left, ...shown } = countdownView(settings, Date.now())
-    // All that changes every second, all day long, beside whatever the class works with.
+    // Nothing else changes every second: the countdown runs all day long beside whatever the class works with.
     clock.data = left
     const next = JSON.stringify([settings.theme, shown])
     if (next === drawn) return

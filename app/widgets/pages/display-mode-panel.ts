@@ -6,7 +6,7 @@ import type { FloatingDisplayMode } from '../shared/floating-display'
 
 type Values = {
   displayMode: FloatingDisplayMode
-  /** Something else stands for it now, so that it cannot be opened. */
+  /** Something else takes the widget's place now, so that it cannot be opened. */
   isReplaced?: boolean
 }
 

@@ -3,7 +3,7 @@ import type { ClassTodoItem } from './class-todo'
 import type { ExamCountdownSettings } from './countdown-settings-model'
 import type { FloatingWidgetSettings } from './floating-display'
 
-/** A whole mode, or a mere switch that keeps the mode when on. */
+/** A mode, or a switch. Switched on, the widget keeps the mode that was chosen before. */
 type DisplayChoice = boolean | { displayMode?: string }
 
 declare module '../../desktop/shared/channels' {
@@ -15,17 +15,17 @@ declare module '../../desktop/shared/channels' {
     'get-exam-countdown-settings': () => ExamCountdownSettings
     /** Only what was edited; the rest stays as it is. */
     'save-exam-countdown-settings': (edited: Partial<ExamCountdownSettings>) => Outcome<{ data: ExamCountdownSettings }>
-    /** Off the desktop, and not back by itself. */
+    /** Takes the countdown off the desktop. It does not come back by itself. */
     'disable-exam-countdown-floating': () => Outcome
     /** Closes a widget at once and for good: the course card, the leave board or the AI icon. */
     'disable-settings-floating-window': (widget: 'courses' | 'leave' | 'ai') => Outcome
-    /** The class has read this to-do, as its teacher asked. */
+    /** Tells the teacher who has asked for it that the class has read this to-do. */
     'class-todo-feedback': (id: string) => Outcome
   }
 
   interface Messages {
     'save-exam-countdown-setting': (enabled: boolean) => void
-    /** The small board, also while it is switched off. */
+    /** Opens the small board, even if it is switched off. */
     'open-exam-countdown': () => void
     'close-exam-countdown-window': () => void
     'open-exam-countdown-fullscreen': () => void
@@ -33,18 +33,18 @@ declare module '../../desktop/shared/channels' {
     /** Takes a to-do off this screen, and ends its speech; all of them where it has no id. */
     'dismiss-class-todo-item': (id: string) => void
     'refresh-class-todos': () => void
-    /** From the login page it is only staged. */
+    /** From the login page, the choice is stored only once the class has logged in. */
     'save-course-display-setting': (enabled: boolean) => void
     'close-course-display': () => void
-    /** Shown at once, even where it is switched off. */
+    /** Opens the leave board at once, even if it is switched off. */
     'open-leave-attendance-floating': () => void
     'close-leave-attendance-window': () => void
     'open-ai-floating-icon': () => void
-    /** Switches it off. */
+    /** Closes the icon, and switches it off. */
     'close-ai-floating-icon': () => void
 
     // A floating widget's page and its own window.
-    /** By so many pixels of the screen. */
+    /** Moves the window by this number of pixels of the screen. */
     'move-floating-window': (by: { deltaX: number; deltaY: number }) => void
     /** Moving or resizing by hand has ended: the window comes wholly onto the screen and is found there the next time. */
     'save-floating-window-position': () => void
@@ -52,7 +52,7 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** To the window that shows them. */
+    /** The to-dos, for the window that shows them. */
     'class-todo-items': (items: readonly ClassTodoItem[]) => void
     /** To every page, whoever changed them. */
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void

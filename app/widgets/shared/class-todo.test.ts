@@ -62,7 +62,7 @@ test('a message brings to-dos or takes them away', () => {
   assert.equal(merged.map(({ title }) => title).join(''), '一无贰无三')
 })
 
-test('a long text is turned page by page, cut where one would pause', () => {
+test('a long text is shown page by page, cut where a reader would pause', () => {
   const lengths = (text: string) => paginateContent(text).map(({ length }) => length)
   const words = (length: number) => '字'.repeat(length)
   assert.deepEqual(lengths(words(200)), [85, 85, 30])
@@ -74,7 +74,7 @@ test('a long text is turned page by page, cut where one would pause', () => {
   assert.deepEqual([words(85), words(30), words(200)].map(readingTime), [10_200, 8000, 15_000])
 })
 
-test('the class sees who wants it done', () => {
+test('the class sees who has sent a to-do', () => {
   const signed = (item: object) => todoSlides(read(item)).map(({ teacher, text }) => `${teacher}|${text}`)
   assert.deepEqual(signed({ content: '王小明\n请扫地' }), ['王小明|请扫地'])
   assert.deepEqual(signed({ content: '王小明\n请扫地', creator: '李老师' }), ['李老师|王小明\n请扫地'])

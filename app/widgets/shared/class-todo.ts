@@ -11,7 +11,7 @@ export interface ClassTodoItem {
   content: string
   /** Empty where the school does not say who sent it. */
   teacher: string
-  /** Epoch milliseconds; 0 while a teacher has to take it away. */
+  /** When its time is over, in epoch milliseconds; 0 if it stays until a teacher takes it away. */
   endsAt: number
   /** How long it is shown, in words. */
   until: string
@@ -23,7 +23,7 @@ export interface ClassTodoItem {
   speech?: { voiceType: string; rate: number; volume: number; audioUrl: string }
 }
 
-/** What is to be shown now of the rows that the school sent. */
+/** The to-dos that are to be shown now, from the rows that the school has sent. */
 export const normalizeClassTodoItems = (rows: unknown, now: number): ClassTodoItem[] =>
   readTodos(shortened(rows))
     .filter((todo) => todo.status === 'active' && !isOver(todo, now))
@@ -65,7 +65,7 @@ export function readTodoFrame(frame: Fields, now: number): { items: ClassTodoIte
   return { items: normalizeClassTodoItems(item ? [item] : (frame.items ?? frame.todos), now) }
 }
 
-/** The to-dos with what has come: the changed ones in their places, the new ones behind. */
+/** Adds what has come to the to-dos: changed ones stay in their places, new ones follow at the end. */
 export function mergeClassTodoItems(current: readonly ClassTodoItem[], incoming: readonly ClassTodoItem[]): ClassTodoItem[] {
   const merged = [...current]
   for (const item of incoming) {
@@ -76,7 +76,7 @@ export function mergeClassTodoItems(current: readonly ClassTodoItem[], incoming:
   return merged
 }
 
-/** The same words of the same change are read aloud once. */
+/** A key by which the same words of the same change are read aloud only once. */
 export const speechKey = ({ id, changedAt, title, content }: ClassTodoItem): string => JSON.stringify([id, changedAt, title, content])
 
 export function speechText({ title, content }: ClassTodoItem): string {

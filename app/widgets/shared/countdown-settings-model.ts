@@ -21,7 +21,7 @@ export type ExamCountdownSettings = Record<`${CountdownType}Date` | `${Countdown
   progressStartedAt: number
 }
 
-/** What people choose of it. */
+/** The settings that people choose. */
 export type CountdownChoices = Omit<ExamCountdownSettings, 'progressStartedAt'>
 
 /** The usual first day, where the school has not said otherwise. */
@@ -52,7 +52,7 @@ export function nextInYear(day: string, now: number): string {
   return targetMoment(next) > now ? next : `${year + 1}-${day}`
 }
 
-/** Whatever is stored or sent, as whole choices. */
+/** Makes complete and valid choices of whatever is stored or sent. */
 export function normalize(raw: unknown, now = Date.now()): CountdownChoices {
   const given = fields(raw)
   const date = (type: CountdownType) => normalizeDate(given[`${type}Date`]) || defaultDate(type, now)

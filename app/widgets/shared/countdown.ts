@@ -76,7 +76,7 @@ export function countdownView(settings: ExamCountdownSettings, at: number): Coun
     days,
     calendarDays: daysUntil(target.slice(0, 10), at),
     clock: [rest.hours, rest.minutes, rest.seconds].map((part) => String(part).padStart(2, '0')).join(':'),
-    // As fine as one sees it: else it would be drawn anew every second.
+    // Only as exact as can be seen, or else the bar would be drawn anew every second.
     ...(date && { progress: { ...progress, ratio: Number(ratio.toFixed(3)) } }),
   }
 }

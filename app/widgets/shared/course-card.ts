@@ -22,7 +22,7 @@ export function viewByItself(lessons: readonly CardLesson[], at: number, autoExp
   return next && autoExpand ? 'schedule' : undefined
 }
 
-/** Before which reading the class is reminded of its duty. */
+/** A reminder of the class's duty, and before which reading it comes. */
 export type DutyReminder = { reading: 'morning' | 'noon'; time: string; seconds: number }
 
 const READINGS = ['morning', 'noon'] as const

@@ -1,6 +1,6 @@
 import type { ClassTodoItem } from './class-todo'
 
-/** As much as the class reads at once. */
+/** How many characters the class reads at once. */
 const PAGE_LENGTH = 85
 /** As much as a page has room for, where a text has many short lines. */
 const ROWS = 7
@@ -24,7 +24,7 @@ export function todoSlides(items: readonly ClassTodoItem[]): TodoSlide[] {
   })
 }
 
-/** Without a name of its own a to-do may begin with one, on a line for itself. */
+/** Finds out who has sent a to-do. If the school does not say so, the text may begin with the name, on a line of its own. */
 function signed({ teacher, content }: ClassTodoItem): { teacher: string; text: string } {
   if (teacher) return { teacher, text: content }
   const [line = '', ...rest] = content.split('\n')

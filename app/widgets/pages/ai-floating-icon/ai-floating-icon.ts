@@ -10,9 +10,12 @@ element('close').onclick = () => tell('close-ai-floating-icon')
 
 let passes = false
 
-/** Beside the button a mouse reaches what lies below. A finger comes without moving first, and must find the button. */
+/**
+ * Lets the mouse reach what lies below the window, except at its buttons. A finger does not move before it presses, and must always
+ * find them.
+ */
 function letMousePass(next: boolean): void {
-  // Said again at each move: once the mouse has left, the window takes it by itself, without a word.
+  // This is said again at each move: once the mouse has left, the window takes presses again by itself, and does not tell.
   if (!next && !passes) return
   passes = next
   tell('set-ignore-mouse-events', next)

@@ -10,7 +10,7 @@ import { resizeWindow } from '../../kit/resize-window'
 import type { ClassTodoItem } from '../../shared/class-todo'
 import { readingTime, type TodoSlide, todoSlides } from '../../shared/todo-slides'
 
-/** More of them would push the words away. */
+/** More dots would push the words beside them away. */
 const MOST_DOTS = 20
 
 let items: readonly ClassTodoItem[] = []

@@ -53,7 +53,7 @@ follow(ask('get-welcome-quote-settings'), 'welcome-quote-settings-updated', (set
 listen('class-day-changed', () => void readAll())
 everyMinute(passTime)
 
-/** What cannot be read now stays as it was. */
+/** Reads everything that the card shows. What cannot be read now stays as it was. */
 async function readAll(): Promise<void> {
   if (!classId) return draw()
   const ticket = ++newest
@@ -96,7 +96,7 @@ function show(next: CourseCardView): void {
   draw()
 }
 
-/** Somebody wants this view, and is not to lose it at the next bell. */
+/** Turns to a view that somebody has chosen, and keeps it for a while whatever the bells say. */
 function turnTo(next: CourseCardView) {
   return () => {
     pausedUntil = performance.now() + PAUSE_MS
@@ -219,7 +219,7 @@ function drawFunctions() {
     ${footer(foldButton())}`
 }
 
-/** All of these say nothing but their name. */
+/** Sends one of the messages that carry no data. */
 const desktopTell = tell as (message: keyof Messages) => void
 
 async function confirmed(message: string, detail: string, then: keyof Messages): Promise<void> {

@@ -8,7 +8,7 @@ import { awayPupils } from '../../shared/leave-board'
 const board = element('board')
 const refresh = element('refresh') as HTMLButtonElement
 let newest = 0
-/** Not by hand: it unfolds by itself too. */
+/** Whether the board was folded by itself, not by hand: it unfolds by itself, too, then. */
 let isAside = false
 
 drawIcons()
