@@ -29,6 +29,18 @@ function lookForUnreachable(): string[] {
     return !!button && button.left > left + button.width && button.top >= top - 1 && button.bottom <= bottom + 1
   }
 
+  /** Whether all four edges are seen. */
+  function isWhole(control: Element): boolean {
+    const { left, right, top, bottom } = control.getBoundingClientRect()
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2]
+    return (
+      isPressedAt(control, left + EDGE, y) &&
+      isPressedAt(control, right - EDGE, y) &&
+      isPressedAt(control, x, top + EDGE) &&
+      isPressedAt(control, x, bottom - EDGE)
+    )
+  }
+
   // What can be unfolded is looked at as well.
   for (const folded of document.querySelectorAll('details')) folded.open = true
   const found: string[] = []
@@ -36,16 +48,10 @@ function lookForUnreachable(): string[] {
     const target = control.closest('label') ?? control
     const { visibility, pointerEvents } = getComputedStyle(control)
     if (!target.getClientRects().length || visibility !== 'visible' || pointerEvents === 'none') continue
+    if (isWhole(target)) continue
     scrollTo(target)
-    const { left, right, top, bottom } = target.getBoundingClientRect()
-    const [x, y] = [(left + right) / 2, (top + bottom) / 2]
-    const isWhole =
-      isPressedAt(target, x, y) &&
-      isPressedAt(target, left + EDGE, y) &&
-      isPressedAt(target, right - EDGE, y) &&
-      isPressedAt(target, x, top + EDGE) &&
-      isPressedAt(target, x, bottom - EDGE)
-    if (!isWhole) found.push(control.ariaLabel || control.innerText.trim().replace(/\s+/g, ' ') || control.id || control.outerHTML)
+    if (!isWhole(target))
+      found.push(control.ariaLabel || control.textContent.trim().replace(/\s+/g, ' ') || control.id || control.outerHTML)
   }
   return found
 }
