@@ -29,6 +29,7 @@ test("of the school's records the latest of this part of the day counts, but nob
     ['corrected', 'present', '08:30', [corrected, absent]],
     ['another part of the day', undefined, '14:30', [corrected, absent]],
     ['an empty seat of somebody on leave', 'leave', '08:30', [leave, absent]],
+    ['somebody on leave who has come and gone again', 'leave', '08:40', [leave, corrected, row('absent', 'manual', '08:35:00')]],
     ['somebody on leave who has come', 'present', '08:30', [leave, absent, corrected]],
     [
       'a record that came in later, though it is of earlier',

@@ -63,9 +63,13 @@ export function recordsNow(
   return Object.fromEntries([...known].map(([pupil, own]) => [pupil, latestOf(own)]))
 }
 
+/** `records` in the order in which they came. */
 function latestOf(records: readonly RecordNow[]): RecordNow {
-  const latest = records.reduce((one, other) => (one.status === 'leave' && other.status === 'absent' ? one : other))
-  return { ...latest, beside: records.filter((record) => record !== latest).map(recordKey) }
+  const latestIn = (some: readonly RecordNow[]) => some[some.length - 1]
+  const latest = latestIn(records) as RecordNow
+  const leave = latestIn(records.filter(({ status }) => status === 'leave'))
+  const counting = latest.status === 'absent' && leave ? leave : latest
+  return { ...counting, beside: records.filter((record) => record !== counting).map(recordKey) }
 }
 
 const idOf = (row: unknown) => firstText(row, 'id')

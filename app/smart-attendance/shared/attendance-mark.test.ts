@@ -47,6 +47,7 @@ test('the camera changes nobody who was marked by hand, and an empty seat excuse
     ['present', { record: leave }, 'present'],
     // Seen once, and gone again.
     ['absent', { record: leave, mark: mark('present', 'camera', leave) }, 'leave'],
+    ['absent', { record: record('4', 'present', '3 leave') }, 'unknown'],
     ['unknown', { record: present }, 'present'],
     ['unknown', { mark: mark('absent', 'camera', null) }, 'unknown'],
   ]

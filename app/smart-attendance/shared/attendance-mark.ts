@@ -44,5 +44,7 @@ export function markAfterLook({ mark, record }: Known, seen: Pick<Mark, 'status'
   const isEmpty = seen.status === 'absent' || seen.status === 'unknown'
   if (mark?.by === 'hand' || status === seen.status || status === 'late' || (isEmpty && status === 'leave')) return mark
   if (seen.status === 'unknown' || seen.status === record?.status || (isEmpty && record && excuses(record))) return undefined
-  return { ...seen, by: 'camera' }
+  // Whoever has come during a leave may go again: a person has to say how they are.
+  const isOnLeave = isEmpty && record?.beside.some((key) => key.endsWith(' leave'))
+  return { ...seen, status: isOnLeave ? 'unknown' : seen.status, by: 'camera' }
 }
