@@ -14,7 +14,7 @@ export interface AutoUpdaterEvents {
   failed: (error: Error) => void
 }
 
-/** Reads the feed, fetches an installer and starts it. How it went, its events tell; nothing here rejects. */
+/** Reads the feed, fetches an installer and starts it. Events tell how that went: none of the promises rejects. */
 export interface AutoUpdater {
   check(feedUrl: string): Promise<void>
   download(): Promise<void>
@@ -41,14 +41,14 @@ export const createAutoUpdaterLoader =
   async (events) => {
     const { NsisUpdater, ElectronHttpExecutor, GenericProvider } = await import('./later/installer-library')
 
-    /** Trusts the same certificates as everything else that the client asks. */
+    /** Makes the updater trust the same certificates as the client's other requests. */
     class HttpExecutor extends ElectronHttpExecutor {
       override createRequest(options: object, callback: (response: never) => void) {
         const { protocol } = options as { protocol?: string }
         if (protocol === 'http:') return requestPlainly(options, callback as never) as never
         return requestSecurely({ ...options, agent: client.secureAgent }, callback as never) as never
       }
-      /** This kind of request leaves them to the executor. */
+      /** Requests of this kind do not follow redirects by themselves: the executor does. */
       protected override addRedirectHandlers() {}
     }
 
@@ -61,8 +61,8 @@ export const createAutoUpdaterLoader =
 
     let isStarted = false
     /**
-     * Says at once whether a program was started. The library itself hears of a failure when the client has ended, and then
-     * tries other ways, none of which there is.
+     * Says at once whether a program was started. The library itself would hear of a failure only once the client has ended, and
+     * would then try other ways, none of which exists here.
      */
     class Updater extends NsisUpdater {
       protected override async spawnLog(program: string, args: string[] = []): Promise<boolean> {
@@ -108,7 +108,7 @@ export const createAutoUpdaterLoader =
     updater.on('update-downloaded', events.downloaded)
     updater.on('error', events.failed)
 
-    /** Every failure is an event too. */
+    /** Ignores how a promise ends, because every failure comes as an event too. */
     const told = () => {}
     return {
       async check(url) {
@@ -127,13 +127,13 @@ export const createAutoUpdaterLoader =
 function startAlone(program: string, args: readonly string[]): boolean {
   try {
     const started = spawn(program, args, { detached: true, stdio: 'ignore' })
-    // It would say why when the client has ended.
+    // Without a listener, an error would be thrown. The missing `pid` says already that the program has not started.
     started.on('error', () => {})
     started.unref()
     if (started.pid !== undefined) return true
     console.error('[update] the installer does not start:', program)
   } catch (error) {
-    // So Windows refuses what it takes for dangerous.
+    // Windows makes `spawn` throw for programs that it takes for dangerous.
     console.error('[update] the installer does not start:', error)
   }
   return false

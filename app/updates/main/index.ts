@@ -24,7 +24,7 @@ import { createUpdateVerifier } from './update-verifier'
 const SERVER_CHECK_TIMEOUT_MS = 8000
 const START_NOTE_DELAY_MS = 5000
 const DAY_MS = 86_400_000
-/** How long the client takes to come back, on a slow PC too. */
+/** The longest time that the client takes to come back, even on a slow PC. */
 const COMES_BACK_WITHIN_MS = 5 * 60_000
 const NOT_STARTED = '安装程序没有启动，可能被安全软件拦下，请联系管理员'
 /** Pages that are on the screen all day, and are loaded anew as soon as new ones were installed. */
@@ -101,7 +101,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       notAvailable: (current) => tellMainWindow('update-not-available', current),
     },
     quit: quit.quitProgram,
-    // As an installer starts it: without the switches of this start.
+    // Starts the client as an installer would: without the command-line switches of this start.
     comeBack: () => app.relaunch({ args: core.isPackaged ? [] : process.argv.slice(1, 2) }),
     refusedVersion: {
       read: () => refusedWithin(DAY_MS),
@@ -138,10 +138,10 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
 
   function reloadRendererPackWindows({ reloadMain }: { reloadMain: boolean }) {
     reload(PAGES_SHOWN_ALL_DAY)
-    // A file may be on its way there.
+    // Without `reloadMain`, the main window stays as it is: a file may be on its way there.
     if (!reloadMain) return
     if (!isClassBusy()) return reload([MAIN_PAGE])
-    // An exam is held in it.
+    // The main window may hold an exam, and waits until the class is free.
     const stop = every(clock, LOOK_EVERY_MS, () => {
       if (isClassBusy()) return
       stop()
@@ -201,7 +201,7 @@ export function createUpdates(core: Core, { start, connection, mainWindow, remot
       '[update]',
       getSettings().autoUpdate ? 'startup check disabled; waiting for server push' : 'startup check skipped by local settings',
     )
-    // Earlier versions kept installers there. One that is still at work goes with the next start.
+    // Earlier versions kept installers in this folder. One that still runs cannot be removed yet, and goes at the next start.
     if (cacheFolder !== core.userData) rm(join(core.userData, 'updates'), { recursive: true, force: true }).catch(() => {})
   })
 

@@ -10,7 +10,7 @@ import { createInstallerUpdates, type InstallerUpdateNeeds } from './installer-u
 
 const info = { version: '2.2.0', releaseDate: '' } as Parameters<AutoUpdaterEvents['available']>[0]
 
-/** All that the updates say and do, in its order. */
+/** Notes in `done` all that the updates say and do. */
 function open(context: TestContext, needs: Partial<InstallerUpdateNeeds> = {}) {
   const file = join(createTestFolder(context), 'Tavrel-2.2.0.exe')
   const clock = createFakeClock()
@@ -120,7 +120,7 @@ test('nothing is installed while the PC shuts down', async (context) => {
   assert.deepEqual(done, ['found', 'ready', 'failed: 教室电脑即将关机，请开机后再安装'])
 })
 
-test('whoever quits while the signature is still looked at installs nothing', async (context) => {
+test('nothing is installed when somebody quits before the signature is tested', async (context) => {
   const { updates, done, file } = open(context, { verify: () => new Promise(() => {}) })
   await updates.handleDesktopUpdatePush({})
   while (!existsSync(file)) await new Promise(setImmediate)

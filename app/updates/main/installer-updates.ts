@@ -21,7 +21,7 @@ interface UpdateRequest {
   source: string
   autoInstall: boolean
   targetVersion: string
-  /** Under it the server counts how many classrooms download at once. */
+  /** The id by which the server counts how many classrooms download at once. */
   leaseId: string
 }
 
@@ -40,7 +40,7 @@ export interface InstallerUpdateNeeds {
   feedUrl: () => string
   /** While the class is looking at or listening to something, the client does not end by itself. */
   isClassBusy: () => boolean
-  /** Windows would end in the middle of the installation. */
+  /** Whether the PC is about to shut down: Windows would end in the middle of the installation. */
   isShuttingDown: () => boolean
   /** Whether the school lets this PC update now; undefined when it does not say. */
   askServer: () => Promise<boolean | undefined>
@@ -57,13 +57,13 @@ export interface InstallerUpdateNeeds {
   quit: () => void
   /** Starts the client anew once it has ended. */
   comeBack: () => void
-  /** The version whose installer did not start today. Whatever kept it from that may let it by tomorrow. */
+  /** The version whose installer did not start today. Whatever has kept it from starting may be gone tomorrow. */
   refusedVersion: { read(): string; note(version: string): void }
 }
 
 /**
- * Updates of the installed program. The school's server decides when one is looked for, and nothing is installed that
- * does not carry the maker's signature, at quitting neither.
+ * Updates the installed program. The school's server decides when to look for an update, and nothing is installed without the maker's
+ * signature, not even at quitting.
  */
 export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   const { clock, version, card } = needs
@@ -73,7 +73,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   let feedUrl = ''
   let downloading = false
   let installAfterDownload = false
-  /** The one installer that has passed in this run. */
+  /** The installer whose signature was found to be right, since the client started. */
   let proved: { file: string; digest: Buffer; version: string } | null = null
   let waitingToInstall = false
   let isPostponed = false
@@ -107,7 +107,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
         available({ version: newVersion, releaseNotes, releaseDate }) {
           events.tell('notice', { version: newVersion, downloaded: false })
           card.available({ currentVersion: version, newVersion, releaseNotes, releaseDate })
-          // The client would end for nothing again, with each word from the school.
+          // An installer that did not start today would end the client for nothing again, at each push from the school.
           const autoInstall = request?.autoInstall && needs.refusedVersion.read() !== newVersion
           if (request) void download(request.source, { autoInstall })
         },
@@ -119,7 +119,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
         },
         progress: card.progress,
         downloaded: (info) => void prove(info).catch((error: Error) => fail(NOT_DOWNLOADED, error.message)),
-        // Its own words are for programmers.
+        // The library's own words are for programmers.
         failed: ({ message }) => fail(downloading ? NOT_DOWNLOADED : NO_SERVICE, message || '更新失败'),
       })
       .catch((error) => {
@@ -161,7 +161,8 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     if (needs.platform !== 'win32') return fail(NOT_BY_ITSELF)
     try {
       const loaded = await load()
-      // The server may be another one by now. While an installer comes, its signature lies where it comes from.
+      // The school's server may be another one by now. But while an installer is downloaded, the feed stays the same, because the
+      // signature lies beside the installer.
       if (!downloading) feedUrl = needs.feedUrl()
       await loaded.check(feedUrl)
     } catch (error) {
@@ -193,7 +194,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     })
   }
 
-  /** What lies on a disk for hours may have been exchanged or damaged since it was proved. */
+  /** Tests the installer again. It may have been exchanged or damaged on the disk since its signature was tested. */
   async function isStillProved(): Promise<boolean> {
     const digest = proved && (await sha512FileDigest(proved.file).catch(() => null))
     if (digest && proved?.digest.equals(digest)) return true
@@ -204,7 +205,7 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
   async function install(reason: string): Promise<void> {
     // Installing would end the client and the shutdown with it, and Windows would install nothing.
     if (needs.isShuttingDown()) return card.failed(SHUTTING_DOWN)
-    // Without it the class would be left with no client at all.
+    // Without a sound installer, the client would end and nothing would start it again.
     if (!(await isStillProved())) return fail(MISSING)
     console.log('[update] installing downloaded update; reason=', reason)
     installing = proved?.version ?? ''
@@ -236,12 +237,12 @@ export function createInstallerUpdates(needs: InstallerUpdateNeeds) {
     /** Keeps the client from ending for an update until the school or a person says so again. */
     postpone: () => void (isPostponed = true),
     goOn: () => void (isPostponed = false),
-    /** While the client is still whole: what is to be installed is looked at once more. */
+    /** Call before the client quits. Tests once more what is to be installed. */
     async prepareQuit() {
       if (needs.isShuttingDown()) installing = ''
       else if (await isStillProved()) ready = await load()
     },
-    /** The very end: an installer that has passed takes over. Where it does not start, the class gets its client back. */
+    /** Call at the very end. Starts the installer that has passed, and the client again if the installer does not start. */
     finish() {
       const isStarted = ready?.install(installing !== '') ?? false
       ready = null

@@ -26,7 +26,7 @@ function open(context: TestContext) {
       return { status: body ? 200 : 404, headers: {}, body: read === 'text' ? String(body ?? '') : body }
     },
   })
-  /** `latest` and `pack` differ from what is right. */
+  /** Publishes a pack. `latest` and `pack` replace fields of a right one. */
   function publish(version: string, { latest = {}, pack = {} }: { latest?: object; pack?: object } = {}) {
     const file = `renderer-pack-${version}.xpack`
     const files = { 'renderer/banner.html': page }
@@ -98,7 +98,7 @@ test('new pages come though an antivirus program looks at one of their files', a
   assert.deepEqual(folders(), ['2.2.0', 'active.json'])
 })
 
-test('the newest pack is used, one at a time, with a way back and all that may be on the screen', async (context) => {
+test('packs are installed one at a time, and those stay that may be on the screen or needed as a way back', async (context) => {
   const { install, publish, folders, packs } = open(context)
   publish('2.2.0')
   assert.deepEqual(await Promise.all([install(), install()]), [

@@ -18,7 +18,7 @@ const MAX_UNPACKED_BYTES = 250 * 2 ** 20
 const MAX_TEXT_BYTES = 64 * 2 ** 10
 const DOWNLOAD_TIMEOUT_MS = 120_000
 const TEXT_TIMEOUT_MS = 30_000
-/** An antivirus program looks at each new page, and nobody waits for them. */
+/** How long an antivirus program may hold the new pages. It may take its time, since nobody waits for them. */
 const LONGEST_HOLD_MS = 10_000
 /** Pages and what they show; nothing else of the program comes by a pack. */
 const SAFE_ENTRY_RE = /^(renderer|assets)\/[^\0]+$/
@@ -88,7 +88,7 @@ export function createPackInstaller({
     return { installed: true, version }
   }
 
-  /** Under another name until it is whole. */
+  /** Writes a pack to the disk, under another name until it is whole. */
   async function putInPlace(version: string, minAppVersion: string, content: object) {
     const folder = join(packs.packsRoot, version)
     const temporary = `${folder}.tmp-${process.pid}-${Math.floor(Math.random() * 1e6)}`
@@ -116,7 +116,7 @@ export function createPackInstaller({
   }
 }
 
-/** Writes the files of a pack, so that they outlast a power cut, and says what each of them is. */
+/** Writes the files of a pack, so that they outlast a power cut. Returns the size and the digest of each. */
 export async function extractPack(files: object, folder: string): Promise<PackedFiles> {
   const entries = Object.entries(files)
   if (!entries.length) refuse('界面包为空')

@@ -20,7 +20,7 @@ export interface Offered {
 /** `digest` is that of the installer which passed. */
 export type Verification = { ok: true; digest: Buffer } | { ok: false; reason: string }
 
-/** Beside each installer in the feed lies the maker's signature of it. Never rejects. */
+/** Tests an installer by the maker's signature, which lies beside it in the feed. Never rejects. */
 export const createUpdateVerifier =
   ({ http, isSigned }: { http: Connection['http']; isSigned: MakerSignature }) =>
   async ({ downloadedFile, feedUrl, version }: Offered): Promise<Verification> => {
@@ -35,7 +35,7 @@ export const createUpdateVerifier =
       }
       const digest = await sha512FileDigest(downloadedFile)
       if (!isSigned(digest, signature)) return { ok: false, reason: '更新包签名校验失败,安装包可能被篡改,已拒绝安装' }
-      // Signed long ago, and now passed off as new.
+      // An old installer has a right signature, too, and could be passed off as a new one.
       const own = await readProgramVersion(downloadedFile)
       if (own && !isSameRelease(own, version)) return { ok: false, reason: `安装包是 ${own} 版，不是 ${version} 版，已拒绝安装` }
       return { ok: true, digest }

@@ -2,13 +2,13 @@ import type { Outcome } from '../../desktop/shared/outcome'
 
 export type DesktopUpdateSettings = { autoUpdate: boolean; channel: string }
 
-/** What became of a look for newer pages. */
+/** What came of looking for newer pages. */
 export type RendererPackCheckResult = {
   installed: boolean
   version?: string
   /** Why nothing was installed. */
   skipped?: string
-  /** The client that the pack needs. */
+  /** The version of the client that the pack needs. */
   required?: string
   format?: unknown
 }
@@ -40,7 +40,7 @@ declare module '../../desktop/shared/channels' {
     'download-progress': (progress: { percent: number; bytesPerSecond: number; transferred: number; total: number }) => void
     'update-downloaded': (update: { version: string }) => void
     'update-error': (message: string) => void
-    /** The other fields say why none is looked for. */
+    /** The other fields say why the client does not look for updates. */
     'update-not-available': (current: { version: string; isolatedV2?: true; managedBy?: string; rolloutControlled?: true }) => void
   }
 }
