@@ -69,10 +69,19 @@ export function createMachine({
     return { mark: text(machine), ownClass: text(ownClass), isCopy: isCopy === true }
   }
 
-  /** `change` takes from the login what names the other PC. Cut off in between, all of it is done again at the next start. */
-  function becomeCopy({ mark, isLoginNew }: { mark?: string; isLoginNew: boolean }, change: () => void) {
+  function classOfDisk(): string {
     const auth = readAuthData()
-    const ownClass = auth && !isLoginNew ? storageKey(auth.classId) : stored().ownClass
+    return auth && !auth.madeBeforeCheck ? storageKey(auth.classId) : stored().ownClass
+  }
+
+  /** Whether several classes have been there: the settings name the device once for each. */
+  function hasHadOthers(): boolean {
+    const { stable: _ofAll, unknown: _ofNone, ...ofClasses } = fields(fields(settings.getSync(DEVICE)).uid)
+    return Object.keys(ofClasses).length > 1
+  }
+
+  /** `change` takes from the login what names the other PC. Cut off in between, all of it is done again at the next start. */
+  function becomeCopy({ mark, ownClass }: { mark?: string; ownClass: string }, change: () => void) {
     // Throws where nothing can be kept: the class would have to log in after each start.
     settings.setSync(DEVICE, { ...fields(settings.getSync(DEVICE)), ownClass, isCopy: true })
     change()
@@ -103,7 +112,8 @@ export function createMachine({
     /** Whoever sets the PC up says that it was copied, before anybody is logged in. */
     takeForCopy(leave: () => void): void {
       console.warn('[device] this PC becomes a device of its own, and its class logs in anew')
-      becomeCopy({ isLoginNew: false }, leave)
+      // A PC that was copied long ago may have had its own class since, which did not come along with the disk.
+      becomeCopy({ ownClass: hasHadOthers() ? '' : classOfDisk() }, leave)
     },
 
     async check(login: CopiedLogin): Promise<void> {
@@ -113,7 +123,7 @@ export function createMachine({
       const isCopy = mark !== '' && before !== '' && mark !== before
       if (isCopy) {
         console.warn('[device] this PC was copied from another one: it gets an id of its own')
-        becomeCopy({ mark, isLoginNew }, isLoginNew ? login.renewDevice : login.leave)
+        becomeCopy({ mark, ownClass: classOfDisk() }, isLoginNew ? login.renewDevice : login.leave)
       } else if (mark && !before) settings.setSync(`${DEVICE}.machine`, mark)
       // Without its number nobody can say whether it is still the PC that had one.
       isKnown = mark !== '' || before === ''
