@@ -37,14 +37,15 @@ import { createWallpaper } from './wallpaper/main'
 import { createWelcome } from './welcome/main'
 import { createWidgets } from './widgets/main'
 
-// Messages, and the lock, which comes as one of them, do without these when they can't be made.
+// Messages use these in place of features that could not be made. They have to work all the same, because the lock comes as a
+// message.
 const WITHOUT_FILES = { receiveFile: () => Promise.reject(new Error('The part that keeps files is missing.')) }
 const WITHOUT_CLASS_DATA = { accepts: () => true, delta: () => {}, sync: async () => {} }
 const WITHOUT_REMOTE_CONTROL = { executeRemoteSystemControlAction: async () => failure('这台电脑暂时不能执行远程指令') }
 
 /**
- * What the client is made of, in the order in which it comes up. Each feature joins the ones above it; without the first
- * of them, up to the login, there is no client.
+ * Makes the features of the client, in the order in which they come up. Each uses only those above it. Any that is joined may be
+ * missing, but without the others there is no client.
  */
 export function startClient(start: ClientStart) {
   const core = createCore(start)

@@ -3,7 +3,7 @@ import { app } from 'electron'
 import { loadProgram } from './desktop/main/load-program'
 import { giveUp, prepareProcess } from './desktop/main/process'
 
-// What Electron runs. The client itself is read only when it does not run yet, and with what is left of an earlier start.
+// Electron runs this file. It reads the client's own code only if no client runs yet, and uses what an earlier start has compiled.
 
 try {
   const start = prepareProcess({ appFolder: __dirname })
