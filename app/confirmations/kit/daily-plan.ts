@@ -15,7 +15,7 @@ export interface DailyPlanField<Session extends string> {
   preview: { label: string; open: () => Promise<Outcome> }
 }
 
-/** Whether, when and on which days something comes up by itself. Goes with settings-fields.css. */
+/** Lets people choose whether, when and on which days something comes up by itself. Needs settings-fields.css. */
 export function dailyPlan<Session extends string>(
   form: SettingsForm<{ plans: Record<Session, DailyPlan> }>,
   { session, title, usual, preview }: DailyPlanField<Session>,

@@ -6,14 +6,14 @@ import type { SettingsForm } from '../../settings/kit/settings-panel'
 /** Something that the school does not have yet, as 设置中心 tells of it. */
 export interface PendingRow {
   id: string
-  /** What it is of: `2025-03-10 上午`. */
+  /** The day and the session: `2025-03-10 上午`. */
   what: string
   error?: string
   /** The school refused it; people may give it up. */
   blocked?: boolean
 }
 
-/** What waits for the school, with a way out for what it has refused. */
+/** Lists what the school does not have yet. People can give up what it has refused. */
 export const pendingCommits = <Values extends object>(
   form: SettingsForm<Values>,
   rows: readonly PendingRow[],

@@ -23,7 +23,7 @@ export function createClassRecords<Kept extends object>(
     connection: Pick<Connection, 'classId' | 'storageKey'>
     /** `hygiene`. */
     name: string
-    /** What counts, whatever is stored. */
+    /** Reads the stored fields, whatever they are. */
     read: (stored: Fields) => Kept
   },
 ) {

@@ -10,13 +10,13 @@ const MOST_PENDING = 60
 
 type Queue<Commit> = Pick<KeptConfirmations<unknown, unknown, Commit>, 'pending' | 'lastResult' | 'lastDiscard'>
 
-/** The school has it and answered; or it waits, perhaps since the school has refused it. */
+/** What came of a commit: the school has it and answered, or it waits, perhaps because the school has refused it. */
 export type Sent = { queued: false; data: Fields } | { queued: true; refusal?: string }
 
 /** Whether what the school has refused is sent again: all of it, or one after the other while the school takes it now. */
 type Again = 'none' | 'while taken' | 'all'
 
-/** What classes have confirmed, on its way to the school: in its order, and each class's only while it is logged in. */
+/** Brings what classes have confirmed to the school, in order, and each class's commits only while it is logged in. */
 export function createCommitQueue<Commit extends { id: string }, Kept extends Queue<Commit>>({
   clock,
   own,
@@ -30,13 +30,13 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   send: (commit: Commit) => Promise<SchoolAnswer>
   /** The day and the session that a commit is of, as `2025-03-10:morning`. */
   sessionOf: (commit: Commit) => string
-  /** What is said when no more can wait. */
+  /** What people are told when too many commits wait already. */
   full: string
 }) {
   let flushedAt = Number.NEGATIVE_INFINITY
   let flushing: Promise<void> | undefined
 
-  /** Sends what waits: now when forced, else once a minute. What the school has refused comes last, and by itself never. */
+  /** Sends the commits that wait: with `force` at once, or else once a minute. Refused ones come last, and only with `force`. */
   async function flush(force = false, again: Again = 'all'): Promise<void> {
     while (flushing) {
       if (!force) return
@@ -66,7 +66,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
         Object.assign(packet, { error, blocked })
       }
       void file.save()
-      // What the school refuses concerns that one alone; without the school, the others wait in their order.
+      // A refusal concerns only its own commit. But if the school cannot be reached, the others wait in their order.
       if (!answer.success && !packet.blocked) return
       if (!answer.success && again === 'while taken' && refused.includes(packet)) return
     }
@@ -96,7 +96,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
         return { queued: false, data }
       }
       if (isStored) return { queued: true, refusal: waiting.blocked ? waiting.error : undefined }
-      // Neither the disk nor the school has it: the class must not believe so.
+      // Neither the disk nor the school has the commit, and the class must not believe otherwise.
       take(kept, payload.id)
       for (const packet of older) packet.replaced = false
       return refuse('本机保存失败，请重试')

@@ -16,7 +16,7 @@ import { createConfirmation, type Rest } from './confirmation'
 
 const MINUTE = 60_000
 const DAY = 1440 * MINUTE
-/** Who was not asked by then is not asked that day, unless the question has waited. */
+/** How long after its time a question may still come up, unless it had to wait. */
 const DUE_MS = 5 * MINUTE
 const plans = { morning: plan('08:01'), noon: plan('08:02') }
 
@@ -225,7 +225,7 @@ test('each session is asked once, and what stands there unanswered keeps the nex
   await room.confirm()
   await room.pass(30_000)
   assert.equal(room.windows(), 1)
-  // The lesson goes on below it, whether or not somebody puts it away.
+  // The outcome closes by itself, so that the lesson can go on below it.
   await room.pass(5 * MINUTE)
   assert.deepEqual([room.opened(), room.windows(), room.sent()], [2, 0, ['morning-0', 'noon-1']])
 })
@@ -366,7 +366,7 @@ test('a page that never comes makes room, and one failing session does not hold 
   assert.equal(other.task()?.session, 'noon')
 })
 
-test('without the school a session shows what it said earlier today, but not what it refuses', async (context) => {
+test('if the school cannot be reached, a session shows what it said earlier today, but not if the school refuses', async (context) => {
   const room = openClass(context)
   const { confirmation } = room
   await confirmation.loadContext('noon')
@@ -400,7 +400,7 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   assert.equal((await room.confirm()).queued, false)
   assert.deepEqual([room.sent().slice(-2), waiting()], [['noon-1', 'morning-0'], ['morning-0']])
 
-  // A teacher opens the morning's anew: nothing is to come over what the school has then.
+  // A teacher opens the morning's question anew. The refused commit must not come after the new one, and replace it.
   await room.confirmation.open({
     prepare: async ({ classId }) => ({ id: 'morning-9', classId, date: '2026-09-01', session: 'morning', preview: false }),
   })
@@ -420,7 +420,7 @@ test('what the school refuses again and again keeps nobody waiting who confirms 
   room.answerCommit((id) => (refused.includes(id) ? { status: 409 } : {}))
   assert.equal((await room.confirm()).queued, false)
   assert.deepEqual(room.sent()[0], 'morning-0')
-  // Somebody asks for all of them.
+  // Somebody has all refused commits sent again.
   await room.confirmation.flush(true)
   assert.equal(room.sent()[1], 'monday-1')
   assert.deepEqual(room.sent().slice(2), refused)

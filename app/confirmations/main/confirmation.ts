@@ -25,8 +25,8 @@ const OUTCOME_MS = 60_000
 export type Rest = 'disturbs' | 'locked' | 'covers' | undefined
 
 /**
- * Asks the class something at its times and brings the answers to the school, sooner or later, once each. What is due,
- * what the popup shows and what an answer means is the business of whoever gives the rules.
+ * Asks the class something at set times, and brings each answer to the school once, sooner or later. The `rules` say what is due,
+ * what the popup shows and what an answer means.
  */
 export function createConfirmation<
   Session extends string,
@@ -54,7 +54,7 @@ export function createConfirmation<
   const popup = createPopupWindow<Task, Kept>(core, place, { rules, closed: keep })
   const { withoutOld, noteFired, wait, next } = createSchedule<Session, Config, Kept>({ clock, due: rules.due })
   let isOpening = false
-  /** The task that has only stepped aside. */
+  /** The task whose popup has only made room for something, and comes back as it was. */
   let aside: Task | undefined
 
   const today = () => chinaDate(clock.now())
@@ -100,7 +100,7 @@ export function createConfirmation<
     void record.file.save()
   }
 
-  /** The popup goes, and comes back later. */
+  /** Closes the popup, which comes back later. */
   function putAway(): void {
     aside = undefined
     const standing = popup.now()
@@ -113,7 +113,7 @@ export function createConfirmation<
     const { task, record, isShown, isDone } = standing
     putAway()
     if (isShown && !isDone) aside = task
-    // The question was not seen yet, and its minute may be over by the time that it can be: it waits.
+    // Nobody has seen the question yet, and its minute may be over before anybody can: it waits.
     else if (!isDone && !task.preview && task.session) {
       const { date, session } = task
       wait(record, [{ date, session, key: `${date}:${session}` }])
@@ -121,8 +121,8 @@ export function createConfirmation<
   }
 
   /**
-   * Opens the popup with what `prepare` gives: a task, or nothing when there is nothing to ask. An unfinished one stays;
-   * `again` hears of it.
+   * Opens the popup with the task that `prepare` gives, or not at all if it gives none. If an unfinished popup is open, it stays, and
+   * `again` is called with it.
    */
   async function open({
     preview = false,
@@ -147,14 +147,14 @@ export function createConfirmation<
       const task = await prepare(record)
       if (isQuiting()) return
       ensureOwn(record)
-      // What stood there was a preview, or is over.
+      // A popup that was still open is a preview, or is over.
       if (task) popup.open({ task, record })
     } finally {
       isOpening = false
     }
   }
 
-  /** The popup's page has drawn what it shows. */
+  /** Call when the popup's page has drawn its content. Shows the window. */
   function ready(): OwnPopup {
     const shown = current() ?? refuse('班级已切换')
     const { task, record, window } = shown
@@ -167,14 +167,14 @@ export function createConfirmation<
     return shown
   }
 
-  /** Yesterday's question is over, and so is what waited. */
+  /** Gives up questions of earlier days, also those that have waited. */
   function giveUpOld({ kept, file }: OwnRecord): void {
     const standing = current()
     if (standing && !standing.isSubmitting && !standing.task.preview && isOver(standing.task)) {
       keep(standing)
       popup.close()
     }
-    // A PC that is a year ahead learns only now which day it is.
+    // Before the school has told the time, a PC whose clock is a year ahead does not know which day it is.
     if (!connection.isSchoolTimeKnown()) return
     const { active } = kept
     const isLate = kept.waiting.some(isOver)
@@ -296,7 +296,7 @@ export function createConfirmation<
     settings: createPlanSettings({ clock, rules, ownRecord, ensureOwn, loadContext, queue, current, dismiss }),
 
     fromPopup: fromTopFrame(() => popup.now()?.window),
-    /** What a page gets that has no business here. */
+    /** The answer to a page that may not ask. */
     foreign: () => failure(words.foreign),
   }
 }

@@ -1,11 +1,11 @@
 import type { BrowserWindow, Rectangle } from 'electron'
 
-/** From then on people no longer see what they are asked. */
+/** When so much of the popup is covered, people no longer see what they are asked. */
 const COVERED_PART = 1 / 3
 
 type Placed = Pick<BrowserWindow, 'getBounds'>
 
-/** Whether one of those above lies over a good part of this window. */
+/** Whether one of the windows above lies over a good part of this one. */
 export function isCovered(window: Placed, above: readonly Placed[]): boolean {
   const own = window.getBounds()
   return above.some((other) => sharedArea(own, other.getBounds()) >= own.width * own.height * COVERED_PART)

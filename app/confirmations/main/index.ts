@@ -41,7 +41,7 @@ export function createConfirmations(given: Core, { connection, classData }: Conf
     if (supervision.isLocked()) return 'locked'
     // A whiteboard program counts as slides all day: in a break the class can answer all the same.
     if (stage.isLeftInPeace() || (teachingMode.isOn() && !classData.isBreak())) return 'disturbs'
-    // This PC's own reminders stand longer than anybody reads them.
+    // This PC's own reminders do not count, because they stay on the screen longer than anybody reads them.
     return stage.now().some(({ fillsScreen, origin }) => fillsScreen && origin === 'live') ? 'covers' : undefined
   }
 
@@ -73,7 +73,7 @@ export function createConfirmations(given: Core, { connection, classData }: Conf
   })
 
   return {
-    /** What all questions go by. */
+    /** The clock by which all questions come up. */
     clock,
 
     /** Adds a kind of confirmation, which lives by these rules from now on. */

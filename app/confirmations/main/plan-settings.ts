@@ -60,7 +60,7 @@ export function createPlanSettings<
     follow(record, before)
   }
 
-  /** A time that is past already counts as asked, and what is switched off asks no longer. */
+  /** Follows a changed plan: a session whose time is past already counts as asked, and one that is switched off asks no longer. */
   function follow(record: ClassRecord<Kept>, before: Config): void {
     const { kept, file } = record
     const now = clock.now()
@@ -87,7 +87,7 @@ export function createPlanSettings<
     save: answer(save),
     sync: answer(() => queue.flush(true)),
     discard: answer(({ id }) => queue.discard(ownRecord(), text(id))),
-    /** Shows a popup to look at. */
+    /** Shows a preview of a session's popup. */
     open: answer(({ session }) => {
       const known = Object.keys(ownRecord().kept.config.plans) as Session[]
       return rules.open(known.find((each) => each === session) ?? refuse('请选择时段'), true)

@@ -5,7 +5,7 @@ import type { ConfirmationTask } from '../shared/confirmation'
 import { isCovered } from './covered'
 import type { Popup, PopupRules } from './rules'
 
-/** A page that has not drawn anything by then will not come any more. */
+/** A page that has not drawn anything after this time will not come any more. */
 const LONGEST_START_MS = 30_000
 
 export interface PopupPlace {
@@ -75,7 +75,7 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
       })
     },
 
-    /** Notes whether it can be seen. It comes to the front once it can again. */
+    /** Notes whether people can see the popup, and brings it to the front when they can see it again. */
     look(shown: OwnPopup): void {
       const was = shown.isCovered
       shown.isCovered = !isUp(shown) || isCovered(shown.window, layers.seenAbove(shown.window))

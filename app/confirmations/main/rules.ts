@@ -7,11 +7,11 @@ import type { ClassRecord } from './class-records'
 
 type AskedContext<Session> = { classId: string; session: Session; date: string }
 
-/** What the school tells of a session, by kind. */
+/** How a kind of confirmation reads what the school tells of a session. */
 export interface ContextRules<Session> {
   kind: ConfirmationKind
   words: {
-    /** The school's server does not know these requests yet. */
+    /** Said when the school's server does not know these requests yet. */
     unreleased: string
     unread: string
   }
@@ -31,9 +31,9 @@ export interface PopupRules<Task, Kept> {
   /** The popup's page, and its bridge. */
   page: string
   windowOptions(task: Task): BrowserWindowConstructorOptions
-  /** People cannot close the popup yet. */
+  /** Whether people cannot close the popup yet. */
   holds?(popup: Popup<Task, Kept>): boolean
-  /** Something has come to lie over the popup, or has gone. */
+  /** Called when something has come to lie over the popup, or has gone. */
   coveredChanged?(popup: Popup<Task, Kept>): void
 }
 
@@ -49,10 +49,10 @@ export interface ConfirmationRules<
 > extends ContextRules<Session>,
     PopupRules<Task, Kept> {
   words: ContextRules<Session>['words'] & {
-    /** A real one is up, or one is on its way. */
+    /** Said when a question is open already, or is being opened. */
     busy: string
     notShown: string
-    /** To a page that has no business here. */
+    /** Said to a page that may not ask. */
     foreign: string
     full: string
   }
@@ -72,13 +72,13 @@ export interface ConfirmationRules<
   isWanted?(task: Task): boolean
   /** Whether the class does something now that it has to wait for, besides what every question waits for. */
   hasToWait?(): boolean
-  /** The popup's page can be seen, for the first time or again. */
+  /** Called when the popup has come up, for the first time or again. */
   shown(popup: Popup<Task, Kept>): void
-  /** While it is up. */
+  /** Called while the popup is up. */
   everySecond(popup: Popup<Task, Kept>): void
-  /** As a stored task comes back after the PC or the client was away; one that only stepped aside comes back as it was. */
+  /** The form in which a stored task comes back after the PC or the client was away. One that only stepped aside comes back as it was. */
   restore(task: Task): Task
-  /** A task of an earlier day that nobody has answered. */
+  /** Called for a task of an earlier day that nobody has answered. */
   missed?(kept: Kept, task: Task): void
   openingFailed?(kept: Kept, due: DueSession<Session>, message: string): void
 }

@@ -28,7 +28,7 @@ export function createSchedule<
   return {
     withoutOld,
 
-    /** From now on it does not come by itself any more. */
+    /** Notes that a session has had its popup, which does not come by itself any more. */
     noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
       const key = `${date}:${session}`
       kept.fired = withoutOld({ ...kept.fired, [key]: clock.now() })
@@ -39,7 +39,7 @@ export function createSchedule<
     /** Notes what is due while nobody can be asked, to be asked later that day. */
     wait(record: OwnRecord, sessions: readonly DueSession[] = due(record.kept.config, clock.now())): void {
       const { classId, kept, file } = record
-      // The minutes in which it may be tried begin once somebody can be asked again.
+      // The minutes in which a question is tried begin once somebody can be asked again.
       for (const { key } of [...kept.waiting, ...sessions]) attempts.delete(classId + key)
       const fresh = sessions.filter((each) => !isAsked(record, each) && !kept.waiting.some(({ key }) => key === each.key))
       if (!fresh.length) return
@@ -47,7 +47,7 @@ export function createSchedule<
       void file.save()
     },
 
-    /** What is to be asked now. Whoever takes it tries it; when that fails, it comes again a little later. */
+    /** Returns the session to ask about now, and notes that it is tried: if that fails, it comes again a little later. */
     next(record: OwnRecord): DueSession<Session> | undefined {
       const { classId, kept } = record
       const now = clock.now()

@@ -46,7 +46,7 @@ export function createSchoolContext<Session extends string, Kept extends Pick<Ke
     const status = !answer.success && answer.cause === 'refused' ? answer.status : 0
     const known = kept.contexts[session]
     const instead = preview ? await rules.previewContext(asked) : known && rules.dateOf(known) === asked.date && { ...known, offline: true }
-    // A school that refuses means it, unless it said so in an answer that succeeded.
+    // When the school refuses with an HTTP error, nothing else is shown instead.
     if (instead && !strict && (preview || status < 400)) return instead
     const explained = !preview && rules.explain?.(answer, session)
     return refuse(explained || (status === 404 || status === 405 ? words.unreleased : problem))

@@ -1,7 +1,7 @@
 import type { Clock } from '../../desktop/main/clock'
 
 const DAY_MS = 86_400_000
-/** A PC on which somebody has mixed up morning and evening is half a day off, which must not be now this day and now that. */
+/** A PC on which somebody has mixed up morning and evening is half a day off. Without this leeway, its day would change back and forth. */
 const LEEWAY_MS = 3_600_000
 
 /**

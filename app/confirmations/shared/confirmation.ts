@@ -2,12 +2,12 @@ import type { Fields } from '../../desktop/shared/read'
 
 /** What one popup asks the class about: one session of a day. */
 export interface ConfirmationTask<Session extends string = string> {
-  /** Random; what comes of it is sent under it, so that the school takes it only once. */
+  /** A random id, under which the outcome is sent, so that the school takes it only once. */
   id: string
   classId: string
   /** `YYYY-MM-DD`. */
   date: string
-  /** Nothing while it is still to be chosen. */
+  /** Null while people have not chosen it yet. */
   session: Session | null
   /** From 设置中心: nothing of it is stored or sent. */
   preview: boolean
@@ -25,7 +25,7 @@ export interface PendingCommit<Commit> {
   replaced?: boolean
 }
 
-/** What a class has of one kind of confirmation, whatever else that kind keeps. */
+/** What this PC keeps of a class for every kind of confirmation. A kind may keep more. */
 export interface KeptConfirmations<Config, Task, Commit> {
   config: Config
   /** Oldest first. */
@@ -36,12 +36,12 @@ export interface KeptConfirmations<Config, Task, Commit> {
   passed: string[]
   /** Sessions whose minute came while nobody could be asked. They are asked later that day. */
   waiting: DueSession[]
-  /** Comes back after a restart, on the same day. */
+  /** The question that has been asked and not answered. It comes back after a restart, on the same day. */
   active: Task | null
-  /** What the school said of the last one. */
+  /** The school's answer to the last commit. */
   lastResult: Fields | null
   lastDiscard: { id: string; at: number; reason: string } | null
-  /** What the school last told of each session, for a day without it. */
+  /** What the school last told of each session, for when it cannot be reached. */
   contexts: Record<string, Fields>
 }
 
