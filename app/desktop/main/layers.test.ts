@@ -19,7 +19,7 @@ test('what people send, the phone and the shutdown keep their order above whatev
   assert.deepEqual(order(), ['widget', 'notice', 'popup', 'banner', 'answer', 'tool', 'phone'])
 
   // What stands over slides is raised again and again, and never above what people send.
-  const quiz = open('quiz', 'quiz')
+  const quiz = open('quiz', 'question')
   quiz.moveTop()
   assert.deepEqual(order(), ['widget', 'tool', 'quiz', 'notice', 'popup', 'banner', 'answer', 'phone'])
   quiz.close()
@@ -49,8 +49,9 @@ test('while the PC is locked, only what people send and the PC itself is seen', 
   assert.deepEqual(order(), ['tool', 'reward', ...locked])
   lock.focus()
   banner.focus()
+  // Repeated to stay above other programs, it covers nothing that has come since.
   tool.setAlwaysOnTop(true)
-  assert.deepEqual(order(), ['reward', 'tool', ...locked])
+  assert.deepEqual(order(), ['tool', 'reward', ...locked])
 })
 
 test('a window that slides have covered comes above them again, with all that stands above it, though the slides have the keyboard', () => {
@@ -58,7 +59,7 @@ test('a window that slides have covered comes above them again, with all that st
   open('tool')
   const popup = open('popup', 'popup')
   open('phone', 'call')
-  for (const raise of [layers.holdUp, popup.moveTop]) {
+  for (const raise of [layers.holdUp, popup.moveTop, () => popup.setAlwaysOnTop(true)]) {
     touchSlides()
     assert.deepEqual(order(), ['tool', 'popup', 'phone', 'slides'])
     raise(popup)

@@ -4,7 +4,7 @@ import type { BrowserWindow } from 'electron'
  * What lies on top, each above those before it. A window without a layer comes above the messages when somebody opens or
  * touches it, and stays below a call; while the PC is locked, below the lock.
  */
-const LAYERS = ['widget', 'quiz', 'lock', 'fullscreen', 'popup', 'banner', 'answer', 'call', 'shutdown'] as const
+const LAYERS = ['widget', 'question', 'lock', 'fullscreen', 'popup', 'banner', 'answer', 'call', 'shutdown'] as const
 
 export type Layer = (typeof LAYERS)[number]
 
@@ -64,6 +64,15 @@ export function createLayers() {
     return [...windows].flatMap(([other, is]) => (isUp(other) && isHigher(other, is) ? other : []))
   }
 
+  /**
+   * Puts a window above a teacher's slides again, and with it all that stands above it. Once slides are touched, they
+   * cover even the windows that are always on top.
+   */
+  function holdUp(window: Layered): void {
+    const all = [...windows]
+    for (const [one, { isOnTop, raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isOnTop && isUp(one)) raise()
+  }
+
   return {
     /** Call for each window of the client, before anybody raises it. */
     watch(window: Layered): void {
@@ -85,6 +94,8 @@ export function createLayers() {
       }
       // Electron's own level lies behind Windows' taskbar, and so below whatever fills the screen.
       window.setAlwaysOnTop = (isOnTop, level = 'normal') => {
+        // Whoever says it again wants to stay above other programs, not to cover what has come since.
+        if (isOnTop && own.isOnTop) return holdUp(window)
         const isRaised = isOnTop || own.isOnTop
         setAlwaysOnTop(isOnTop, level)
         own.isOnTop = isOnTop
@@ -93,14 +104,7 @@ export function createLayers() {
       for (const event of ['show', 'focus', 'restore'] as const) window.on(event, () => keepOrder(window))
       window.once('closed', () => windows.delete(window))
     },
-    /**
-     * Puts a window above a teacher's slides again, and with it all that stands above it. Once slides are touched, they
-     * cover even the windows that are always on top.
-     */
-    holdUp(window: Layered): void {
-      const all = [...windows]
-      for (const [one, { isOnTop, raise }] of all.slice(all.findIndex(([one]) => one === window))) if (isOnTop && isUp(one)) raise()
-    },
+    holdUp,
     isAbove: (window: Layered, layer: Layer) => rankOf(windows.get(window)?.layer) > rankOf(layer),
     seenAbove,
     /** Returns a function that puts the windows that are above this one now above it again. */
@@ -110,7 +114,7 @@ export function createLayers() {
         for (const one of above) if (isUp(one)) one.moveTop()
       }
     },
-    /** Gives a window its layer, or lets it go back among the others. It has to be one that is always on top. */
+    /** Gives a window its layer, or lets it go back among the others. It counts while the window is always on top. */
     put(window: Layered, layer: Layer | undefined): void {
       const own = windows.get(window)
       if (!own) return

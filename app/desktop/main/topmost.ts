@@ -29,6 +29,7 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
   const reinforce: ReinforceWindowTopmost = (window, { focus = false, retries = [0, 120, 360, 900], letGoAfterMs } = {}) => {
     const hold = {}
     holds.set(window, hold)
+    let isFocusDue = focus
     const apply = () => {
       // The window was closed, minimised, let go or held anew meanwhile.
       if (window.isDestroyed() || window.isMinimized() || !holds.has(window)) return
@@ -36,7 +37,9 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
       try {
         window.setAlwaysOnTop(true, 'screen-saver')
         window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
-        if (focus) window.focus()
+        // Once: what has come since keeps the keyboard, and its place above.
+        if (isFocusDue) window.focus()
+        isFocusDue = false
       } catch (error) {
         console.warn('[windows] could not hold a window on top:', error)
       }

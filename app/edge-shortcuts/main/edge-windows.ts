@@ -2,7 +2,7 @@ import type { BrowserWindow } from 'electron'
 import type { Sender } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
-import { createTopmost, FLOATING_WINDOW } from '../../desktop/main/topmost'
+import { FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
 import type { EdgeShortcutsState } from '../shared/channels'
 import type { Box, Placement } from '../shared/geometry'
@@ -22,11 +22,9 @@ interface Half {
 export function createEdgeWindows({
   openPage,
   announcer,
-  clock,
   displayName,
   letMouseThrough,
-}: Pick<Core, 'openPage' | 'announcer' | 'clock' | 'displayName' | 'letMouseThrough'>) {
-  const hold = createTopmost(clock)
+}: Pick<Core, 'openPage' | 'announcer' | 'displayName' | 'letMouseThrough'>) {
   const capsule: Half = { kind: 'capsule', window: null, ready: false, wanted: false, place: null }
   const panel: Half = { ...capsule, kind: 'panel' }
   const halves = [capsule, panel]
@@ -56,7 +54,7 @@ export function createEdgeWindows({
     window.on('blur', () => half.wanted && raise(half))
   }
 
-  const raise = ({ window }: Half) => window && hold(window, { retries: [] })
+  const raise = ({ window }: Half) => window?.moveTop()
 
   function settle(half: Half): void {
     const { kind, window, ready, wanted } = half

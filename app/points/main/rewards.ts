@@ -10,9 +10,6 @@ import { createTopmost } from '../../desktop/main/topmost'
 import { fields, firstText } from '../../desktop/shared/read'
 import { normalizeStudentPointsRewardPayload, type StudentPointsReward, togetherOf } from '../shared/reward'
 
-/** A broadcast that has come a moment before raises its own window for a second. */
-const RAISE_AT_MS = [0, 80, 220, 520, 1100]
-
 /** Rewards that had to wait come one after another, long enough to read a name; more than a few would cover the lesson for minutes. */
 const WAITED_TURN_MS = 4000
 const MOST_IN_TURN = 3
@@ -25,7 +22,7 @@ export function createRewards(
   { clock, openPage, announcer, channels, senders, stage, quit, isQuiting }: Core,
   { start, connection, broadcast }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'> },
 ): void {
-  const reinforceWindowTopmost = createTopmost(clock)
+  const hold = createTopmost(clock)
   let studentPointsRewardWindow: BrowserWindow | undefined
   /** What is on the screen now. */
   let shown: { reward: StudentPointsReward } | undefined
@@ -64,7 +61,8 @@ export function createRewards(
     // A whole class may be praised within a second: one window turns to each of them.
     if (studentPointsRewardWindow) tellPage(studentPointsRewardWindow)
     else studentPointsRewardWindow = open()
-    reinforceWindowTopmost(studentPointsRewardWindow, { retries: RAISE_AT_MS })
+    studentPointsRewardWindow.moveTop()
+    hold(studentPointsRewardWindow)
 
     clock.after(reward.durationMs, () => {
       if (shown === own) close()

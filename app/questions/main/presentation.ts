@@ -27,7 +27,7 @@ export type CreateFullWindow = (create: (options: BrowserWindowConstructorOption
  * While the client is locked, they wait.
  */
 export function createPresentation(
-  { clock, supervision, quit }: Pick<Core, 'clock' | 'supervision' | 'quit'>,
+  { clock, supervision, quit, layers }: Pick<Core, 'clock' | 'supervision' | 'quit' | 'layers'>,
   { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
 ) {
   const hold = createTopmost(clock)
@@ -51,6 +51,7 @@ export function createPresentation(
 
   function watch(window: BrowserWindow): BrowserWindow {
     windows.add(window)
+    layers.put(window, 'question')
     window.on('show', makeRoom)
     window.on('hide', makeRoom)
     window.on('minimize', makeRoom)

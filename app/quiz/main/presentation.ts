@@ -4,7 +4,7 @@ import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { told } from '../../desktop/main/told'
-import { createTopmost, FLOATING_WINDOW } from '../../desktop/main/topmost'
+import { FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
 import { type Outcome, refuse, textForPeople } from '../../desktop/shared/outcome'
 import { type Fields, fields, number, text } from '../../desktop/shared/read'
@@ -43,7 +43,6 @@ interface Configured {
 /** A question over slides: what the class has answered, and the buttons to ask and to end. */
 export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   const { clock, channels, senders, announcer, settings, openPage, supervision, quit } = core
-  const hold = createTopmost(clock)
   const windows = new Map<OverlayKind, BrowserWindow>()
   const ready = new Set<BrowserWindow>()
   let configured: Configured | null = null
@@ -117,7 +116,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
     const window = openPage({
       page: 'wireless-quiz-presentation',
       bridge: 'wireless-quiz-presentation',
-      layer: 'quiz',
+      layer: 'question',
       query: { kind },
       options: {
         ...FLOATING_WINDOW,
@@ -145,7 +144,7 @@ export function createQuizPresentation(core: Core, needs: PresentationNeeds) {
   /** Slides take the top again as soon as they are touched. What people send stands above all the same. */
   const raise = (window: BrowserWindow) => {
     // On Windows, this would bring a hidden window into sight.
-    if (window.isVisible()) hold(window, { retries: [] })
+    if (window.isVisible()) window.moveTop()
   }
 
   /** Shows what belongs on the screen now, as far as its page can draw. */
