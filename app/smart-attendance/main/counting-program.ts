@@ -17,10 +17,10 @@ export interface CountingProgramPlace {
   resourcesFolder: string | undefined
 }
 
-/** Without it nothing runs: a build either has all of the program or nothing. */
+/** Without this script nothing runs: a build either has all of the program or nothing. */
 const WORKER_SCRIPT = ['ai-worker', 'person_count_worker.py']
 
-/** What it finds people with. */
+/** The models with which the program finds people. */
 export const models = {
   seats: 'smart_attendance_people_1280x640.onnx',
   person: 'yolov8m_person.onnx',
@@ -32,7 +32,10 @@ export type Model = keyof typeof models
 
 /** Where the program, its models and the seats of known classes lie. Any of them may be missing. */
 export function createCountingProgram({ platform, environment, homeFolder, appFolder, resourcesFolder }: CountingProgramPlace) {
-  /** Undefined when there is no such file. In a finished build, the program's own folder is an archive: nothing can be run from there. */
+  /**
+   * Finds a file that belongs to the counting program; undefined if there is none. In a finished build, the client's own folder is an
+   * archive, from which nothing can be run.
+   */
   const find = (...path: string[]) =>
     [resourcesFolder, appFolder].flatMap((folder) => (folder ? join(folder, ...path) : [])).find((file) => existsSync(file))
   const findModel = (model: Model) => find('models', models[model])
@@ -40,7 +43,7 @@ export function createCountingProgram({ platform, environment, homeFolder, appFo
   return {
     script: () => find(...WORKER_SCRIPT),
     findModel,
-    /** The one that `detectorMode` asks for, or the next best. */
+    /** The model that `detectorMode` asks for, or the next best. */
     chooseModel(detectorMode: string): Model {
       const choices: Model[] = [
         ...(detectorMode === 'p2pnet' ? (['seats'] as const) : []),
@@ -50,10 +53,10 @@ export function createCountingProgram({ platform, environment, homeFolder, appFo
       ]
       return choices.find(findModel) ?? 'fallback'
     },
-    /** The class comes from elsewhere and may not name any file it likes. */
+    /** The class id comes from elsewhere, and must not lead to any other file. */
     seatLayoutOf: (classId: string) => find('models', 'seat-layouts', `${/^[\w-]+$/.test(classId) ? classId : 'default'}.json`),
 
-    /** Best first. Whether there is a Python shows when it is tried. */
+    /** The ways to run the program, best first. Whether there is a Python shows when it is tried. */
     runners(script: string): Runner[] {
       const isWindows = platform === 'win32'
       const named = (...names: string[]) => names.map((name) => environment[name]?.trim()).find(Boolean)
@@ -79,7 +82,7 @@ export function createCountingProgram({ platform, environment, homeFolder, appFo
   }
 }
 
-/** How a run went, for whoever has to find out why it counts as it does. */
+/** Says how the program was run, for whoever has to find out why it counts as it does. */
 export const describeRunner = ({ type, command }: Runner) => ({
   worker: type === 'exe' ? basename(command) : WORKER_SCRIPT.at(-1),
   runtimeType: type,

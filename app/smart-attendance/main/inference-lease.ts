@@ -5,7 +5,7 @@
 export function createInferenceLease() {
   let claim: { owner: unknown; givesWay: boolean; end: AbortController } | undefined
   return {
-    /** Undefined while somebody else has it. */
+    /** Takes the lease; undefined while somebody else has it. */
     acquire(owner: unknown, { givesWay = false } = {}) {
       if (claim) return undefined
       const own = { owner, givesWay, end: new AbortController() }

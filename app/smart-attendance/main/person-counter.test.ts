@@ -76,7 +76,7 @@ test('the program gets the pictures, the class and its seats, and nothing of the
   assert.deepEqual(left(), [])
 })
 
-test('a single picture, and the seats that a build knows of a class', async (context) => {
+test('a single picture is counted by the seats that the build has for its class, if it has any', async (context) => {
   const known = 'models/seat-layouts/12.json'
   const { counter, calls } = open(context, { files: [SCRIPT, SEATS, known] })
   for (const classId of ['12', '13', '../../package']) await counter.detect({ images: [PICTURE], classId }, page)

@@ -30,7 +30,7 @@ export interface Asking {
   whenGone?: (abandon: () => void) => () => void
 }
 
-/** A program that counts for a page that is gone would only keep the next one waiting. */
+/** Asks for a page. When the page is gone, its job ends: it would only keep the next one waiting. */
 export const askingOf = ({ contents }: Speaker): Asking => ({
   owner: contents,
   whenGone(abandon) {
@@ -40,11 +40,11 @@ export const askingOf = ({ contents }: Speaker): Asking => ({
 })
 
 interface Job {
-  /** Writes what the program reads, and returns how it is told. */
+  /** Writes the files that the program reads, and returns the arguments for it. */
   prepare(write: (name: string, content: string | Buffer) => Promise<string>): Promise<string[]>
   model: Model
   timeoutMs: number
-  /** Says more of how it ran. */
+  /** Adds more to what the answer says of how the program ran. */
   describe?: (answer: PersonDetectionAnswer) => object
   failed: string
 }
@@ -57,7 +57,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
   /** Where the pictures of the running job lie. */
   let openFolder = ''
 
-  /** Pictures of children stay no longer than they are needed. */
+  /** Runs a job in a folder that is removed afterwards: pictures of children stay no longer than they are needed. */
   async function inFolder<Result>(parent: string, use: (folder: string) => Promise<Result>): Promise<Result> {
     await mkdir(parent, { recursive: true })
     const folder = await mkdtemp(join(parent, `job-${process.pid}-`))
@@ -120,7 +120,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
     return { ...notCounted('ai-runtime-unavailable', reason || failed), attemptedRunners: runners.map(({ command }) => command) }
   }
 
-  /** What both kinds of jobs let people choose. */
+  /** The arguments for what people can choose in both kinds of jobs. */
   function options(request: Record<string, unknown>, model: Model) {
     const threshold = { seats: 0.5, headFused: 0.27, person: 0.28, fallback: 0.28 }[model]
     return [
@@ -214,10 +214,10 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
         folder: FOLDERS.detect,
         read: () => detection(request),
       }),
-    /** Only counts. */
+    /** Counts people, without finding out who they are. */
     count: (request: unknown, asking: Asking) =>
       run(asking, { busy: '人数检测正在进行', folder: FOLDERS.count, read: () => count(request) }),
-    /** At the start: a client that lost its power in the middle of a job has left the class's pictures behind. */
+    /** Call at the start. A client that lost its power in the middle of a job has left the class's pictures behind. */
     async removeLeftBehind(): Promise<void> {
       for (const parent of Object.values(FOLDERS).map((name) => join(temporaryFolder, name))) {
         for (const name of await readdir(parent).catch(() => [])) {
@@ -226,7 +226,7 @@ export function createPersonCounter({ clock, runCommand, lease, temporaryFolder,
         }
       }
     },
-    /** At quitting: nothing of a job outlives the client. */
+    /** Call at quitting, so that nothing of a job outlives the client. */
     stop(): void {
       lease.stop()
       if (openFolder) rmSync(openFolder, { recursive: true, force: true })
@@ -240,7 +240,7 @@ const notCounted = (reason: string, message: string): NotCounted => ({ success: 
 
 const pictureOf = (dataUrl: string) => Buffer.from(dataUrl.replace(/^data:image\/[\w.+-]+;base64,/, ''), 'base64')
 
-/** A number that was not given, or is 0 or none, is the usual one. */
+/** Keeps a number within its limits. `otherwise` takes its place if it is missing, 0 or no number. */
 export function clampLocalAiNumber(value: unknown, otherwise: number, lowest: number, highest: number): number {
   const given = number(value)
   return between(Number.isFinite(given) && given !== 0 ? given : otherwise, lowest, highest)

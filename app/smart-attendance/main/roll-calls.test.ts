@@ -98,7 +98,7 @@ test('a command without a session is refused, unless people take the roll by han
   assert.deepEqual([rollCalls.start({ mode: 'manual' }).success, windows.length], [true, 1])
 })
 
-test('a hidden page that ends is told to the school, and its session can start again', (context) => {
+test('the school hears when a hidden page fails, and its session can start again', (context) => {
   const { rollCalls, windows, failures } = openRollCalls(context)
   rollCalls.start(auto('a'))
   windows[0]?.contents.emit('render-process-gone', {}, { reason: 'crashed' })

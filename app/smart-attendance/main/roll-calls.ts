@@ -53,7 +53,7 @@ export function createRollCalls({
     announcer.pushToWindow(window, 'smart-attendance-session', session)
   }
 
-  /** A page that is still loading is told by itself once it is there. */
+  /** Gives a window its session. A page that is still loading is told by itself once it is there. */
   function give(window: BrowserWindow, session: SmartAttendanceSession, isNew: boolean) {
     sessions.set(window, session)
     if (!isNew) sendWhenLoaded(window, () => told.get(window) === sessions.get(window) || tell(window))
@@ -112,17 +112,17 @@ export function createRollCalls({
   return {
     openSmartAttendanceManualWindow: () => openSmartAttendanceWindow({ mode: 'manual', manualMode: true }),
 
-    /** A teacher starts a roll call: beside somebody at the board, or by itself. */
+    /** Starts a roll call for a teacher: in a window for somebody at the board, or by itself in a hidden one. */
     start(command: unknown): Outcome {
       const said = parseSmartAttendancePayload(command)
       return runsByItself(said) ? openSmartAttendanceAutoSession(said) : openSmartAttendanceWindow(said)
     },
 
-    /** A teacher wants to see the room. */
+    /** Takes a photo of the room for a teacher. */
     snapshot: (command: unknown) =>
       openSmartAttendanceAutoSession({ ...parseSmartAttendancePayload(command), mode: 'snapshot', snapshotOnly: true }),
 
-    /** Ends all of them, whatever session the teacher has named. */
+    /** Ends all roll calls, whatever session the teacher has named. */
     closeSmartAttendanceWindow(): Outcome {
       const open = [visible.current(), ...hidden.values()]
       hidden.clear()

@@ -38,7 +38,7 @@ export function createSchoolReports({
   registrations: Pick<Registrations, 'registerAll'>
   attendance: Pick<Attendance, 'registered'>
 }) {
-  /** To the school's session; the page may have outlived its class's login, and its results with it. */
+  /** Tells the school's session something, unless another class is logged in by now: the page may have outlived its class's login. */
   async function tell(
     { sessionId, classId }: SessionReference,
     route: string,
@@ -104,7 +104,7 @@ export function createSchoolReports({
       return answer.success ? { ...plain(answer), success: true, saved: number(fields(answer.data).saved) || 0 } : failure(answer.message)
     },
 
-    /** An automatic roll call that fails has nobody beside it who could see it. */
+    /** Tells the school that an automatic roll call has failed, because nobody is beside it who could see that. */
     reportFailure: ({ phase, message, ...session }: FailureReport) =>
       tell(session, 'fail', {
         timeoutMs: 8000,
@@ -166,7 +166,7 @@ export function createSchoolReports({
   }
 }
 
-/** Only what lies in the school's own folder is kept. */
+/** Reads where the school has stored a picture. Only addresses in the school's own folder count. */
 function storedCrop(said: unknown): StoredCrop[] {
   const url = firstText(said, 'url')
   if (!url.startsWith(STORED_CROPS)) return []

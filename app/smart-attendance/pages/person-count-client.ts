@@ -44,7 +44,7 @@ export interface CountLoopOptions {
   onError(error: Error): void
 }
 
-/** Counts who is before the camera again and again, one count at a time. The first one comes after an interval. */
+/** Counts the people in front of the camera again and again, one count at a time. The first count comes after an interval. */
 export function createCameraPersonCountLoop({
   video,
   intervalMs = () => 2000,

@@ -11,7 +11,7 @@ test("a mark counts until the school has a record that is newer than the one it 
   const cases: [what: string, mark: Mark, record: RecordNow | undefined, status: AttendanceStatus][] = [
     ['the same record stands there', mark('present', 'hand', leave), leave, 'present'],
     ['a leave that a phone has registered since', mark('absent', 'camera', null), leave, 'leave'],
-    ['it counts more than a hand at the board too', mark('absent', 'hand', null), leave, 'leave'],
+    ['such a leave also takes the place of a mark by hand', mark('absent', 'hand', null), leave, 'leave'],
     ['the school has changed that very record', mark('absent', 'hand', record('7', 'late')), record('7', 'present'), 'present'],
     ['the leave was taken back', mark('present', 'hand', leave), undefined, 'present'],
     [
@@ -20,8 +20,8 @@ test("a mark counts until the school has a record that is newer than the one it 
       record('3', 'present'),
       'late',
     ],
-    ['without the school, an absence gives way to what it excuses', mark('absent', 'hand'), leave, 'leave'],
-    ['and counts more than what else it may have had', mark('absent', 'camera'), record('3', 'present'), 'absent'],
+    ['an absence that was marked while the school could not be asked gives way to a leave', mark('absent', 'hand'), leave, 'leave'],
+    ['but not to a record that says the pupil is there', mark('absent', 'camera'), record('3', 'present'), 'absent'],
   ]
   for (const [what, made, known, status] of cases) {
     assert.equal(statusOf({ mark: markBeside({ mark: made, record: known }), record: known }), status, what)
@@ -31,7 +31,7 @@ test("a mark counts until the school has a record that is newer than the one it 
   assert.equal(markBeside({ mark: adopted, record: record('9', 'present') }), undefined)
 })
 
-test('the camera changes nobody who was marked by hand, and an empty seat excuses nobody less than before', () => {
+test('the camera changes nobody who was marked by hand, and an empty seat makes nobody absent who is excused', () => {
   const [present, late, leave] = [record('1', 'present'), record('2', 'late'), record('3', 'leave')]
   type Case = [seen: AttendanceStatus, known: { mark?: Mark; record?: RecordNow }, status: AttendanceStatus]
   const cases: Case[] = [

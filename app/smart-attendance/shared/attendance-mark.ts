@@ -6,7 +6,7 @@ export type AttendanceStatus = SmartAttendanceResult['status']
 /** What a roll call has said of a pupil. */
 export interface Mark {
   status: AttendanceStatus
-  /** The camera, somebody at the board of this very pupil, or one press for everybody. */
+  /** Who has made the mark: the camera, somebody at the board for this very pupil, or one press for everybody. */
   by: 'camera' | 'hand' | 'everybody'
   /** The school's record that it was made over: null when there was none, undefined when the school could not be asked. */
   over?: RecordNow | null
@@ -31,14 +31,17 @@ export const isNews = (record: RecordNow, known: RecordNow | null): boolean =>
 /** An empty seat says nothing new of somebody on leave, or who came late and may be out for a moment. */
 const excuses = (record: RecordNow) => record.status === 'leave' || record.status === 'late'
 
-/** What is left of a mark beside the school's record: one that it was not made over is newer, whatever clocks say. */
+/**
+ * The mark, if it still counts beside the school's record. A record that the mark was not made over is newer, whatever clocks say,
+ * and counts instead.
+ */
 export function markBeside({ mark, record }: Known): Mark | undefined {
   if (!mark || !record) return mark
   if (mark.over !== undefined) return isNews(record, mark.over) ? undefined : mark
   return mark.status === 'absent' && excuses(record) ? undefined : { ...mark, over: record }
 }
 
-/** What becomes of a pupil's mark when the camera looks: nothing where the school's record is all that counts. */
+/** The pupil's mark after the camera has looked; undefined if only the school's record counts. */
 export function markAfterLook({ mark, record }: Known, seen: Pick<Mark, 'status' | 'over' | 'at'>): Mark | undefined {
   const status = statusOf({ mark, record })
   const isEmpty = seen.status === 'absent' || seen.status === 'unknown'

@@ -11,7 +11,7 @@ const corners = [0.1, 0.9].flatMap((y) => [
 const markCorners = (draft: CalibrationDraft) =>
   corners.reduce<CalibrationDraft>((marked, point) => mark(marked, point), { ...draft, mode: 'corners' })
 
-test('a seat that is marked again moves, a fifth corner is none, and either four seats or the corners are enough', () => {
+test('a seat that is marked again moves, a fifth corner does not count, and either four seats or the corners are enough', () => {
   let draft = beginDraft()
   for (const col of [1, 2, 3, 1]) draft = mark(draft, { x: col / 10, y: 2 }, { row: 1, col })
   assert.deepEqual([draft.anchors.length, draft.anchors.at(-1), isEnough(draft)], [3, { row: 1, col: 1, x: 0.1, y: 1 }, false])

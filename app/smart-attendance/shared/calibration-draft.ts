@@ -49,7 +49,7 @@ export function calibrationOf(
   return { corners, anchors, frontRowAtBottom, cameraMirrored }
 }
 
-/** What to do next. */
+/** Tells people what to do next. */
 export function helpOf({ mode, points, anchors }: CalibrationDraft): string {
   if (mode === 'anchors') {
     return `选择座位表中的一名学生，再点击画面内该学生的头部/上半身中心。已标 ${anchors.length} 个；至少 4 个可建立映射，建议 6–8 个并覆盖前后、左右和过道两侧。`

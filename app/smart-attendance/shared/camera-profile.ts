@@ -8,7 +8,7 @@ export interface CameraProfile extends PictureSize {
   quality: number
 }
 
-/** Before any camera was open. */
+/** The profile until a camera has been opened. */
 export const noCamera: CameraProfile = { width: 0, height: 0, tier: 'unknown', widest: 1920, quality: 0.84 }
 
 export function cameraProfile({ width = 0, height = 0 }: Partial<PictureSize>): CameraProfile {

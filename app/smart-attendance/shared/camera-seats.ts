@@ -10,7 +10,7 @@ export interface CameraSeats {
   cameraCalibration?: SmartAttendanceCalibration
 }
 
-/** Answers why pupils cannot be found by their seats, where they cannot. */
+/** Reads how a class sits. If pupils cannot be found by their seats, it returns a text that tells people why. */
 export function readCameraSeats(seatLayout: unknown): CameraSeats | string {
   const said = layoutOf(seatLayout)
   const [rows, cols] = [number(said.rows) || 0, number(said.cols) || 0]

@@ -4,7 +4,7 @@ import type { PersonCountRequest, PersonDetectionAnswer, PersonDetectionRequest 
 import type { CalibrationInput, CalibrationPlace, SmartAttendanceCalibration, StoredCalibration } from './seat-calibration'
 import type { SmartAttendanceSession } from './session'
 
-/** Names the roll call that something belongs to: a whole session will do. The school hears nothing of another class's. */
+/** Names the roll call that something belongs to; a whole session will do. The school hears nothing of another class's roll call. */
 export type SessionReference = Pick<SmartAttendanceSession, 'sessionId' | 'classId'>
 
 /** One pupil's result. The school gets all of it. */
@@ -23,7 +23,7 @@ export interface SmartAttendanceResultSubmission extends SessionReference, Pick<
   /** False while a teacher has still to confirm it. */
   finalize: boolean
   reviewRequired: boolean
-  /** When the roll was taken, where its part of the day is over by now: without a session, its records are of then. */
+  /** When the roll was taken, if its part of the day is over by now. Without a session of the school, the records are given that time. */
   takenAt?: number
   /** Only tells how far the roll call has come. */
   progressOnly?: boolean
@@ -84,7 +84,7 @@ declare module '../../desktop/shared/channels' {
     /** Null when nothing was chosen. */
     'person-count-select-video': () => ChosenVideo | null
 
-    /** Null when there is none for such a place. */
+    /** Null when there is no calibration for such a place. */
     'smart-attendance-get-seat-calibration': (place: CalibrationPlace) => Outcome<{ calibration: SmartAttendanceCalibration | null }>
     'smart-attendance-save-seat-calibration': (
       request: CalibrationPlace & { calibration: CalibrationInput },
@@ -115,7 +115,7 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     /** To the page of a roll call, once it has loaded and whenever its window is used again. */
     'smart-attendance-session': (session: SmartAttendanceSession) => void
-    /** The teacher has ended it: the page says so and closes. */
+    /** The teacher has ended the roll call: the page says so and closes. */
     'smart-attendance-stop': () => void
   }
 }

@@ -41,7 +41,7 @@ test('everybody in the picture is marked once: pupils by name, others as not kno
   assert.equal(evidenceLabel(seated({})), '待核实')
 })
 
-test('pictures are as large and cut as finely as the camera is good', () => {
+test('the better the camera is, the larger are the pictures, and the more parts they are cut into', () => {
   const taken = (width: number, height: number) => {
     const profile = cameraProfile({ width, height })
     return [profile.tier, profile.widest, tileGrid('auto', profile)]

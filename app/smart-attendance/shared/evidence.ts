@@ -4,7 +4,7 @@ import type { Box, DetectionFrame, PersonDetection, PersonDetectionResult, Seate
 
 // What is cut out of the room's picture and drawn into it, so that a teacher can check the results.
 
-/** No portrait is larger. */
+/** The greatest size of a portrait. */
 const PORTRAIT: PictureSize = { width: 160, height: 200 }
 
 /** A box of the program in pixels of the picture at hand, which may be larger or smaller than what the program saw. */

@@ -45,7 +45,7 @@ export interface DetectionMetadata {
 
 export interface SeatMapping {
   enabled: boolean
-  /** An empty seat means that somebody is missing. */
+  /** Whether an empty seat means that somebody is missing. */
   absenceReliable: boolean
   /** How many pupils were found on their seats. */
   matched: number
@@ -69,7 +69,7 @@ export interface DetectionFrame {
   detections: readonly PersonDetection[]
   results: readonly SeatedDetection[]
   seatMapping: SeatMapping
-  /** For videos: where in them. */
+  /** Where in the video the picture is, if it is from one. */
   frameIndex?: number
   timeMs?: number
 }
@@ -77,7 +77,7 @@ export interface DetectionFrame {
 /** What was found in a picture, a series of them, or a video. */
 export interface PersonDetectionResult extends DetectionFrame {
   success: true
-  /** Only then may a certain pupil be taken for absent. */
+  /** Whether a certain pupil may be taken for absent. */
   specificAbsenceAvailable: boolean
   maxPersonCount?: number
   minPersonCount?: number
@@ -114,13 +114,13 @@ export interface PersonDetectionRequest {
   detectorMode?: 'p2pnet' | 'head-fused' | 'person'
   scoreThreshold?: number
   tileMode?: TileMode
-  /** Parts of each side, 4 to 7. */
+  /** Into how many parts each side of a picture is cut: 4 to 7. */
   tileGrid?: number
   countMode?: 'fused' | 'head' | 'p2pnet'
   seatwiseMode?: 'on' | 'off' | 'shadow'
   /** The program may leave out pictures of a series that it does not need. */
   adaptiveSequence?: boolean
-  /** A classroom session that looks on: it gives way as soon as it ends. */
+  /** Set when a classroom session watches the class: the job is given up as soon as the session ends. */
   purpose?: 'reading-observation'
 }
 

@@ -45,7 +45,7 @@ const submit = (call: RollCall, now = NOW) => submissionOf(call, { review: false
 const sent = (call: RollCall) => submit(call).results.map(({ studentId, status }) => [studentId, status])
 const onRecord = (id: string, status: RecordsNow[string]['status']): RecordsNow => ({ 1: { id, status, beside: [] } })
 
-test('a picture changes whom it speaks of, the later word wins, and a correction meanwhile stays', () => {
+test('a picture changes only pupils whom its results name, the last result counts, and a correction made meanwhile stays', () => {
   const call = begin()
   const { results } = read({
     results: [
@@ -67,7 +67,7 @@ test('a picture changes whom it speaks of, the later word wins, and a correction
   addPortraits(call, results, [{ studentId: '1', imageBase64: 'data:image/jpeg;base64,AA', mimeType: 'image/jpeg', ...times }])
   assert.deepEqual([call.attendees[0]?.status, call.attendees[0]?.portrait], ['late', 'data:image/jpeg;base64,AA'])
 
-  // Of two rows without an id neither is the other.
+  // Two rows without an id are not the same pupil.
   say(call, 'absent', '')
   changePupils(call, readPupils([{ student_name: '新同学' }, { id: '1', student_name: '丁一诺' }]))
   assert.deepEqual(told(call), ['unknown', 'late'])
@@ -133,7 +133,7 @@ test('whom the school has on record already is not sent again, unless their stat
   assert.equal(sent(call).length, 3)
 })
 
-test('the school hears on the way only of those who are there', () => {
+test('while the roll is taken, the school does not hear yet of anybody who is missing', () => {
   const detected = read({
     results: [
       { studentId: 1, status: 'leave' },
@@ -146,7 +146,7 @@ test('the school hears on the way only of those who are there', () => {
   assert.equal(progressOf(begin(), read({ results: [{ studentId: 2, status: 'absent' }] }), 'crops', 0), undefined)
 })
 
-test('where the program names nobody for a whole series, the picture that stands for it does', () => {
+test('if the program names nobody for a series as a whole, the picture that stands for it counts', () => {
   const frame = { rawPersonCount: 2, results: [{ studentId: 1, status: 'present' }], detections: [{ bbox: [0, 0, 9, 9] }] }
   const whole = wholeOf(read({ representativeFrameIndex: 9, frames: [{}, {}, frame] }), 3)
   assert.deepEqual([whole.representative, whole.result.personCount, whole.matched, whole.result.results.length], [2, 2, 1, 1])
@@ -172,7 +172,7 @@ test('a roll call goes on where it was left, begins empty in another part of the
   noteRecords(again, onRecord('5', 'leave'), true)
   assert.deepEqual(told(again), ['leave', 'present', 'unknown'])
 
-  // Neither another part's, nor another day's, nor a session's of the school.
+  // A roll call of another part of the day, of another day or of a session of the school does not take them.
   for (const other of [
     { ...begin({ sessionId: '' }), time: dayPart(chinaMoment('2026-03-04', '14:00')) },
     { ...begin({ sessionId: '' }), time: dayPart(chinaMoment('2026-03-05', '08:00')) },

@@ -8,7 +8,7 @@ import type { SmartAttendanceSession } from './session'
 
 export type { AttendanceStatus }
 
-/** In the order in which they are always named. */
+/** The names of the statuses, in the order in which people always see them. */
 export const statusText: Readonly<Record<AttendanceStatus, string>> = {
   unknown: '未确认',
   present: '出勤',
@@ -17,7 +17,7 @@ export const statusText: Readonly<Record<AttendanceStatus, string>> = {
   leave: '请假',
 }
 
-/** One of the class, and how the roll call has them. */
+/** A pupil of the class, with what the roll call knows of them. */
 export interface Attendee {
   pupil: Pupil
   /** What the roll call has said of them. */
@@ -33,22 +33,22 @@ export interface Attendee {
 export type CropTally = { generated: number; uploaded: number; failed: number; unmatched: number }
 
 /**
- * One taking of the roll. Whatever begins anew, another session or a test that ends, gets a new one: what still runs for
- * the old one then changes nothing that is on view or sent.
+ * One roll call. Whatever begins anew, another session or a test that ends, gets a new one: work that still runs for the old one then
+ * changes nothing that is on view or sent.
  */
 export interface RollCall {
   /** Pushed again whenever its window is used again. */
   session: SmartAttendanceSession
-  /** For which it is taken. */
+  /** The part of the day for which the roll is taken. */
   readonly time: DayPart
   /** The name of the picture or video that stands in for the camera; such a test is sent only when somebody says so twice. */
   readonly testMedia: string
   attendees: readonly Attendee[]
   /** The latest that the camera has said of each pupil, by their ids. */
   readonly found: Map<string, SeatedDetection>
-  /** How the school has the class in this part of the day. */
+  /** The school's records of the class in this part of the day. */
   records: RecordsNow
-  /** The school has told all that it has. */
+  /** Whether the school has told all its records. */
   isAsked: boolean
   mapping?: SeatMapping
   /** When the picture was taken that the results come from. */
@@ -84,14 +84,14 @@ export function beginRollCall({
 
 const unconfirmed = (pupil: Pupil): Attendee => ({ pupil, status: 'unknown', confidence: null, portrait: '' })
 
-/** What the school knows a pupil by; empty for a row that names nobody. */
+/** The id by which the school knows a pupil; empty for a row that names nobody. */
 export const studentIdOf = ({ record }: Pupil) => firstText(record, 'id', 'studentId', 'student_id')
 
 /** A session is pushed again whenever its window is used again: only another class or session begins anew. */
 export const isSameRollCall = (one: SmartAttendanceSession, other: SmartAttendanceSession) =>
   one.classId === other.classId && one.sessionId === other.sessionId
 
-/** Changes attendees' marks; whatever the school has newer records of counts as they say. */
+/** Changes attendees' marks. If the school has a newer record of a pupil, that counts instead of the mark. */
 function changeMarks(call: RollCall, change: (attendee: Attendee, known: Known) => Partial<Attendee>): void {
   call.attendees = call.attendees.map((attendee) => {
     const record = call.records[studentIdOf(attendee.pupil)]
@@ -105,10 +105,10 @@ function changeMarks(call: RollCall, change: (attendee: Attendee, known: Known) 
 export type Look = { at: number } & Pick<RollCall, 'records' | 'isAsked'>
 export const lookAt = ({ records, isAsked }: RollCall, at: number): Look => ({ at, records, isAsked })
 
-/** What a mark is made over that comes from this look. */
+/** The school's record of a pupil at the time of a look. A mark that comes from the look is made over this record. */
 const over = ({ records, isAsked }: Look, { pupil }: Attendee) => records[studentIdOf(pupil)] ?? (isAsked ? null : undefined)
 
-/** The class list has changed: everybody keeps what is known of them. */
+/** Takes over a changed class list. Everybody keeps what is known of them. */
 export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
   const known = new Map(call.attendees.map((attendee) => [studentIdOf(attendee.pupil), attendee]))
   known.delete('')
@@ -117,8 +117,8 @@ export function changePupils(call: RollCall, pupils: readonly Pupil[]): void {
 }
 
 /**
- * Takes over how the school has the class. Where it could tell only who is on leave, since it cannot be asked just now, the
- * others stay as they were.
+ * Takes over the school's records of the class. If the school cannot be asked just now, it is only known who is on leave, and the
+ * records of the others stay as they were.
  */
 export function noteRecords(call: RollCall, records: RecordsNow, isComplete: boolean): void {
   const staying = Object.entries(call.records).filter(([id, known]) => {
@@ -130,7 +130,7 @@ export function noteRecords(call: RollCall, records: RecordsNow, isComplete: boo
   changeMarks(call, () => ({}))
 }
 
-/** Somebody at the board says how these pupils are: whom they have chosen, or all at once. */
+/** Gives pupils the status that somebody at the board has chosen: those whom they have selected, or all at once. */
 export function correct(
   call: RollCall,
   status: AttendanceStatus,
@@ -145,12 +145,12 @@ export function correct(
 /** Whether somebody at the board has said how a pupil is. */
 export const isByHand = ({ mark }: Attendee) => mark !== undefined && mark.by !== 'camera'
 
-/** What has been said of the class, to go on with on a page that begins anew. Pictures are not kept. */
+/** The marks of a roll call, with which a page that begins anew goes on. Pictures are not kept. */
 export interface RollCallMarks extends DayPart {
   marks: readonly (Pick<Attendee, 'mark' | 'confidence'> & { id: string })[]
 }
 
-/** Null when nothing has been said. A session of the school's own, and a test, end with their window. */
+/** The marks to keep; null when there are none. A session of the school's own, and a test, end with their window. */
 export function marksOf({ session, testMedia, time, attendees }: RollCall): RollCallMarks | null {
   const marks = attendees
     .filter(({ pupil, mark }) => mark && studentIdOf(pupil))
@@ -158,19 +158,19 @@ export function marksOf({ session, testMedia, time, attendees }: RollCall): Roll
   return session.sessionId || testMedia || !marks.length ? null : { ...time, marks }
 }
 
-/** Gives them back to a roll call of the same part of the day, where nobody has said anything else meanwhile. */
+/** Gives kept marks back to a roll call of the same part of the day, except to pupils who have been marked meanwhile. */
 export function takeMarks(call: RollCall, { marks, ...time }: RollCallMarks): void {
   if (!isSamePart(time, call.time) || call.session.sessionId || call.testMedia) return
   const known = new Map(marks.map(({ id, ...said }) => [id, said]))
   changeMarks(call, (attendee) => (attendee.mark ? {} : { ...known.get(studentIdOf(attendee.pupil)) }))
 }
 
-/** Whether something was said that the school does not have yet. */
+/** Whether there are marks that the school does not have yet. */
 export const hasUnsentMarks = ({ attendees }: RollCall) => attendees.some(({ mark }) => mark && !mark.isSent)
 
 /**
- * Takes over what a picture says. Whom it does not speak of stays as before, and so does whoever was registered since it was
- * taken.
+ * Takes over the results of a picture. Pupils without a result stay as they were, and so do those who have been registered since the
+ * picture was taken.
  */
 export function applyDetection(call: RollCall, results: readonly SeatedDetection[], look: Look): void {
   const fresh = new Map(results.map((result) => [result.studentId, result]))
@@ -204,8 +204,8 @@ export function summarize({ attendees }: Pick<RollCall, 'attendees'>): RollCallS
 }
 
 /**
- * What a series says as a whole: where the program names nobody for all of its pictures, the one that stands for them does.
- * `pictures` is how many were sent.
+ * The result of a series of pictures as a whole. If the program names nobody for all of them, the picture that stands for them
+ * counts. `pictures` is how many were sent.
  */
 export function wholeOf(result: PersonDetectionResult, pictures: number) {
   const analyzed = result.framesAnalyzed || result.frames.length || 1
@@ -254,12 +254,15 @@ export function submissionOf(call: RollCall, { review, now }: { review: boolean;
   }
 }
 
-/** A session of the school's own wants to hear of everybody. */
+/**
+ * Whether the school has a pupil's status already. A session of the school's own wants to hear even of pupils whose status is on
+ * record.
+ */
 function isOnRecord({ session, records }: RollCall, { pupil, status, mark }: Attendee): boolean {
   return mark?.isSent || (!session.sessionId && status === records[studentIdOf(pupil)]?.status)
 }
 
-/** A roll that is sent a little later still belongs to its own part of the day. */
+/** When the first mark was made that is not sent yet, within the part of the day that the roll belongs to. */
 function firstMarkAt({ time, attendees }: RollCall, now: number): number {
   return momentIn(time, Math.min(now, ...attendees.flatMap(({ mark }) => (mark && !mark.isSent ? mark.at : []))))
 }
@@ -347,7 +350,7 @@ const referenceOf = ({ sessionId, classId, schoolId, teacherName }: SmartAttenda
 /** Where the school itself keeps pupils' pictures. */
 export const STORED_CROPS = '/uploads/smart-attendance/'
 
-/** A picture that has stayed on this PC has no address for others. */
+/** The address of a pupil's picture; empty if the picture has stayed on this PC. */
 function storedCropUrl(found: SeatedDetection | undefined): string {
   const urls = [first(found, 'cropImageUrl', 'crop_image_url'), found?.metadata.cropImageUrl].map(text)
   return urls.find((url) => url.startsWith(STORED_CROPS)) ?? urls.find((url) => url && !/^(data|blob):/.test(url)) ?? ''

@@ -32,7 +32,7 @@ test('what the counting program needs besides stays within its limits', () => {
   }
 })
 
-test('classes that sit alike before the same camera share a calibration', () => {
+test('classes that sit alike in front of the same camera share a calibration', () => {
   const layout = { rows: 6, cols: 8, aislePositions: [6, 3, 0], podiumPosition: 'Bottom' }
   assert.equal(smartAttendanceLayoutSignature({ layout, seats: [{}] }), 'r6-c8-a3,6-pbottom')
   assert.equal(

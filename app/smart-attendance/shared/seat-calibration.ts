@@ -32,7 +32,7 @@ export interface StoredCalibration extends SmartAttendanceCalibration {
   layoutSignature: string
 }
 
-/** What a calibration is for: all classes of a school that sit alike before the same camera share one. */
+/** What a calibration is for: all classes of a school that sit alike in front of the same camera share one. */
 export interface CalibrationPlace {
   schoolId: string
   cameraId: string
@@ -40,15 +40,15 @@ export interface CalibrationPlace {
   seatLayout: unknown
 }
 
-/** What the page knows of a calibration; everything else has a value that suits. */
+/** The part of a calibration that the page knows. Everything else gets its usual value. */
 export type CalibrationInput = Partial<Pick<SmartAttendanceCalibration, 'corners' | 'anchors' | 'frontRowAtBottom' | 'cameraMirrored'>>
 
 export const FEWEST_ANCHORS = 4
 
-/** By `smartAttendanceCalibrationKey`. */
+/** The stored calibrations, by `smartAttendanceCalibrationKey`. */
 export const cameraCalibrations = setting<Readonly<Record<string, unknown>>>('smartAttendanceCameraCalibrationsV1', fields)
 
-/** Undefined when it does not say where the seats are. */
+/** Reads a calibration; undefined when it does not say where the seats are. */
 export function normalizeSmartAttendanceCalibration(raw: unknown, now: number): SmartAttendanceCalibration | undefined {
   const given = fields(raw)
   const named = isFields(given.corners) ? given.corners : given

@@ -3,9 +3,9 @@ import type { PersonDetection } from '../../shared/person-detection'
 
 /** One counted picture, as the list shows it. */
 export interface CountedFrame {
-  /** In the video. */
+  /** Where in the video the picture is. */
   timeMs: number
-  /** The program's number of it in a video; else in words. */
+  /** The number that the program has given the picture of a video, or else words that name it. */
   frameIndex: number | string
   personCount: number
   detections: readonly (PersonDetection & { trackId?: number; missed?: number })[]
@@ -13,15 +13,15 @@ export interface CountedFrame {
   tilesUsed: number
   headCount?: number
   bodySupplementCount: number
-  /** What the program itself counted, where people are followed. */
+  /** How many people the program itself has counted, if they are followed from picture to picture. */
   detectorPersonCount?: number
 }
 
 /** What somebody has corrected in a picture. */
 export interface Annotations {
-  /** Of detections that are nobody, ascending. */
+  /** The indexes of detections that show nobody, in ascending order. */
   falsePositiveIndexes: readonly number[]
-  /** In pixels of the picture. */
+  /** Where somebody was missed, in pixels of the picture. */
   missedPoints: readonly { x: number; y: number }[]
 }
 
@@ -35,7 +35,7 @@ export function fitPicture(viewer: PictureSize, picture: PictureSize) {
 
 /** A press on the picture: on a box it says that nobody is there, or takes that back; elsewhere that somebody was missed. */
 export function annotate(frame: CountedFrame, known: Annotations, x: number, y: number): Annotations {
-  // Of boxes that lie over each other the last one is on top.
+  // Where boxes lie over each other, the last one is on top.
   const pressed = frame.detections
     .map(({ bbox }) => !!bbox && x >= bbox[0] && x <= bbox[2] && y >= bbox[1] && y <= bbox[3])
     .lastIndexOf(true)
@@ -45,11 +45,11 @@ export function annotate(frame: CountedFrame, known: Annotations, x: number, y: 
   return { ...known, falsePositiveIndexes: isTakenBack ? others : [...others, pressed].sort((one, other) => one - other) }
 }
 
-/** By this the annotations of a picture are found again. */
+/** The key by which the annotations of a picture are found again. */
 export const frameKey = ({ frameIndex, timeMs }: CountedFrame) =>
   typeof frameIndex === 'number' ? `frame:${frameIndex}` : `time:${timeMs}`
 
-/** What the counting program learns from. */
+/** The corrected pictures, from which the counting program can learn. */
 export function trainingSamples(frames: readonly CountedFrame[], annotations: ReadonlyMap<string, Annotations>) {
   return frames.flatMap((frame) => {
     const marks = annotations.get(frameKey(frame)) ?? NONE

@@ -3,7 +3,7 @@ import { type Annotations, type CountedFrame, fitPicture } from './annotations'
 
 const COLOURS = {
   found: { line: '#22c55e', label: '#15803d' },
-  /** Not in this picture, but in one just before. */
+  /** For somebody who was found in a picture just before, but not in this one. */
   followed: { line: '#f59e0b', label: '#b45309' },
   wrong: { line: '#ef4444', label: '#b91c1c' },
   missed: '#f97316',

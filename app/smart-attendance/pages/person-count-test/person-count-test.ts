@@ -102,7 +102,7 @@ function resultOf(answer: PersonDetectionAnswer): PersonDetectionResult {
   return answer
 }
 
-/** Rests the button meanwhile. What comes for pictures that are no longer looked at is dropped. */
+/** Has something counted while its button is off. The answer is dropped if other pictures are looked at by then. */
 async function analyze(id: string, count: () => Promise<PersonDetectionAnswer>, take: (result: PersonDetectionResult) => void) {
   const asked = source
   button(id).disabled = true
@@ -234,7 +234,7 @@ function showFrames(counted: readonly CountedFrame[], show = -1) {
   redraw()
 }
 
-/** The video stays where it is. */
+/** Shows the newest picture, and leaves the video where it is. */
 function showNewest(counted: readonly CountedFrame[]) {
   showFrames(counted, 0)
   showCounts(counted[0]?.personCount)
@@ -245,7 +245,7 @@ function showFrame(index: number) {
   if (!frame) return
   shown = index
   drawList()
-  // A camera shows only what is now.
+  // A camera cannot go back to an earlier picture.
   if (videoPath) video.currentTime = Math.max(0, frame.timeMs / 1000)
   redraw()
   say(`显示第 ${index + 1} 帧：${frame.personCount} 人。`)
@@ -310,7 +310,7 @@ function exportAnnotations() {
   link.href = URL.createObjectURL(new Blob([content], { type: 'application/json' }))
   link.download = `person-count-annotations-${Date.now()}.json`
   link.click()
-  // The download reads it after the press.
+  // The download reads the address only after the press.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
   say(`已导出 ${samples.length} 帧训练标注。`)
 }

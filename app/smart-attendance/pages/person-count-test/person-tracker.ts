@@ -5,7 +5,7 @@ import type { Box, PersonDetection } from '../../shared/person-detection'
 export interface TrackedPerson extends PersonDetection {
   bbox: Box
   trackId: number
-  /** In how many pictures they have not been seen since. */
+  /** How many pictures have not shown them since. */
   missed: number
 }
 

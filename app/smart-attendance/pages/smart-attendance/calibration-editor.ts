@@ -21,7 +21,7 @@ export interface CalibrationEditorNeeds {
   source: PictureSource
   seating: Seating
   say: (text: string) => void
-  /** The editor takes the place of the class, and gives it back. */
+  /** Called when the editor opens in the place of the class, and when it closes again. */
   opened: (isOpen: boolean) => void
 }
 

@@ -6,16 +6,19 @@ import { changePupils, noteRecords } from '../../shared/roll-call'
 import type { PicturedRollCall } from './detection'
 import type { PageState } from './page-state'
 
-/** The school is asked again when it could not say how it has the class. */
+/** How soon the school is asked again when it could not say what it has on record of the class. */
 const AGAIN_MS = 60_000
 
-/** Asks who is in the class, and how the school has them. */
+/** Reads who is in the class, and what the school has on record of them. */
 export function createClassList(state: PageState, { say, draw }: { say: (words: string) => void; draw: () => void }) {
   let asking: ReturnType<typeof setTimeout> | undefined
   let loading: Promise<void> | undefined
   let isWanted = false
 
-  /** Reads both anew. While a whole class is registered, there is news with each pupil: what comes meanwhile is read once. */
+  /**
+   * Reads both anew. While a whole class is being registered, news comes with each pupil: all that comes during one reading is read
+   * together after it.
+   */
   function load(): Promise<void> {
     isWanted = true
     loading ??= loadWanted().finally(() => {
@@ -50,7 +53,7 @@ export function createClassList(state: PageState, { say, draw }: { say: (words: 
     }
   }
 
-  /** What phones and other pages have registered meanwhile. */
+  /** Reads what phones and other pages have registered meanwhile. */
   async function readRecords(call: PicturedRollCall): Promise<void> {
     const { session, time } = call
     const answer = await ask('get-attendance-now', { classId: session.classId, time })

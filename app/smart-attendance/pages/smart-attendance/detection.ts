@@ -16,7 +16,7 @@ export type PicturedRollCall = RollCall & {
   annotated?: string
   /** Pupils' pictures, as long as the school has not been asked to keep them. */
   crops?: readonly StudentCrop[]
-  /** While the seats light up one by one: whose already do, and whose came last. */
+  /** Set while the seats light up one by one: the pupils whose seats are lit already, and the last one of them. */
   lit?: { ids: ReadonlySet<string>; last: string }
 }
 
@@ -38,9 +38,12 @@ const PATIENCE_MS = 10_000
 const LIGHT_MS = 120
 const BLACK = 2
 
-/** Finds the class in pictures of the room. Each way answers whether it found anything out; what went wrong it has said. */
+/**
+ * Finds the class in pictures of the room. Each function resolves to whether it has found anything out. If it has not, it has told
+ * people why.
+ */
 export function createDetection({ source, readSeatLayout, choices, say, draw }: DetectionNeeds) {
-  /** One picture, in the best quality. */
+  /** Takes the roll from one picture, in the best quality. */
   async function runAiDetection(call: PicturedRollCall): Promise<boolean> {
     const look = lookAt(call, schoolTime())
     const frame = await source.usableFrame(PATIENCE_MS, EVIDENCE_QUALITY)
@@ -58,7 +61,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     return true
   }
 
-  /** Several pictures, of which the program uses as many as it needs to be sure. */
+  /** Takes the roll from several pictures, of which the program uses as many as it needs to be sure. */
   async function runStableAiDetection(call: PicturedRollCall): Promise<boolean> {
     const look = lookAt(call, schoolTime())
     const pictures: Blob[] = []
@@ -87,7 +90,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
     return true
   }
 
-  /** The same with a picture or video of this PC; nothing leaves it. */
+  /** Takes the roll from a picture or video of this PC, as a test. Nothing leaves the PC. */
   async function runImportedMediaDetection(call: PicturedRollCall): Promise<boolean> {
     const look = lookAt(call, schoolTime())
     const { media } = source.state()
@@ -205,7 +208,7 @@ export function createDetection({ source, readSeatLayout, choices, say, draw }: 
 
 const now = () => new Date().toISOString()
 
-/** How single seats were compared over a series. */
+/** Says how single seats were compared over a series of pictures. */
 function fusionOf({ seatwiseShadow }: PersonDetectionResult): string {
   if (!seatwiseShadow) return ''
   const { applied, coverage, disagreementCount, reasons } = seatwiseShadow

@@ -45,7 +45,7 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
   })
   const panes = createPanes(element('panes'))
 
-  /** While the seats light up, those whose turn has not come do not tell yet. */
+  /** Whether a pupil's status is not shown yet, because the seats light up one by one. */
   const isHeldBack = ({ pupil, status }: Attendee) => status !== 'unknown' && state.call.lit?.ids.has(studentIdOf(pupil)) === false
 
   function noteOf(pupil: Pupil): PupilNote {
@@ -109,7 +109,7 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
     </div>`
   }
 
-  /** One press gives the chosen pupils a status; without any, all whom the roll call has not come to. */
+  /** Draws the buttons that give the chosen pupils a status. While nobody is chosen, there are buttons for the whole class. */
   function drawCorrection() {
     const { chosen } = picker
     if (!chosen.length) {

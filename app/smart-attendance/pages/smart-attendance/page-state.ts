@@ -12,7 +12,7 @@ export interface PageState {
   call: PicturedRollCall
   /** The page has been told whose roll it takes. */
   hasSession: boolean
-  /** What was said last. */
+  /** The last message for people. */
   line: string
   /** What is under way, by the name of its button. */
   working: string

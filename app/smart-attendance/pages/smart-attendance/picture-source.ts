@@ -59,10 +59,13 @@ export function createPictureSource({
     changed()
   }
 
-  /** True once there is a picture. `deviceId` chooses another camera; empty leaves the choice to the page. */
+  /**
+   * Opens the camera, and resolves to whether there is a picture. `deviceId` chooses another camera; empty leaves the choice to the
+   * page.
+   */
   function start(deviceId?: string): Promise<boolean> {
     const started = starting.then(() => open(deviceId))
-    // The next attempt is a new one, however this one ends.
+    // The next start must not fail because this one has.
     starting = started.catch(() => {})
     return started
   }
@@ -89,7 +92,7 @@ export function createPictureSource({
     if (!lock && settings.deviceId) localStorage.setItem(REMEMBERED, settings.deviceId)
     const ready = await isReady()
     profile = cameraProfile(settings)
-    // The picture speaks for itself.
+    // Now that people see the picture, it needs no words.
     if (ready) setStatus('')
     else camera.stop('摄像头已启动，但画面尚未就绪。')
     say(ready ? '摄像头启动成功，画面已就绪。' : '摄像头启动成功，但暂未拿到有效画面。')
@@ -113,7 +116,7 @@ export function createPictureSource({
     return false
   }
 
-  /** A picture on which people can be found; after that time, the brightest that came. */
+  /** Takes a picture that is bright enough to find people in it, or after `patienceMs` the brightest one that came. */
   async function usableFrame(patienceMs: number, quality = profile.quality): Promise<Frame | undefined> {
     let best: Capture | undefined
     const canShow = () => (media ? media.kind === 'video' : camera.state().phase !== 'off' && camera.state().phase !== 'error')
@@ -193,7 +196,7 @@ export function createPictureSource({
     setStatus,
     state: () => ({ ...camera.state(), status, profile, media }),
     refreshDevices: camera.refreshDevices,
-    /** What a calibration belongs to. */
+    /** The camera that a calibration belongs to. */
     cameraId(): string {
       const { stream, selectedDeviceId } = camera.state()
       const open = stream?.getVideoTracks()[0]?.getSettings().deviceId
@@ -208,7 +211,7 @@ export function createPictureSource({
 
 export type PictureSource = ReturnType<typeof createPictureSource>
 
-/** Whether something has happened in time. A file that cannot be played is no reason to wait. */
+/** Waits for an event, and resolves to whether it has come in time. An error, as of a file that cannot be played, ends the waiting. */
 const heard = (target: EventTarget, event: string, patienceMs: number) =>
   new Promise<boolean>((resolve) => {
     const end = (came: boolean) => {

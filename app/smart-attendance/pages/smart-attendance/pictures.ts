@@ -14,9 +14,9 @@ export interface Capture {
 
 /** Brightness is measured in this corner: it says enough, and little has to be read back. */
 const SAMPLE: PictureSize = { width: 160, height: 90 }
-/** Of a picture that others check the results by. */
+/** The JPEG quality of pictures by which people check the results. */
 export const EVIDENCE_QUALITY = 0.96
-/** No camera gives more, and no program needs it. */
+/** The greatest width of a picture. No camera gives more, and no program needs it. */
 const WIDEST = 3840
 
 export const jpeg = (canvas: OffscreenCanvas, quality: number) => canvas.convertToBlob({ type: 'image/jpeg', quality })
@@ -41,7 +41,7 @@ function brightnessOf(picture: OffscreenCanvas): number {
   return sum / 3 / (size.width * size.height)
 }
 
-/** A picture of any kind as the program and the school take it. Rejects what is none. */
+/** Turns a picture of any format into a JPEG for the program and the school. Rejects a file that is no picture. */
 export const asJpeg = async (file: Blob): Promise<Blob> =>
   (await redraw(file, { type: 'image/jpeg', quality: EVIDENCE_QUALITY, maxWidth: WIDEST })).picture
 

@@ -6,10 +6,10 @@ import type { PersonDetectionResult, SeatedDetection } from '../../shared/person
 import { type RollCall, STORED_CROPS } from '../../shared/roll-call'
 import { cutOut, dataUrlOf } from './pictures'
 
-/** The school takes no more at once. */
+/** How many pictures are sent to the school at once. */
 const BATCH = 20
 
-/** Results that know of their pupils' pictures, and the pictures. */
+/** The results, each with what is known of the pupil's picture, and the pictures themselves. */
 export interface Portraits {
   results: SeatedDetection[]
   crops: StudentCrop[]
@@ -46,7 +46,7 @@ export async function cutPortraits(
   return { results, crops, unmatched: countUnmatched(result, representative) }
 }
 
-/** Gives the school the pupils' pictures. Whatever it does not take, the roll call goes on. */
+/** Gives the school the pupils' pictures. The roll call goes on even if the school does not take them. */
 export async function uploadPortraits(call: RollCall, crops: readonly StudentCrop[], say: (text: string) => void): Promise<void> {
   const tally = { generated: crops.length, uploaded: 0, failed: 0, unmatched: call.cropUpload?.unmatched ?? 0 }
   call.cropUpload = tally

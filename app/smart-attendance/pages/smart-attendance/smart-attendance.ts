@@ -37,7 +37,10 @@ const HEARTBEAT_MS = 10_000
 /** How long a roll stays after its part of the day when nobody touches it. */
 const LEFT_MS = 10 * 60_000
 
-/** A tab of the attendance tool, which goes by the class of this PC. A window of its own is told its session. */
+/**
+ * Whether the page is a tab of the attendance tool. It takes the roll of this PC's class there; in a window of its own it is told its
+ * session.
+ */
 const isEmbedded = new URLSearchParams(location.search).get('embedded') === '1'
 
 const state = beginning()
@@ -61,7 +64,7 @@ const detection = createDetection({
 })
 const classList = createClassList(state, { say, draw })
 async function submit(call: PicturedRollCall, options: { review: boolean }) {
-  // Nothing that was seen a while ago takes the place of what has been registered since.
+  // Reads the school's records first: an older result must not take the place of what has been registered since.
   await classList.readRecords(call)
   return submitResults(call, { ...options, source, say })
 }
@@ -93,7 +96,7 @@ const view = createRollCallView(state, source, {
   submit: confirmAndSubmitResults,
 })
 const keepUnsent = createUnsentMarks({
-  // All day: marks of another part of it are not taken.
+  // The marks are kept all day, but `takeMarks` takes none from another part of it.
   lasts: 86_400_000,
   take(marks) {
     takeMarks(state.call, marks as RollCallMarks)
@@ -128,7 +131,7 @@ classToolData.subscribe(async ({ keys }) => {
 })
 window.addEventListener('pagehide', source.dispose)
 
-/** Begins a roll call, or goes on with the one that it belongs to. */
+/** Begins a roll call for a session, or goes on with the one that the session belongs to. */
 async function applySession(session: SmartAttendanceSession): Promise<void> {
   state.hasSession = true
   if (isSameRollCall(state.call.session, session)) state.call.session = session
@@ -140,7 +143,7 @@ async function applySession(session: SmartAttendanceSession): Promise<void> {
     await classList.load()
     await seating.read()
   }
-  // Nobody is logged in, or it is another one's turn by now.
+  // Nobody is logged in, or the page has been given another session by now.
   if (!session.classId || !isSameRollCall(state.call.session, session)) return
   if (!runsByItself(session)) await openCamera(session.deviceId || undefined)
   else if (!hasFlowRun) {
@@ -204,7 +207,7 @@ function followTime(): void {
   if (isUnsent) say(`已到${LABELS[now.part]}时段，请重新点名。`)
 }
 
-/** Nothing that was said yesterday counts today. */
+/** Begins anew on a new day, because nothing that was marked yesterday counts today. Returns whether it has. */
 function beginNewDay(): boolean {
   const { session, time, testMedia, attendees } = state.call
   if (session.sessionId || time.date === dayPart(schoolTime()).date) return false
@@ -214,7 +217,7 @@ function beginNewDay(): boolean {
   return true
 }
 
-/** The camera takes the place of whatever stood in for it, and a test ends. */
+/** Opens the camera. A test with a picture or video ends then. */
 async function openCamera(deviceId?: string): Promise<void> {
   await source.start(deviceId)
   if (state.call.testMedia && !source.state().media) beginAnew()

@@ -25,7 +25,7 @@ export async function submitResults(
   return answer
 }
 
-/** Without it, the results count all the same. */
+/** Gives the school the picture that proves the results. They count without it, too. */
 async function uploadSnapshot(call: PicturedRollCall, source: PictureSource, say: (text: string) => void): Promise<void> {
   const isWatched = !call.session.autoMode && !call.testMedia && source.state().phase === 'on'
   const picture = call.evidence ?? (isWatched ? (await source.usableFrame(5000, EVIDENCE_QUALITY))?.picture : undefined)
