@@ -19,7 +19,7 @@ export interface Delivery {
   receivedAt: number
 }
 
-/** A question as a place in its delivery. */
+/** A question, by its place in a delivery. */
 export interface Place {
   delivery: Delivery
   at: number

@@ -102,7 +102,7 @@ export function createPresentation(
   }
   return {
     createFullWindow,
-    /** Call before something is opened from such a window, which would else come up behind it. */
+    /** Call before another window is opened from one of these, which would otherwise hide it. */
     makeWay(): void {
       for (const window of windows) hold.letGo(window)
     },

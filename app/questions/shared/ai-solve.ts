@@ -11,7 +11,7 @@ export interface PushedQuestionTask {
   /** The name of the question in the display, whatever is on view. */
   place?: string
   classId: string
-  /** From 0. */
+  /** The place of the question, counted from 0. */
   index: number
   id: string
   title: string

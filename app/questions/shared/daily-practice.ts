@@ -188,7 +188,7 @@ const plainAnswer = (answer: PracticeAnswer): string => {
     .toUpperCase()
 }
 
-/** A question that nobody has answered. */
+/** Whether nobody has answered a question. */
 export const isEmptyAnswer = (answer: PracticeAnswer | undefined): boolean =>
   answer === undefined || (typeof answer === 'string' ? !answer.trim() : !answer.length)
 

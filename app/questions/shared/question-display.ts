@@ -37,7 +37,7 @@ export type DesktopQuestionAction = { classId?: string; revision: number } & (
 export type ShownQuestion = Omit<DesktopQuestion, 'answerAssets'> & {
   /** The title of the question's own delivery, where several share the display. */
   title: string
-  /** From 0, among all questions. */
+  /** The question's place among all of them, counted from 0. */
   index: number
   total: number
   deliveryIndex: number

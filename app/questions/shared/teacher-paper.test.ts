@@ -13,7 +13,7 @@ test('a whole paper shows the choices of a question once, wherever the school ha
   assert.equal(shown({ questionHtml: '<p>选</p>' }), `<p>选</p>${choices}`)
   const printed = '<table><tr><td>A．1</td><td>B、2</td></tr></table>'
   assert.equal(shown({ questionHtml: printed }), printed)
-  // A sentence in which one is to find the mistake.
+  // In this sentence pupils have to find the mistake.
   const marked = '<p>He (A)go to (B)school.</p>'
   assert.equal(shown({ questionHtml: marked }), `${marked}${choices}`)
 })
