@@ -20,7 +20,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
   /** Rises with each change, and what was asked for before is out of date. */
   let revision = 0
 
-  /** A page as the school has it, if all of it is this class's and this day's. */
+  /** Asks the school for a page of records. Fails if any of them is of another class or another day. */
   async function askRows(
     classId: string,
     { date, status = '', page }: { date: string; status?: string; page: number },
@@ -93,7 +93,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
       }
     },
 
-    /** Something was registered, or another class is logged in. */
+    /** Call when something was registered, or another class is logged in. */
     invalidate(): void {
       revision += 1
       kept.clear()

@@ -36,7 +36,7 @@ export function createAttendance(
     return { success: true, records: recordsNow(day.success ? day.records : [], known), isComplete: day.success }
   })
 
-  /** What was read once is good enough: nobody waits for a school that is away. */
+  /** Reads the school's bells. Those that this PC has are good enough: nobody waits for a school that cannot be reached. */
   async function readPeriods(): Promise<readonly unknown[]> {
     if (!classData.read('periods').data) {
       await classData.ensure(['periods']).catch((error) => console.warn('[attendance] the bells are not known:', error))
@@ -52,7 +52,7 @@ export function createAttendance(
   createScheduledAttendance(core, { ...needs, registered: history.invalidate })
 
   return {
-    /** Somebody else has registered pupils: what was read of the school's records is out of date. */
+    /** Call when somebody else has registered pupils: what was read of the school's records is out of date. */
     registered: history.invalidate,
   }
 }

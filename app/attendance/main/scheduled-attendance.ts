@@ -31,7 +31,7 @@ import type {
 } from '../shared/confirmation-channels'
 
 const MINUTE_MS = 60_000
-/** A teacher registers several pupils one after the other. */
+/** How long news is collected before the school is asked: a teacher registers several pupils one after the other. */
 const NEWS_MS = 1000
 /** How soon the school is asked again when it could not say what it has registered. */
 const AGAIN_MS = 60_000
@@ -47,19 +47,19 @@ export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData'>
   classData: Pick<ClassData, 'on' | 'ensure' | 'read'>
-  /** The school has records that it did not have before. */
+  /** Called when the school has records that it did not have before. */
   registered: () => void
 }
 
-/** Asks the class at its times whether all are there. When nobody answers, all count as present. */
+/** Asks the class at set times whether all are there. When nobody answers, all count as present. */
 export function createScheduledAttendance(core: Core, { confirmations, connection, classData, registered }: ScheduledAttendanceNeeds) {
   const { channels, senders, announcer } = core
   const { clock } = confirmations
   let isSelecting = false
   let cancelRenewal = () => {}
-  /** The sheet that the school has just told, until it is shown; one that comes up again may have missed something. */
+  /** The task whose sheet has just come from the school, until it is shown. A sheet that comes up again may be out of date. */
   let freshId = ''
-  /** A sheet that does not count on before the school has said what it has registered meanwhile. */
+  /** The popup whose countdown waits until the school has said what it has registered meanwhile. */
   let waiting: AttendancePopup | undefined
 
   const confirmation = confirmations.add<
@@ -112,7 +112,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     everySecond(popup) {
       const { task, isSubmitting, isCovered } = popup
       if (task.paused || isSubmitting || isCovered || popup === waiting || !task.left) return
-      // Counted, not read from a clock: people set that one.
+      // The seconds are counted, not read from the PC's clock, because people may set that.
       task.left = Math.max(0, task.left - TICK_MS)
       if (task.left) return
       void told(() => submit('timeout_default'))(undefined).then((outcome) => outcome.success || pause(popup))
@@ -161,7 +161,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   const className = () => firstText(connection.readAuthData(), 'className')
   const currentPopup = (otherwise = '班级已切换') => confirmation.current() ?? refuse(otherwise)
 
-  /** What was read once is good enough: the popup must not wait for a school that is away. */
+  /** Reads class data. What this PC has is good enough: the popup must not wait for a school that cannot be reached. */
   async function known(module: 'students' | 'periods'): Promise<unknown> {
     if (!classData.read(module).data) await classData.ensure([module])
     return classData.read(module).data
@@ -173,7 +173,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     return sheet.roster.length ? sheet : refuse('班级名单为空，不能登记考勤')
   }
 
-  /** A sheet that comes up again counts on once the school has answered, or cannot be asked. */
+  /** Asks the school when a sheet comes up again. The countdown goes on once the school has answered, or cannot be asked. */
   function askFirst(popup: AttendancePopup): void {
     waiting = popup
     void renewNow().finally(() => {
@@ -183,7 +183,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     })
   }
 
-  /** What a phone registers while a sheet stands open belongs on it. What was marked here stays marked. */
+  /** Renews the open sheet, which has to show what phones register meanwhile. What was marked here stays marked. */
   function renewSoon(delay = NEWS_MS): void {
     cancelRenewal()
     cancelRenewal = clock.after(delay, () => void renewNow())
@@ -204,7 +204,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     if (!session || preview || !isOpen() || date !== chinaDate(clock.now())) return
     const sheet = await sheetOf(await confirmation.loadContext(session, { strict: true }), date)
     if (!isOpen()) return
-    // What is being sent stays as it is. It may be refused, and stand there again.
+    // A sheet that is being sent stays as it is. It may be refused, and come up again.
     if (popup.isSubmitting) return renewSoon()
     popup.task = { ...popup.task, sheet }
     confirmation.keep(popup)
@@ -278,7 +278,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       const sheet = await sheetOf(context, date)
       if (confirmation.current() !== popup || popup.task.id !== task.id) refuse('班级或窗口已变化，请重新打开')
       if (date !== chinaDate(clock.now())) refuse('考勤日期已变化，请重新选择')
-      // The school keeps the first one it gets: what is marked beside one on its way would be lost.
+      // The school keeps the first confirmation of a session. Marks that are made while another one is on its way would be lost.
       const isOnItsWay = record.kept.pending.some(
         ({ payload, blocked }) => !blocked && payload.attendanceDate === date && payload.sessionType === session,
       )
@@ -407,7 +407,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   })
 }
 
-/** At the foot of the screen, small while it only asks. */
+/** The place of the popup: at the foot of the screen, and small while it only asks. */
 function bounds(form: 'compact' | 'large'): Rectangle {
   const { workArea, bounds } = screen.getPrimaryDisplay()
   const scale = screenScale(bounds)

@@ -7,7 +7,7 @@ import { type LeavePeriod, leavePeriods } from './leave-details'
 export const SCOPES = { morning: '上午', afternoon: '下午', evening: '晚上', full_day: '全天', period: '按节次' } as const
 export type AttendanceScope = keyof typeof SCOPES
 
-/** The fields by which the school's records say it. */
+/** The fields in which the school's records say what they are for. */
 export type AttendanceScopeFields = { session_type: AttendanceSession | 'full_day' } & Partial<{
   attendance_unit: 'day' | 'period'
   duration_minutes: number
@@ -22,7 +22,7 @@ export const key = ({ startTime, endTime }: LeavePeriod) => `${startTime}-${endT
 
 export const periods = leavePeriods
 
-/** Throws, in words for people, when the lesson is none of the class's. */
+/** The fields for a scope. Throws, in words for people, when the class has no such lesson. */
 export function record(scope: AttendanceScope, available: readonly LeavePeriod[] = [], selected = ''): AttendanceScopeFields {
   if (scope === 'full_day') {
     return {

@@ -21,7 +21,7 @@ export interface AttendancePlanConfig {
   plans: Record<AttendanceSession, DailyPlan>
   /** How long an untouched question waits for an answer. */
   timeoutMinutes: 2 | 3 | 5
-  /** Everybody counts as present when none has come. */
+  /** Whether everybody counts as present when nobody has answered. */
   defaultOnTimeout: boolean
   /** How exceptions are marked: on a board of seat numbers, or on the class as it sits. */
   displayMode: 'numbers' | 'seats'

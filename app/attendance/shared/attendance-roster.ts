@@ -15,7 +15,7 @@ export interface AttendanceRosterStudent {
   /** The school's number of the pupil; nobody else can be registered. */
   id: string
   name: string
-  /** Of the seat; empty without one. */
+  /** The number of the seat; empty without a seat. */
   number: string
   /** Counted from 1; 0 without a seat. */
   row: number
@@ -37,9 +37,9 @@ export function rows(value: unknown, deepest = 4): readonly unknown[] {
   return []
 }
 
-/** Who is to be there, by seat number: the class list, with the places that the seats or else its own rows give. */
+/** The class list in the order of the seat numbers, with the places that `seats` gives, or else its own rows. */
 export function students(raw: unknown, seats: unknown = []): AttendanceRosterStudent[] {
-  // Of two seats the first counts.
+  // If a pupil has two seats, the first one counts.
   const places = new Map([...readSeats({ seats: rows(seats) })].reverse().map((seat) => [seat.studentId, seat]))
   const roster = new Map<string, AttendanceRosterStudent>()
   for (const row of rows(raw)) {

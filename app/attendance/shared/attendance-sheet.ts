@@ -21,7 +21,7 @@ export interface AttendanceSheet {
   /** Everybody whom the school counts, also those whom the popup cannot show. Sorted as text. */
   studentIds: string[]
   roster: AttendanceRosterStudent[]
-  /** As the school has them today. */
+  /** The statuses that the school has on record today. */
   recorded: AttendanceStatuses
   recordedLeaves: Readonly<Record<string, LeaveDetail>>
   /** What the school can keep of a leave: 0 not how long, 1 a part of the day, 2 whole days too. */
@@ -121,8 +121,8 @@ export function marksOf(
 }
 
 /**
- * The school has had another confirmation of this session, and has kept nothing of what was marked here. It says the same of
- * one that it gets a second time, since its first answer was lost.
+ * Whether the school has had another confirmation of this session, and has kept nothing of what was marked here. Its answer is the
+ * same when it gets one confirmation twice, because its first answer was lost: that does not count.
  */
 export function metAnother(
   { source, exceptions, marks }: { source: AttendanceSource; exceptions: readonly AttendanceException[]; marks?: AttendanceMarks },

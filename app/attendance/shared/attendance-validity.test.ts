@@ -26,13 +26,13 @@ test('the days of a leave are found in its fields or in what was written', () =>
   assert.equal(rangeOf({ start_date: '2024-01-01', end_date: '2024-12-31' })?.days, 366)
 })
 
-test('a record holds for as long as it says in its own way', () => {
+test('a record holds for as long as it says, in whichever of its fields', () => {
   const cases: [row: object, window: string][] = [
     [{ attendance_unit: 'hour', start_time: '09:00', duration_minutes: 120 }, '09:00 11:00'],
     [{ attendance_unit: 'minute', start_time: '23:30', end_time: '00:15' }, '23:30 00:15'],
     [{ attendance_unit: 'period', period_label: '第二节', period_count: 2 }, '09:00 10:40'],
     [{ attendance_unit: 'periods', attendance_time: '10:05:00' }, '10:00 10:40'],
-    // Two lessons are no twelfth one.
+    // 第一二节 names two lessons, not the twelfth.
     [{ attendance_unit: 'period', period_label: '第一二节', attendance_time: '08:10' }, '08:00 08:40'],
     [{ attendance_unit: 'period', period_label: '第三节', period_count: 2 }, '00:00 00:00'],
     [{ attendance_unit: 'hour', attendance_time: '09:30', durationMinutes: '60' }, '09:30 10:30'],

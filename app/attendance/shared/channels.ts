@@ -19,7 +19,7 @@ export type AttendanceHistoryQuery = {
   classId: string
   /** `YYYY-MM-DD`. */
   date: string
-  /** Only these; all when empty. */
+  /** The status of the wanted records; empty for all. */
   status: string
   /** Counted from 1. */
   page: number
@@ -32,7 +32,7 @@ export type AttendanceHistoryPage = {
   date: string
   page: number
   pageSize: number
-  /** Of the whole day, not only of this page. */
+  /** The number of records of the whole day, not only of this page. */
   total: number
   records: AttendanceHistoryRecord[]
   fromCache: boolean
@@ -50,7 +50,7 @@ export type AttendanceHistoryRecord = {
   durationMinutes: number
   periodCount: number
   periodLabel: string
-  /** Of a leave that goes by dates. */
+  /** The days of a leave that goes by dates. */
   durationLabel: string
   startTime: string
   endTime: string
@@ -64,8 +64,8 @@ declare module '../../desktop/shared/channels' {
     'submit-attendance': (list: PupilList<AttendanceEntry>) => Registered
     'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
     /**
-     * How the school has the class in a part of a day. Where it cannot be asked, `isComplete` is false: then it is only known who
-     * is on leave.
+     * The school's records of the class in a part of a day. If the school cannot be asked, `isComplete` is false: then it is only
+     * known who is on leave.
      */
     'get-attendance-now': (of: { classId: string; time: DayPart }) => Outcome<{ records: RecordsNow; isComplete: boolean }>
   }

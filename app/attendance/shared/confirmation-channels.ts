@@ -48,7 +48,7 @@ export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceS
 
 /** What the popup shows. */
 export type AttendanceSnapshot = Omit<AttendanceConfirmationTask, 'classId'> & {
-  /** By the time of day. */
+  /** The session that fits the time of day. */
   suggestedSession: AttendanceSession
   /** Why the countdown rests: something lies over the popup, or the school is asked what it has registered meanwhile. */
   rest?: 'covered' | 'asking'
@@ -76,15 +76,15 @@ export interface AttendanceOverview {
 /** What the popup's page can do. */
 export interface AttendanceConfirmationBridge {
   context(): Promise<Outcome<AttendanceSnapshot>>
-  /** The page shows something. */
+  /** Says that the page has drawn its content. */
   ready(): Promise<Outcome<AttendanceSnapshot>>
-  /** Not all are there: the countdown ends, and there is room to mark who. */
+  /** Says that not all are there: the countdown ends, and there is room to mark who is missing. */
   interact(): Promise<Outcome<AttendanceSnapshot>>
   draft(draft: AttendanceDraft): Promise<Outcome>
   submit(outcome: { source: AttendanceSource; exceptions: AttendanceException[] }): Promise<Outcome<AttendanceConfirmationResult>>
   dismiss(): Promise<Outcome>
   selectSession(session: AttendanceSession): Promise<Outcome<AttendanceSnapshot>>
-  /** Also when nobody did anything. Returns its own undo. */
+  /** Hears of the outcome, also when nobody did anything. Returns a function that ends this. */
   onComplete(hear: (result: AttendanceConfirmationResult) => void): () => void
   /** The countdown has ended without an outcome, or rests, or goes on. */
   onChanged(hear: (snapshot: AttendanceSnapshot) => void): () => void
@@ -95,7 +95,7 @@ declare module '../../desktop/shared/channels' {
     'attendance-confirmation-settings-get': () => Outcome<AttendanceOverview>
     /** Only what was edited. */
     'attendance-confirmation-settings-save': (edited: Partial<AttendancePlanConfig>) => Outcome<{ config: AttendancePlanConfig }>
-    /** A popup to look at, of which nothing is kept. */
+    /** Opens a preview of the popup, of which nothing is kept. */
     'attendance-confirmation-open': (asked: { session: AttendanceSession }) => Outcome
     'attendance-confirmation-sync': () => Outcome<AttendanceOverview>
     'attendance-confirmation-discard': (commit: { id: string }) => Outcome<AttendanceOverview>

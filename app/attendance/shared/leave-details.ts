@@ -5,7 +5,7 @@ import { fields, number, text } from '../../desktop/shared/read'
 import { timeMinutes } from './attendance-plans'
 import { rows } from './attendance-roster'
 
-// How long somebody is on leave. Whatever cannot be is thrown as an error in words for people.
+// How long somebody is on leave. For a leave that there cannot be, these functions throw an error in words for people.
 
 /** A part of one day, or whole days of which both ends count. Times are `HH:MM`, dates `YYYY-MM-DD`. */
 export type LeaveDetail =

@@ -20,7 +20,7 @@ function statusAt(clock: string, records: readonly object[], { leaves = [] as re
   return known[1]?.status
 }
 
-test("of the school's records the latest of this part of the day counts, but nobody on leave is absent", () => {
+test("the school's latest record of a part of the day counts, but nobody on leave is absent", () => {
   const absent = row('absent', 'manual', '08:05:00')
   const corrected = row('present', 'morning', '08:20:00')
   const leave = row('leave', 'full_day', '07:30:00', { attendance_unit: 'day' })

@@ -14,11 +14,11 @@ export interface DayPart {
 export const dayPart = (at: number): DayPart => ({ date: chinaDate(at), part: sessionForTime(at) })
 export const isSamePart = (one: DayPart, other: DayPart) => one.date === other.date && one.part === other.part
 
-/** How the school has a pupil in a part of the day: the record that counts. */
+/** The school's record of a pupil that counts in a part of the day. */
 export interface RecordNow {
   id: string
   status: AttendanceStatus
-  /** What else it has of the pupil, each as `recordKey` names it: one of these counts again when a leave is over. */
+  /** The school's other records of the pupil, each as `recordKey` names it: one of these counts again when a leave is over. */
   beside: readonly string[]
 }
 
@@ -30,13 +30,13 @@ export const recordKey = ({ id, status }: Pick<RecordNow, 'id' | 'status'>) => `
 
 const LAST_MINUTES = { morning: '11:59', afternoon: '17:59', evening: '23:59' } as const
 
-/** A moment of a part of the day: its last minute for all that lies outside, since a roll may be on view a little longer. */
+/** A moment within a part of the day. For any moment outside it is the last minute, since a roll may be on view a little longer. */
 export const momentIn = (time: DayPart, at: number): number =>
   isSamePart(dayPart(at), time) ? at : chinaMoment(time.date, LAST_MINUTES[time.part])
 
 /**
- * What counts of the school's records in a part of the day, by all its records of that day and by the day's overview, where
- * leaves of several days stand. The latest does, but nobody on leave is absent.
+ * Finds the school's record that counts for each pupil in a part of the day, by all records of that day and by the day's overview,
+ * which has the leaves of several days. It is the latest one, but nobody on leave is absent.
  */
 export function recordsNow(
   records: readonly unknown[],
@@ -94,7 +94,7 @@ const takenAt = (row: Fields) => firstText(row, 'attendance_time', 'attendanceTi
 const inOrder = (one: Fields, other: Fields, now: number) =>
   registeredAt(one, now) - registeredAt(other, now) || Number(idOf(one)) - Number(idOf(other))
 
-/** When the school last heard of it. The school may change a record without saying when. */
+/** When the school last heard of a record. It may change one without saying when. */
 function registeredAt(row: Fields, now: number): number {
   const date = dayKey(first(row, 'attendance_date', 'attendanceDate'))
   const created = parseTime(first(row, 'created_at', 'createdAt'))

@@ -45,7 +45,7 @@ let scope: AttendanceScope = sessionForTime(schoolTime())
 /** The key of a lesson. */
 let period = ''
 
-/** What a teacher has chosen and left is not for the next one. */
+/** After this time without a touch, choices are cleared: what one teacher has left behind is not for the next one. */
 const LEFT_MS = 10 * 60_000
 
 const periods = createPeriods(draw)
@@ -89,13 +89,13 @@ everyMinute(() => {
   draw()
 })
 
-/** All together: the first lesson of the day would still stand there for a latecomer of the fifth. */
+/** Clears all choices together. Otherwise the first lesson of the day would still be chosen for a latecomer of the fifth. */
 function forgetChoices(): void {
   status = chosenScope = undefined
   period = ''
 }
 
-/** The class list changes by itself too, whenever a phone registers somebody: that is nobody at the board. */
+/** Notes when somebody at the board chooses pupils. The class list also changes by itself, whenever a phone registers somebody. */
 function followChoice(): void {
   const ids = picker.chosen.map(({ id }) => id).join()
   if (ids !== chosenIds) touchedAt = performance.now()
@@ -108,7 +108,7 @@ function touched(): void {
   draw()
 }
 
-/** How the school has them today. */
+/** The status that the school has on record for a pupil today. */
 function noteOf({ record }: Pupil, isOfToday: boolean): PupilNote {
   if (!isOfToday) return {}
   const today = text(record.todayStatus)

@@ -6,14 +6,14 @@ import type { LeavePeriod } from '../../shared/leave-details'
 
 interface Known {
   list: readonly LeavePeriod[]
-  /** Stands where none is chosen. */
+  /** Shown while no lesson is chosen. */
   title: string
   hint: string
 }
 
 const FAILED = '课时读取失败'
 
-/** The class's lessons, for attendance that counts for one of them alone. `changed`: there are others, or none. */
+/** The class's lessons, for attendance that counts for one of them alone. `changed` is called when there are other lessons, or none. */
 export function createPeriods(changed: () => void) {
   let classId = ''
   let newest = 0

@@ -27,7 +27,7 @@ const MANUAL_LABELS = { morning: '早间', afternoon: '午间', evening: '晚间
 /** What people can do in the popup. */
 export interface PopupActions {
   dismiss(): void
-  /** Not all are there. */
+  /** Says that not all are there. */
   interact(): void
   submit(source: AttendanceSource): void
   selectSession(session: AttendanceSession): void
@@ -43,7 +43,7 @@ const RESTS = {
   asking: ['请稍候', '正在核对学校的最新登记'],
 } as const
 
-/** Draws the popup into its page. Returns what draws each new state. */
+/** Returns a function that draws each new state of the popup into its page. */
 export function createPopupView(page: HTMLElement, actions: PopupActions): (state: PopupState) => void {
   let state: PopupState
   let stage: Stage | undefined
@@ -211,7 +211,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
     return others.length ? html`<p class="notice warn" role="status">${icon('info')}${others.join('；')}</p>` : nothing
   }
 
-  /** For how long somebody is away; all else stands on the cards. */
+  /** Draws for how long pupils are on leave; everything else stands on their cards. */
   function drawLeaves(all: readonly Attendee[]) {
     if (all.every(({ status }) => status === 'present')) return html`<p class="first">先点座位号，再选择迟到、请假或缺勤。</p>`
     const leaves = all.flatMap(({ student, status, leave }) => {

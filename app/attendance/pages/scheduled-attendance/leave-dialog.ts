@@ -22,7 +22,7 @@ export interface LeaveRequest {
   sheet: AttendanceSheet
   date: string
   preview: boolean
-  /** Stores it; the dialog stays open when that fails. */
+  /** Stores the leave; the dialog stays open when that fails. */
   confirm(leave: LeaveDetail): Promise<Outcome>
 }
 
@@ -40,7 +40,7 @@ export function askLeave(dialog: HTMLDialogElement, { names, sheet, date, previe
 
   const most = () => (unit === 'period' ? Math.min(30, periods.length - period) : unit === 'day' ? 366 : 23)
 
-  /** Throws, in words for people, what cannot be. */
+  /** The leave that was entered. Throws, in words for people, when there can be no such leave. */
   function leave(): LeaveDetail {
     if (unit === 'period') return periodLeave(periods, period, count)
     if (unit === 'hour') return hourLeave(start, count)

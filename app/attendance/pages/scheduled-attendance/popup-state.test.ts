@@ -27,7 +27,7 @@ function snapshot(change: Partial<AttendanceSnapshot> = {}): AttendanceSnapshot 
 
 const states = (state: PopupState) => attendees(state).map(({ status, leave }) => [status, leave?.unit])
 
-test('marks go on with what is on record, and another session begins with its own', () => {
+test('marks are added to what is on record, and another session begins with marks of its own', () => {
   let state = take(BEGINNING, snapshot(), 0)
   assert.deepEqual(states(state), [
     ['present', undefined],
@@ -59,7 +59,7 @@ test('the countdown rests while nobody can see it', () => {
   assert.deepEqual([at(1000, { rest: 'covered' }), at(1000, { left: 0 })], [undefined, undefined])
 })
 
-test('what came of it is told as it is', () => {
+test('the popup says what came of the confirmation', () => {
   const titles = [
     { preview: true },
     { queued: true },

@@ -12,7 +12,7 @@ import type { AttendanceRosterStudent, AttendanceStatus } from '../../shared/sch
 export interface PopupState {
   /** Nothing while the class is still read. */
   task?: AttendanceSnapshot
-  /** When the countdown's rest was told, by a clock that nobody can set. */
+  /** When the main process said how much of the countdown is left, by a clock that nobody can set. */
   toldAt: number
   /** What was changed here, by the pupils' ids. */
   marks: AttendanceDraft['changes']
@@ -25,12 +25,12 @@ export interface PopupState {
   done?: { title: string; message: string; failed?: boolean; summary?: string }
 }
 
-/** One of the class, as the popup has them now. */
+/** A pupil of the class, as the popup shows them now. */
 export interface Attendee {
   student: AttendanceRosterStudent
   status: AttendanceStatus
   leave?: LeaveDetail
-  /** As the school has them, where something else was marked here. */
+  /** The status on record at the school, if something else was marked here. */
   onRecord?: AttendanceStatus
 }
 
