@@ -302,7 +302,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     ]
   }
 
-  /** The question that the wallpaper shows, with the pictures that are there; null for questions that only the window shows. */
+  /** The question that the wallpaper shows, with the pictures that have arrived; null while the questions belong in the window. */
   function forWallpaper(): unknown {
     const { displayMode } = controls()
     const display = current?.display

@@ -54,7 +54,7 @@ export interface CountdownView {
   /** `YYYY-MM-DD HH:MM` */
   target: string
   days: number
-  /** Where they stand alone, days are counted as on a calendar. */
+  /** The days as a calendar counts them, for where they stand alone. */
   calendarDays: number
   /** What is left beside the whole days: `HH:MM:SS`. */
   clock: string

@@ -51,7 +51,7 @@ function firstLines(text: string): string {
   return end > 0 ? lines.slice(0, end).join('\n') : text
 }
 
-/** Cut where a line or a sentence ends, if that is far enough. */
+/** The first page of a text, cut where a line or a sentence ends, if that is far enough. */
 function firstPage(text: string): string {
   if (text.length <= PAGE_LENGTH) return text
   const page = text.slice(0, PAGE_LENGTH)

@@ -137,7 +137,8 @@ export function createPracticeView(practice: Practice): () => void {
       <button type="button" class="button" ?disabled=${isBusy || !isReady} @click=${practice.generate}>${ofTeachers ? '开始所选题目' : '生成今日题组'}</button>`
   }
 
-  // Whoever answers needs the room that the settings take. They fold only when the press has ended, since what is pressed would move away.
+  // Whoever answers needs the room that the settings take. They close only once the press has ended, or else the pressed button would
+  // move away.
   for (const moment of ['click', 'input']) area.addEventListener(moment, () => state.areFiltersOpen && practice.openFilters(false))
   document.addEventListener('desktop-question-math-ready', () => fitQuestion(area))
   window.addEventListener('resize', () => fitQuestion(area))

@@ -40,7 +40,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     draw()
   }
 
-  /** Waits for an answer, and drops it if `ground` has risen since. */
+  /** Waits for an answer, and drops it if the class, the source or the pack has changed meanwhile. */
   async function whileSame<Data>(asked: Promise<Outcome<Data>>, take: (data: Data) => void, failed = ''): Promise<void> {
     const before = ground
     const outcome = await asked.catch((): Outcome<Data> => ({ success: false, message: '操作没有完成，请重试' }))
