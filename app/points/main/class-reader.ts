@@ -3,7 +3,7 @@ import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText } from '../../desktop/shared/read'
 
 interface ClassQuestion {
-  /** With the id of the class, as an address needs it. */
+  /** Makes the path from the id of the class, which is encoded for an address already. */
   path: (classId: string) => string
   query?: Readonly<Record<string, string | number>>
   timeoutMs?: number
@@ -14,7 +14,7 @@ interface ClassQuestion {
 
 export type ReadForClass = ReturnType<typeof createClassReader>
 
-/** Reads what the school knows of the class that a page names. `take` finds nothing in an answer that makes no sense. */
+/** Reads what the school knows of the class that a page names. `take` returns undefined for an answer that makes no sense. */
 export function createClassReader({ request }: Pick<Connection, 'request'>) {
   return async <Data>(
     wanted: unknown,

@@ -25,7 +25,7 @@ export function createPointsTemplate({
   }
 }
 
-/** By the way of the login, or by credentials of the kind that only people have. */
+/** Whether a teacher has logged in, by the way of the login or by credentials of the kind that only people have. */
 const isTeacher = (auth: unknown) =>
   firstText(auth, 'loginMethod') === 'qr' || /^eyJ[^.]*\.[^.]+\.[^.]+$/.test(firstText(auth, 'sessionToken', 'token'))
 

@@ -27,11 +27,11 @@ export function createRewards(
   /** What is on the screen now. */
   let shown: { reward: StudentPointsReward } | undefined
 
-  /** The class sits an exam, is on the phone or would not see it. */
+  /** Whether a reward has to wait: the class sits an exam, is on the phone or would not see it. */
   const hasToWait = () => stage.isLeftInPeace() || stage.isLocked()
-  /** Came meanwhile. */
+  /** Rewards that came while they had to wait. */
   let waiting: readonly StudentPointsReward[] = []
-  /** Rises when somebody closes a reward by hand: none of those before comes once more. */
+  /** Rises when somebody closes a reward by hand: no reward from before is shown again after that. */
   let series = 0
   let cancelTurn = () => {}
 
@@ -58,7 +58,7 @@ export function createRewards(
     const own = { reward }
     const ownSeries = series
     shown = own
-    // A whole class may be praised within a second: one window turns to each of them.
+    // A whole class may be praised within a second: the same window then shows one pupil after the other.
     if (studentPointsRewardWindow) tellPage(studentPointsRewardWindow)
     else studentPointsRewardWindow = open()
     studentPointsRewardWindow.moveTop()
@@ -129,7 +129,7 @@ export function createRewards(
   const current = () => studentPointsRewardWindow
   channels.hear('close-student-points-reward-window', fromWindow(current), (reason) => {
     if (reason !== 'countdown') {
-      // Closing one by hand ends all that wait, and the turns that others still have.
+      // Closing a reward by hand ends all that wait, and the repeats of earlier ones.
       series += 1
       cancelTurn()
       waiting = []

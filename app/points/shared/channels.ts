@@ -28,7 +28,7 @@ export type PetAction =
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'submit-points': (list: PupilList<StudentPoints>) => Registered
-    /** Nothing when the teacher or the class has none. */
+    /** The reasons that the teacher or the class has written; null when there are none. */
     'get-classroom-points-template': (wanted: OfClass) => Outcome<{ data: PointsTemplate | null }>
     'get-point-periods': (wanted: OfClass<{ filters: PointPeriodFilters }>) => Outcome<{ data: PointPeriodStatistics }>
     'get-ranking-data': (wanted: OfClass<{ limit: number }>) => Outcome<{ data: PointsRow[] }>
@@ -43,7 +43,7 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     'open-ranking': () => void
     'close-ranking-window': () => void
-    /** By hand it is not shown again. */
+    /** A reward that was closed by hand is not shown again. */
     'close-student-points-reward-window': (reason: 'manual' | 'countdown') => void
   }
 

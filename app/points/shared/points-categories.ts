@@ -19,7 +19,7 @@ export const DEFAULT_POINTS_CATEGORIES: readonly PointsCategory[] = [
   category('其他', '特殊表扬 突出贡献 集体荣誉 其他优秀表现', '特殊违纪 其他不良行为'),
 ]
 
-/** A teacher's own table. */
+/** The categories and reasons that a teacher has written. */
 export type PointsTemplate = { name: string; categories: readonly PointsCategory[] }
 
 export function readPointsTemplate(template: unknown): PointsTemplate {

@@ -3,7 +3,7 @@ import { fields, firstText, list, number, text } from '../../desktop/shared/read
 
 /** What a pupil has gained and lost. */
 export type PointsRow = {
-  /** From 1. */
+  /** The place in the ranking, counted from 1. */
   place: number
   name: string
   earned: number
@@ -75,14 +75,14 @@ export function readPointsRows(ranking: unknown): PointsRow[] {
   })
 }
 
-/** Nothing when there is no ranking in it. */
+/** Undefined for an answer without a ranking. */
 export function readPointPeriodStatistics(data: unknown): PointPeriodStatistics | undefined {
   const { ranking, summary, basePoints, categories, periods, currentPeriodId, range } = fields(data)
   if (!Array.isArray(ranking)) return undefined
   const known = (value: unknown) => (Number.isFinite(number(value)) ? number(value) : undefined)
   const { totalStudents, totalAdded, totalDeducted, totalRecords, netPoints } = fields(summary)
   return {
-    // The order is what was asked for, so places are counted in it.
+    // The rows come in the order that was asked for, in which places are counted.
     ranking: readPointsRows(ranking).map((row, index) => ({ ...row, place: index + 1 })),
     summary: {
       students: known(totalStudents) ?? ranking.length,
@@ -100,14 +100,14 @@ export function readPointPeriodStatistics(data: unknown): PointPeriodStatistics 
   }
 }
 
-/** What keeps the dates from being asked for. */
+/** What is wrong with the dates, for people; empty when they can be asked for. */
 export function dateFault({ view, startDate, endDate }: PointPeriodFilters): string {
   if (view !== 'custom') return ''
   if (!startDate || !endDate) return '请选择开始日期和结束日期'
   return endDate < startDate ? '结束日期不能早于开始日期' : ''
 }
 
-/** With one decimal; an exact half goes away from zero. */
+/** The average with one decimal; an exact half goes away from zero. */
 export function averagePoints(rows: readonly PointsRow[]): string {
   const sum = rows.reduce((total, row) => total + row.total, 0)
   const tenths = rows.length ? Math.round((Math.abs(sum) * 10) / rows.length) / 10 : 0

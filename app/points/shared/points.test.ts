@@ -51,7 +51,7 @@ test('statistics name the periods that have ended, and say what the school left 
   )
 })
 
-test('days of one own choice are asked for only when they make a range', () => {
+test('dates that a teacher has chosen are asked for only when they make a range', () => {
   const fault = (startDate: string, endDate: string) => dateFault({ ...START_FILTERS, view: 'custom', startDate, endDate })
   assert.equal(fault('2024-03-01', ''), '请选择开始日期和结束日期')
   assert.equal(fault('2024-03-02', '2024-03-01'), '结束日期不能早于开始日期')
@@ -88,7 +88,7 @@ test('only a new or a grown pet gives way to another kind', () => {
   )
 })
 
-test('the shop offers what is for sale; without a stock there is no end of it', () => {
+test('the shop offers what is for sale, and what has no stock never runs out', () => {
   const items = readShopItems([
     { id: 1, stock: null },
     { id: 2, stock: 0, is_active: '1' },

@@ -1,7 +1,7 @@
 import { between, fields, isFields, list, number, text } from '../../desktop/shared/read'
 
 const LONGEST_MS = 60_000
-/** To look up, and to read each name. */
+/** How long several rewards are shown as one: time to look up, and `NAME_MS` to read each name. */
 const TOGETHER_MS = 8000
 const NAME_MS = 500
 
@@ -30,7 +30,7 @@ export interface RewardRankingEntry {
   rank: number
   name: string
   points: number
-  /** What has changed just now. */
+  /** How many points the pupil has just got or lost. */
   delta: number
   petImageUrl: string
 }

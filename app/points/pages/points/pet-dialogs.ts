@@ -15,7 +15,7 @@ interface PetDialog {
   pet?: Pet
   title: string
   subtitle: string
-  /** Drawn anew after each `draw`. */
+  /** Draws the content, anew with each `draw`. */
   body: () => unknown
   confirm: string
   /** What is to be done with what was entered, or what is missing for it. A dialog without it is only to be read. */
@@ -24,7 +24,7 @@ interface PetDialog {
   done?: string
 }
 
-/** A pet as it looks before it wears anything. */
+/** A stage at which pets have nothing on. */
 const PLAIN_STAGE = 3
 
 /** What can be done for a pet or with points: one dialog at a time. `done`: the school has done it, for the pet of this pupil. */
@@ -48,7 +48,7 @@ export function createPetDialogs({
   function open(next: PetDialog) {
     shown = next
     fault = ''
-    // Entries of the dialog before would keep what was typed there.
+    // Otherwise the fields would keep what was typed in the dialog before.
     render(nothing, dialog)
     draw()
     if (!dialog.open) dialog.showModal()

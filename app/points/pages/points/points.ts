@@ -20,7 +20,7 @@ const SOURCES = { system: '系统', custom: '自定义' } as const
 
 let classId = ''
 let operation: PointsOperation | undefined
-/** As it was entered. */
+/** The points as they were entered. */
 let value = '1'
 let category = ''
 let reason = ''
@@ -60,7 +60,7 @@ classToolData.subscribe(({ keys }) => {
 
 hearShell('dashboard-tool-activated', followPoints)
 
-/** The graded papers of the pupil who is chosen, or of all. */
+/** Opens the graded papers of the pupil who is chosen, or of all. */
 async function openPapers() {
   const [pupil, another] = picker.chosen
   const opened = await ask('paper-grading-open', { view: 'archive', studentId: another ? '' : pupil?.id })

@@ -22,7 +22,7 @@ export function createStatistics(pane: HTMLElement) {
   let classId = ''
   let isShown = false
   let filters = START_FILTERS
-  /** The one whose choices are on view. */
+  /** The filter whose choices are on view. */
   let open: Filter | undefined
   let known: PointPeriodStatistics | undefined
   /** What the last answer offered to choose from. */
@@ -31,7 +31,7 @@ export function createStatistics(pane: HTMLElement) {
   let loading = false
   let newest = 0
 
-  /** What is shown stays until the answer comes, unless it answers another question. */
+  /** Reads the statistics. What is shown stays until the answer comes, unless other filters were chosen. */
   async function load(): Promise<void> {
     const ticket = ++newest
     const fault = classId ? dateFault(filters) : '请先完成班级登录后再查看积分统计。'
@@ -53,13 +53,13 @@ export function createStatistics(pane: HTMLElement) {
 
   function choose(next: Partial<PointPeriodFilters>) {
     filters = { ...filters, ...next }
-    // Weeks, months and days of one's own still want their dates.
+    // After the choice of a week, a month or dates of one's own, the dates are still to be entered.
     if (!('view' in next && next.view !== 'period') && !Object.keys(next).some(isDate)) leave()
     known = undefined
     void load()
   }
 
-  /** The focus does not go with the choices. */
+  /** Closes the choices, and gives the focus back to their button. */
   function leave() {
     if (!open) return
     pane.querySelector<HTMLElement>('[aria-expanded="true"]')?.focus()

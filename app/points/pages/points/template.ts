@@ -1,7 +1,7 @@
 import { ask } from '../../../page-kit/channels'
 import type { PointsCategory } from '../../shared/points-categories'
 
-/** The teacher's own categories and reasons. `changed`: there are others, or none. */
+/** The teacher's own categories and reasons. `changed` is called when there are others, or none. */
 export function createTemplate(changed: () => void) {
   let classId: string | undefined
   let categories: readonly PointsCategory[] = []
@@ -18,11 +18,11 @@ export function createTemplate(changed: () => void) {
     get categories() {
       return categories
     },
-    /** Stands where there are none. */
+    /** What people read where there are none. */
     get status() {
       return status
     },
-    /** Says whose teacher's they are now. */
+    /** Says of which class's teacher they are now. */
     of(next: string) {
       if (next === classId) return
       classId = next

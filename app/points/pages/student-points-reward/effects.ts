@@ -5,7 +5,7 @@ interface Particle {
   size: number
   from: Place
   to: Place
-  /** In radians, until it has arrived. */
+  /** How far it turns on its way, in radians. */
   turn: number
   /** The piece bursts out and fades, instead of falling evenly. */
   bursts: boolean
@@ -18,7 +18,7 @@ type Place = { x: number; y: number }
 const COLORS = ['#ff595e', '#ffca3a', '#8ac926', '#1982c4', '#6a4c93', '#ff8fab', '#2ec4b6', '#ffffff']
 const SNOW = '#d9f2e6'
 
-/** Around 0, one pixel wide or a little more. */
+/** The shapes as paths around the point 0, 0, one pixel wide or a little more. */
 const SHAPES = {
   plain: 'M-.5-.7h1v1.4h-1z',
   circle: 'M-.5 0a.5.5 0 1 0 1 0a.5.5 0 1 0-1 0z',
@@ -42,7 +42,7 @@ const MOST_PIXELS_ACROSS = 1280
 
 /** Frames come every 17 ms, on some screens every 20. */
 const LATE_MS = 24
-/** So many late frames among the last ones, a third, and the PC gets fewer pieces to draw. */
+/** From this lateness on the PC gets fewer pieces to draw. It is reached when more than a third of the frames come late. */
 const MOST_LATENESS = 12
 
 const between = (low: number, high: number) => low + Math.random() * (high - low)
@@ -136,7 +136,10 @@ export function playEffects(canvas: HTMLCanvasElement, points: number): void {
     pixel = Math.min(canvas.width / 1920, canvas.height / 1080)
   }
 
-  /** A slow PC gets fewer pieces, less sharp ones, and every other frame: thirty even ones a second look smoother than forty uneven ones. */
+  /**
+   * A slow PC gets fewer pieces, less sharp ones, and every other frame: thirty even ones a second look smoother than forty
+   * uneven ones.
+   */
   function keepPace(now: number) {
     lateness = Math.max(0, lateness + (now - last > LATE_MS ? 2 : -1))
     last = now

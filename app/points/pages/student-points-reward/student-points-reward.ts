@@ -19,7 +19,7 @@ listen('student-points-reward-data', renderReward)
 function renderReward(reward: StudentPointsReward) {
   const { studentName, reason, points, petType, petStage, petImageUrl, ranking, durationMs, together } = reward
   takeNoPress()
-  // The next one arrives as the first did.
+  // Emptied first, so that the next reward comes with the same movement as the first.
   render(nothing, element('reward'))
   document.body.className = points < 0 ? 'deduction' : 'praise'
   render(
@@ -49,7 +49,7 @@ function renderReward(reward: StudentPointsReward) {
   startCloseCountdown(durationMs)
 }
 
-/** As large as their number allows. */
+/** The pupils of several rewards, as large as their number allows. */
 function renderTogether(pupils: StudentPointsReward['together']) {
   const columns = Math.ceil(Math.sqrt(pupils.length * 0.8))
   const rows = Math.ceil(pupils.length / columns)
