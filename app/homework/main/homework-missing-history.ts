@@ -62,7 +62,7 @@ export function createHomeworkMissingHistoryStore({
     return history
   }
 
-  /** The class's data may be older than what is known here: they change none of it. */
+  /** Adds records that only the class's data have. These may be older than what is known here, and so change none of it. */
   function fillGaps(history: History, owed: readonly MissingHomework[]): void {
     if (!owed.length) return
     const known = new Set([...history.records.values()].flatMap((record) => [keyOf(record), pupilKeyOf(record)]))
@@ -78,7 +78,7 @@ export function createHomeworkMissingHistoryStore({
     void history.file.save()
   }
 
-  /** Nothing by this PC's own clock: one that is a year ahead for a moment would empty the history. */
+  /** Forgets records after a year, but never by this PC's own clock: one that is a year ahead for a moment would empty the history. */
   function forgetOld({ records }: History): void {
     if (!connection.isSchoolTimeKnown()) return
     const oldest = chinaDate(now() - KEPT_DAYS * DAY_MS)
@@ -91,7 +91,7 @@ export function createHomeworkMissingHistoryStore({
   }
 
   return {
-    /** Takes in all that the class owes the school now. What is owed no more was made up for. */
+    /** Takes in all that the class owes the school now. Homework that is not owed any more was made up for. */
     syncOverdueSnapshot(found: readonly unknown[]): void {
       const history = own()
       if (!history) return
@@ -106,7 +106,7 @@ export function createHomeworkMissingHistoryStore({
       save(history)
     },
 
-    /** The school has taken a new record. */
+    /** Call when the school has taken a new record. */
     recordSubmitted(body: object, id: string): void {
       const history = own()
       const [record] = history ? read(history, [{ ...body, id }]) : []
@@ -115,7 +115,7 @@ export function createHomeworkMissingHistoryStore({
       save(history)
     },
 
-    /** The school has changed a record. */
+    /** Call when the school has changed a record. */
     updateStatus(id: string, status: MissingHomeworkStatus): void {
       const history = own()
       const key = `id:${id}`
@@ -139,7 +139,7 @@ export function createHomeworkMissingHistoryStore({
       save(history)
     },
 
-    /** All that counts still. */
+    /** All records but the deleted ones. */
     records: (): MissingHomework[] => [...(own()?.records.values() ?? [])].filter(({ status }) => status !== 'deleted'),
 
     close,
@@ -149,7 +149,7 @@ export function createHomeworkMissingHistoryStore({
 const pupilKeyOf = ({ student_id, due_date, subject }: MissingHomework) => JSON.stringify([student_id, due_date, subject])
 const keyOf = (record: MissingHomework) => (record.id ? `id:${record.id}` : pupilKeyOf(record))
 
-/** In place of what was known of it, also from before the school gave it an id. */
+/** Puts a record in the place of what was known of it, also from before the school gave it an id. */
 function put({ records }: History, record: MissingHomework): void {
   const known = records.get(keyOf(record)) ?? records.get(pupilKeyOf(record))
   records.delete(keyOf(record))

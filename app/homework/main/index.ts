@@ -12,7 +12,7 @@ import { receiptChannels } from './receipts'
 
 const SYNC_AFTER_MS = 300
 
-/** Homework that is handed in, before the camera, and homework that is missing. */
+/** Homework that is handed in, in front of the camera, and homework that is missing. */
 export function createHomework(
   core: Core,
   {
@@ -29,7 +29,7 @@ export function createHomework(
     clock,
     connection,
     history,
-    /** Once for all that come together. */
+    /** Reads the class's data again, once for all changes that come together. */
     changed() {
       cancelSync()
       cancelSync = clock.after(SYNC_AFTER_MS, () => {

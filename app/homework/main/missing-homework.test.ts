@@ -99,7 +99,7 @@ test('a record is written only once the school has said that it checks the codes
   history.close()
 })
 
-test('only a line that is cut after the record has left leaves doubt', async (context) => {
+test('a result is in doubt only if the line is cut after the record was sent', async (context) => {
   context.mock.method(console, 'warn', () => {})
   const entry = { ...MATHS, studentId: '71', name: '丁诺', operatorCode: '42' }
   const { homework, written, history, become } = open(context, () => LOST)
@@ -111,7 +111,7 @@ test('only a line that is cut after the record has left leaves doubt', async (co
   assert.deepEqual([!unsent.success && unsent.cause, written().length], ['unreachable', 1])
 })
 
-test('a day is read from all pages, and from memory while the school is away', async (context) => {
+test('a day is read from all pages, and from memory while the school cannot be reached', async (context) => {
   context.mock.method(console, 'warn', () => {})
   const pages = [
     [row(1), row(2, { subject: '语文' }), row(3, { title: '口算', description: '' })],
@@ -228,7 +228,7 @@ test('five thousand records are there at once', (context) => {
   writeFileSync(join(userData, 'missing-homework', `${storageKey(7)}.json`), JSON.stringify({ classId: '7', records }))
   const before = process.cpuUsage()
   const found = queryHistory(remember().records(), {}, TODAY)
-  // Not by the clock: other tests run beside this one.
+  // The processor's time counts here, not the clock's: other tests run beside this one.
   const { user, system } = process.cpuUsage(before)
   assert.ok(typeof found !== 'string')
   assert.deepEqual([found.records.length, found.summary.total], [500, 4983])

@@ -8,7 +8,7 @@ import { type HomeworkContext, isOf, type MissingHomework, readMissingHomework }
 import { createCheckedHomeworkRequest, notWritten, refusedAnswer } from './checked-request'
 import type { HomeworkMissingHistory } from './homework-missing-history'
 
-/** For all that one press asks of the school. */
+/** How long all requests of one press may take together. */
 const PATIENCE_MS = 20_000
 const PAGE_SIZE = 500
 
@@ -26,7 +26,7 @@ export function createMissingHomework({
   clock: Clock
   connection: Pick<Connection, 'request' | 'readAuthData' | 'schoolTime'>
   history: HomeworkMissingHistory
-  /** The school has another record, or one has changed. */
+  /** Called when the school has another record, or one has changed. */
   changed: () => void
 }) {
   const request = createCheckedHomeworkRequest(connection)

@@ -50,7 +50,7 @@ export function receiptChannels({ channels, senders }: Pick<Core, 'channels' | '
   )
   channels.answer('scan-homework-receipt', isHomeworkPage, (wanted) => {
     const { autoAddPoints, value } = pointsOf(wanted)
-    // As it was read: blanks may belong to it.
+    // The code is sent as it was read: blanks may belong to it.
     const body = { code: fields(wanted).code, scanType: 'qrcode', autoAddPoints, pointsValue: value }
     return ask(wanted, { method: 'POST', path: `${sessionPath(wanted)}/scan-with-points`, body, failed: '服务器错误' }, readScan)
   })

@@ -28,7 +28,7 @@ declare module '../../desktop/shared/channels' {
     /** From this PC's memory. */
     'get-homework-history': (filters: ForClass<HomeworkHistoryFilters>) => Outcome<HomeworkHistoryResult>
 
-    /** The first of today's, if there is one. */
+    /** The first of today's sessions, if there is one. */
     'fetch-homework-receipt-sessions': (wanted: ForClass<{ subject: string }>) => ReceiptAnswer<{ session?: ReceiptSession }>
     'create-homework-receipt-session': (wanted: ForClass<{ subject: string; points: ReceiptPoints }>) => ReceiptAnswer<{ id: string }>
     'fetch-homework-receipt-session-detail': (wanted: ForClass<{ sessionId: string }>) => ReceiptAnswer<ReceiptProgress>

@@ -4,7 +4,7 @@ import { between, fields, firstText, number } from '../../desktop/shared/read'
 import type { MissingHomework } from './missing-homework'
 
 export interface HomeworkHistoryFilters {
-  /** Only what was due before today; so unless it is false. */
+  /** Whether to find only what was due before today, which is usual. */
   expiredOnly?: boolean
   /** `YYYY-MM-DD`, both included. */
   startDate?: string
@@ -17,7 +17,7 @@ export interface HomeworkHistoryFilters {
 }
 
 export interface HomeworkHistoryResult {
-  /** Of all that was found, also beyond the limit. */
+  /** Counts all that was found, also beyond the limit. */
   summary: { total: number; overdueCount: number; submittedCount: number }
   /** The latest first. */
   records: MissingHomework[]
@@ -26,7 +26,7 @@ export interface HomeworkHistoryResult {
 const USUAL_LIMIT = 500
 const MOST = 2000
 
-/** A text says what is wrong with the filters. */
+/** Finds records by filters. Returns a text if something is wrong with these. */
 export function queryHistory(records: readonly MissingHomework[], filters: unknown, today: string): HomeworkHistoryResult | string {
   const [start, end, subject, status, wanted] = ['startDate', 'endDate', 'subject', 'status', 'keyword'].map((name) =>
     firstText(filters, name),

@@ -8,7 +8,7 @@ export type MissingHomeworkStatus = 'overdue' | 'submitted' | 'deleted'
 
 /** Homework that a pupil did not hand in, as it is kept on this PC too. */
 export interface MissingHomework {
-  /** The school's; empty while it is not known. */
+  /** The school's id for the record; empty while it is not known. */
   id: string
   class_id: string
   student_id: string

@@ -22,7 +22,7 @@ export interface ReceiptProgress {
   received: Receipt[]
 }
 
-/** What the school knows of a code that was held before the camera. */
+/** What the school knows of a code that was held in front of the camera. */
 export interface ReceiptScan extends ReceiptProgress {
   /** Whose homework it is; nobody's when the school does not know the code. */
   pupil?: Receipt

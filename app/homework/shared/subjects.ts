@@ -1,7 +1,7 @@
-/** The ones that most homework is for. */
+/** The subjects that most homework is for. */
 export const COMMON_SUBJECTS = ['语文', '数学', '英语', '物理', '化学', '生物', '政治', '历史', '地理'] as const
 
-/** What the list for receipts begins with. */
+/** The subjects with which the list for receipts begins. */
 export const PRIMARY_SUBJECTS = ['语文', '数学', '英语', '道德与法治', '科学', '物理', '化学', '生物', '历史', '地理', '政治'] as const
 
 export const HOMEWORK_SUBJECTS: readonly string[] = (

@@ -46,7 +46,7 @@ export function createBoard(
   const openOf = (key: string) => (records ?? []).filter((record) => record.student_id === key && record.status === 'overdue')
   const owes = (pupil: Pupil) => openOf(keyOf(pupil)).length > 0
 
-  /** Returns what went wrong. */
+  /** Reads the records of the chosen day and subject anew. Returns what went wrong, or an empty text. */
   function load(): Promise<string> {
     records = undefined
     chosen = new Set()
@@ -54,7 +54,7 @@ export function createBoard(
     return read()
   }
 
-  /** What a phone has taken in meanwhile. Whoever is chosen stays so, but for those who owe nothing any more. */
+  /** Reads again what a phone may have changed. Whoever is chosen stays so, but for those who owe nothing any more. */
   async function renew(): Promise<void> {
     if (!records) return
     const owing = [...chosen].filter((key) => openOf(key).length)
@@ -63,7 +63,7 @@ export function createBoard(
     const ticket = newest
     const fault = await reading
     if (ticket !== newest) return
-    // What somebody has just done here is still said.
+    // The words about what somebody has just done here stay.
     if (!fault && !before.isFault && !wasEmpty && records.length) status = before
     chosen = new Set([...chosen].filter((key) => !owing.includes(key) || openOf(key).length))
     draw()
@@ -118,7 +118,7 @@ export function createBoard(
         const changed = await ask('change-missing-homework', { press: '', entry: { ...own, action, operatorCode }, pupils: listed })
         if (!changed || own.classId !== classId) return
         const fault = await load()
-        // The screen names them; here they stay chosen for another try, if there still is something to do.
+        // The screen names those for whom it has failed. Here they stay chosen for another try, if there still is something to do.
         const left = open.filter(({ id, pupil }) => changed.left.includes(id) && owes(pupil))
         chosen = new Set(left.map(({ pupil }) => keyOf(pupil)))
         if (changed.stored) say(`已${ACTIONS[action]} ${changed.stored} 条记录。${fault}`, Boolean(fault))
@@ -204,7 +204,7 @@ export function createBoard(
       if (isFollowing) context = { ...context, date: today }
       return isFollowing
     },
-    /** The class list is another one. */
+    /** Call when the class list has changed. */
     draw,
     of(next: string) {
       if (next === classId) return

@@ -1,12 +1,15 @@
 import { createQrReader } from '../../../media/kit/qr-reader'
 
-/** Smaller than cameras send it: quicker to read, and their noise is gone. */
+/** How wide the searched picture is: smaller than cameras send it, it is quicker to read, and their noise is gone. */
 const WIDEST = 960
-/** Between two looks at least. The rest of the PC gets as much time as they take: a sheet full of writing is slow to search. */
+/**
+ * The shortest pause between two looks. A look that takes longer is followed by a pause of the same length, which leaves time for
+ * the rest of the PC: a sheet full of writing is slow to search.
+ */
 const PAUSE_MS = 60
 /** How much of the picture is looked at, in turn: in its middle a code has less around it that looks like one. */
 const PARTS = [1, 0.8, 0.6]
-/** Looks between two words about them. */
+/** How many looks there are between two reports. */
 const REPORT_EVERY = 10
 
 const canvas = document.createElement('canvas')
@@ -43,7 +46,7 @@ function take(video: HTMLVideoElement): void {
   picture.drawImage(video, 0, 0, width, height)
 }
 
-/** Its middle, as a fraction of it. */
+/** The middle of the picture. `size` is its share of the width and the height. */
 function part(size: number): ImageData {
   const [width, height] = [Math.floor(canvas.width * size), Math.floor(canvas.height * size)]
   const [left, top] = [Math.floor((canvas.width - width) / 2), Math.floor((canvas.height - height) / 2)]

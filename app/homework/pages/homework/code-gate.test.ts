@@ -4,7 +4,7 @@ import { createCodeGate } from './code-gate'
 
 const [ONE, OTHER] = ['HW222222222222', 'HW333333333333']
 
-test('one code at a time goes to the school; one that stays before the camera comes again only after a while', async ({ mock }) => {
+test('one code at a time goes to the school; one that stays in front of the camera is sent again only after a while', async ({ mock }) => {
   mock.timers.enable({ apis: ['setTimeout'] })
   mock.method(console, 'info', () => {})
   const sent: string[] = []
@@ -36,7 +36,7 @@ test('one code at a time goes to the school; one that stays before the camera co
   assert.deepEqual(sent, [ONE, ONE])
 })
 
-test('a code that is none of homework goes nowhere and holds up nothing', async ({ mock }) => {
+test('a code that does not belong to homework is not sent, and holds up no other', async ({ mock }) => {
   mock.timers.enable({ apis: ['setTimeout'] })
   const noted = mock.method(console, 'info', () => {})
   const send = mock.fn(async () => {})

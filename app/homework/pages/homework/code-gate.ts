@@ -1,8 +1,8 @@
 import { isReceiptCode } from '../../shared/receipt-code'
 
-/** After each answer, so that its colour is seen before the next one's. */
+/** The pause after each answer, so that its colour is seen before the next one's. */
 const REST_MS = 1000
-/** For so long a code that stays before the camera is not sent again. */
+/** How long a code that stays in front of the camera is not sent again. */
 const SAME_CODE_MS = 3000
 const OTHER_CODE_MS = 2000
 

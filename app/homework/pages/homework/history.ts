@@ -14,7 +14,7 @@ const STATUSES = { '': '全部状态', overdue: '未补交', submitted: '已补�
 
 const ALL = { scope: 'expired', startDate: '', endDate: '', subject: '', status: '', keyword: '' }
 
-/** What this PC remembers of missing homework, also while the school is switched off. */
+/** What this PC remembers of missing homework, also while the school cannot be reached. */
 export function createHistory(
   part: HTMLElement,
   { tabs, pupils, open }: { tabs: () => unknown; pupils: () => readonly Pupil[]; open: (context: HomeworkContext) => void },

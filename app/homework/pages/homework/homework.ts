@@ -44,7 +44,7 @@ const form = createOperatorForm({
 })
 const statistics = createStatistics(element('statistics'), {
   pupils: () => picker.pupils,
-  /** Back to the form, with these pupils. */
+  /** Goes back to the form, with these pupils chosen. */
   register(context, pupils) {
     day.choose(context.date)
     subject = context.subject

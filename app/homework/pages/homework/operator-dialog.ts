@@ -7,12 +7,12 @@ interface Operation {
   /** What it is about. */
   context: string
   names: string
-  /** Marks what cannot be taken back. */
+  /** Whether this cannot be taken back, and is marked so. */
   danger: boolean
   run: (code: string) => Promise<void>
 }
 
-/** Asks for an operator's code before something is changed. Returns what closes it. */
+/** Asks for an operator's code before something is changed. Returns a function that closes the dialog. */
 export function askOperator({ title, context, names, danger, run }: Operation): () => void {
   const dialog = document.createElement('dialog')
   dialog.className = danger ? 'operator-dialog danger' : 'operator-dialog'

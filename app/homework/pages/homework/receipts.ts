@@ -21,7 +21,7 @@ import { createCodeGate } from './code-gate'
 
 const POINTS = [0.1, 0.5, 1, 1.5, 2, 3, 5]
 const MOST_RECENT = 25
-/** Stands among the subjects. */
+/** Stands for the button among the subjects that shows more of them. */
 const MORE = 'more'
 const VOICE = { voiceType: 'female', rate: 2 }
 
@@ -35,7 +35,7 @@ interface Entry {
   at: number
 }
 
-/** Takes in homework whose receipt codes are held before the camera. */
+/** Takes in homework whose receipt codes are held in front of the camera. */
 export function createReceipts(picker: () => StudentPicker) {
   let classId = ''
   let phase: 'idle' | 'preparing' | 'scanning' = 'idle'
@@ -47,7 +47,7 @@ export function createReceipts(picker: () => StudentPicker) {
   let run = 0
   let sessionId = ''
   let progress = { submitted: 0, expected: 0 }
-  /** By the keys of pupils. */
+  /** The keys of the pupils whose homework was received. */
   let received = new Set<string>()
   let latest = ''
   let recent: Entry[] = []

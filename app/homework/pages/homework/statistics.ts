@@ -44,7 +44,7 @@ export function createStatistics(
   }
 
   return {
-    /** Opened for the first time, it begins with what the form is about. */
+    /** Opened for the first time, the board begins with the day and the subject of the form. */
     show(on: boolean, { date, subject }: HomeworkContext) {
       isShown = on
       if (on) board.begin({ date, subject })
@@ -54,15 +54,15 @@ export function createStatistics(
       board.choose(context)
       choose('board')
     },
-    /** The board goes along from the day `before`; another one was chosen, and stays. */
+    /** Moves the board from the day `before` to today. If it shows another day, somebody has chosen that, and it stays. */
     beginNewDay(before: string, today: string) {
       if (board.beginNewDay(before, today)) load()
     },
-    /** Somebody else has registered homework. */
+    /** Call when somebody else has registered homework. */
     renew() {
       if (isShown && view === 'board') void board.renew()
     },
-    /** The class list is another one. */
+    /** Call when the class list has changed. */
     draw() {
       if (isShown) board.draw()
     },
