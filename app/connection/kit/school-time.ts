@@ -13,10 +13,13 @@ const changed = new Set<() => void>()
  */
 export const schoolTime = (): number => Date.now() - ahead
 
-/** Runs whenever the school's time turns out to be another one than this page went by, the first time soon after it has opened. */
+/**
+ * Calls `run` whenever the school's time turns out to differ from the one that this page went by, the first time soon after the page
+ * has opened.
+ */
 export const onSchoolTime = (run: () => void): void => void changed.add(run)
 
-/** Runs whenever another day has begun at the school, or turns out to be today there. Tells which one it was before. */
+/** Calls `run` whenever another day has begun at the school, or turns out to be today there, with the day that it was before. */
 export function onSchoolDay(run: (before: string) => void): void {
   let day = chinaDate(schoolTime())
   const look = () => {

@@ -147,7 +147,7 @@ test('a saved login goes to no server but its own school’s, and an update of t
   }
   const stored = JSON.stringify(AUTH)
 
-  // As the version before has left it: taken over once, whatever server there is.
+  // As an earlier version has left the file: taken over once, whatever the server is.
   writeFileSync(file, stored)
   assert.deepEqual(startWith({}), AUTH)
   for (const SERVER_URL of ['https://elsewhere.example', primary.apiOrigin.replace('https', 'http')]) {

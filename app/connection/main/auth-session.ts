@@ -18,7 +18,7 @@ export interface AuthSession {
   commit(scope: AuthScope, auth: AuthData): boolean
   /** Changes details of the saved login, never whose it is. */
   patch(scope: AuthScope, values: Partial<AuthData>): AuthData | null
-  /** Once, unless the login changes before. */
+  /** Calls `validate` once, unless the login changes before. */
   scheduleValidation(delayMs: number, validate: (scope: AuthScope) => void): void
 }
 

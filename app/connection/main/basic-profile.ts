@@ -5,7 +5,7 @@ const LOGIN =
   'login|refresh|logout|captcha|login-protection|mfa/verify|mfa/challenge|wechat/(login|get-openid|user-roles|select-role|' +
   'select-role-login|default-role|status|qrcode|scan-confirm)|apple/login'
 
-/** What a standby server does for a class while the main one is away. The first row that holds the path decides. */
+/** What a standby server does for a class while the main one is away. The first row whose `path` matches decides. */
 const OFFERED: { path: RegExp; methods?: readonly string[] }[] = [
   { path: /^\/health(\/|$)/, methods: READ },
   { path: /^\/uploads\/[^.]/, methods: READ },
@@ -24,7 +24,7 @@ const OFFERED: { path: RegExp; methods?: readonly string[] }[] = [
 
 const FRAMES = ['identity', 'ping', 'pong', 'broadcast.delivery.ack', 'broadcast.ack', 'presence', 'class.status.request']
 
-/** Whether such a server answers this request. */
+/** Whether a standby server answers this request. */
 export function basicAllowed(method: string, path: string): boolean {
   let plain: string
   try {
@@ -36,7 +36,7 @@ export function basicAllowed(method: string, path: string): boolean {
   return !!offered && (offered.methods?.includes(method) ?? true)
 }
 
-/** Whether its gateway takes this frame, given as it is or as its JSON. */
+/** Whether the gateway of a standby server takes this frame, given as it is or as its JSON. */
 export function basicFrameAllowed(given: unknown): boolean {
   const frame = typeof given === 'string' ? parse(given) : given
   if (!isFields(frame)) return false

@@ -5,7 +5,7 @@ const LOOK_MS = 1000
 /** The school tells its time in whole seconds, and its answer takes a while. */
 const TOLERANCE_MS = 5000
 
-/** Lets every page know the school's time. Returns what ends that. */
+/** Lets every page know the school's time. Returns a function that ends this. */
 export function tellClockAhead(
   { clock, channels, senders, announcer }: Pick<Core, 'channels' | 'senders' | 'announcer'> & { clock: Clock },
   schoolTime: () => number,

@@ -8,7 +8,7 @@ import { codeOf, networkFailureText } from './network-failure'
 import type { ServiceEndpoint } from './service-endpoints'
 import { createRouteManager } from './service-routes'
 
-/** A report this young answers the next question too. */
+/** A report that is not older than this also answers the next request. */
 const REPORT_LASTS_MS = 5000
 const LOOKUP_TIMEOUT_MS = 3000
 const PROBE_TIMEOUT_MS = 4000
@@ -47,7 +47,7 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
     }
   }
 
-  /** Never says who the PC is: that the line can be opened is all it finds out. */
+  /** Finds out only whether a live connection can be opened, and never says who the PC is. */
   function socketProbe(url: string): Promise<DiagnosticCheck> {
     return new Promise((resolve) => {
       const cancel = clock.after(PROBE_TIMEOUT_MS, () => end(failed(coded('DIAGNOSTIC_TIMEOUT'))))
@@ -119,7 +119,7 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
 
   return {
     run: async (): Promise<ConnectionDiagnosticReport> => (last && clock.steadyNow() - last.at < REPORT_LASTS_MS ? last.report : report()),
-    /** What was found out is no longer so. */
+    /** Call when the last report is out of date. */
     invalidate() {
       last = null
     },
@@ -128,7 +128,7 @@ export function createConnectionDiagnostics(needs: DiagnosticsNeeds) {
 
 export type ConnectionDiagnostics = ReturnType<typeof createConnectionDiagnostics>
 
-/** An address of numbers alone stands in brackets in a URL, and nowhere else. */
+/** The host of a URL. An IPv6 address stands in brackets there, and nowhere else. */
 const hostOf = (url: string) => new URL(url).hostname.replace(/^\[|\]$/g, '')
 
 const coded = (code: string) => Object.assign(new Error(code), { code })

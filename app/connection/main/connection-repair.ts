@@ -14,7 +14,7 @@ const LOOK_EVERY_MS = 250
 
 const LOGIN_CHANGED = failure('登录状态已变化，请在当前账号重新测试。')
 
-/** Begins the connection anew at a person's request, with all that may be stale forgotten, and waits for the school's word. */
+/** Connects anew when a person asks for it. Forgets everything that may be out of date, and waits until the school accepts the PC. */
 export function createConnectionRepair({
   clock,
   reset,
@@ -74,7 +74,7 @@ export function createRepairReset({
   authSession: AuthSession
   registration: Pick<DeviceRegistration, 'forgetRegistration'>
   stopGateway: () => void
-  /** Whatever would keep the next attempt from being made at once. */
+  /** Ends whatever would keep the next attempt from being made at once. */
   forgetWaits: () => void
 } & ReturnType<typeof createSchoolRefresh>) {
   return async (): Promise<AuthScope> => {
@@ -85,7 +85,7 @@ export function createRepairReset({
       if (!authSession.isCurrent(scope) || !auth) refuse('登录状态已变化，请重新测试。')
     }
     if (!['deviceUid', 'schoolId', 'classId'].every((name) => firstText(auth, name))) refuse('请先登录班级账号。')
-    // Before what it knows is changed, so that nothing of it comes back.
+    // The gateway is stopped before the login changes, so that nothing of the old connection comes back.
     stopGateway()
     const scope = authSession.invalidate()
     registration.forgetRegistration(auth)

@@ -41,7 +41,7 @@ function openDiagnostics(play: {
   return { clock, diagnostics, requests, sockets }
 }
 
-test('each server is told of in words that help, however it fails', async () => {
+test('people are told of each server in words that help, however it fails', async () => {
   const { clock, diagnostics, requests, sockets } = openDiagnostics({
     lookup: async (host) => {
       if (host.startsWith('cloud')) throw failure('ENOTFOUND')
@@ -91,7 +91,7 @@ test('a network that swallows everything ends the test in time', async () => {
   assert.deepEqual([main?.websocket?.code, cloud?.dns.code], ['DIAGNOSTIC_TIMEOUT', 'DIAGNOSTIC_TIMEOUT'])
 })
 
-test('a repair waits for the word of the school, and is not for another login', async () => {
+test('a repair waits until the school accepts the PC, and ends when the login changes', async () => {
   const waiting = { authenticated: false, registration: { message: '' } }
   const stale = '登录状态已变化，请在当前账号重新测试。'
   const accepted = '连接修复成功，已通过服务器身份验证。'

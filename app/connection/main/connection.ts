@@ -19,15 +19,15 @@ import type { DesktopClientSystemInfo } from './system-info'
 export interface Connection {
   /** How features ask the school for the class that is logged in. */
   request: AskSchool
-  /** The same where the answer comes piece by piece. */
+  /** The same for an answer that comes piece by piece. */
   requestStream: ReturnType<typeof createSchoolStream>
-  /** How they have it keep what a teacher registers for a pupil: `register('/student-points', record)`. */
+  /** How features have the school keep what a teacher registers for a pupil: `register('/student-points', record)`. */
   register: ReturnType<typeof createRegister>
-  /** For what is no question of the class: files, and the login itself. */
+  /** For requests that are not made as the class: files, and the login itself. */
   http: Http
   /** For what `http` cannot carry, such as a file too large for the memory. */
   openStream: OpenStream
-  /** Where a file lies now whose address may name a server that has gone, for pages that fetch it themselves. */
+  /** The present address of a file, for pages that fetch it themselves: the given one may name a server that has gone. */
   currentAddress(url: string): string
   /** For secure connections that `http` does not make. */
   secureAgent: Agent
@@ -43,26 +43,29 @@ export interface Connection {
    * what people at the school have dated, such as a teacher's command; what the class sees goes by the PC's clock.
    */
   schoolTime(): number
-  /** Whether the school has told it: for what cannot be undone when this PC's clock is wrong. */
+  /** Whether the school has told its time. Ask before anything that cannot be undone, because this PC's clock may be wrong. */
   isSchoolTimeKnown(): boolean
   /** The class that is logged in now, or null. */
   classId(): string | number | null
   /** Names the file or setting in which a feature keeps something of a class. */
   storageKey: SchoolAddresses['storageKey']
-  /** For what has to be named by the school's address itself, as answer devices know it. */
+  /** The address of a class's school. The code by which answer devices know the class is made from it. */
   addressOf: SchoolAddresses['addressOf']
-  /** For files of earlier versions, which are named by one of them. */
+  /** All addresses that the school has or had, for files of earlier versions: each is named by one of them. */
   schoolAddresses: SchoolAddresses['schoolAddresses']
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
-  /** Where the PC's way to the internet begins. */
+  /** Where the PC is connected to the internet. */
   getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>>
-  /** Forced when the school must know at once what has changed here. */
+  /** Tells the school that the PC is there. Force it when the school must know at once what has changed here. */
   sendDesktopDeviceHeartbeat: Heartbeat['sendDesktopDeviceHeartbeat']
   /** Adds what a feature tells the school with each heartbeat, under this name. */
   reportWithHeartbeat: Heartbeat['reportWithHeartbeat']
   // What features join instead of being called.
   onLogin: CurrentLogin['on']
-  /** Adds what a feature does where another class than that of its disk comes to a copied PC: it gets new names. Goes before `entered`. */
+  /**
+   * Adds what a feature does when a copied PC, which gets new names then, has another class than that of its disk. Runs before
+   * `entered`.
+   */
   renewOnCopy: Machine['renewOnCopy']
   onGateway: Gateway['on']
   onFrame: FrameDispatcher['handle']

@@ -57,7 +57,7 @@ function openDesktop(context: TestContext, { show = false } = {}) {
   }
 }
 
-test('a new login moves in while the login window still stands, and a logout clears all away', async (context) => {
+test('a new login opens the main window before the login window closes, and a logout ends everything', async (context) => {
   const { login, log, authSession, clock, finishLoading } = openDesktop(context)
   const scope = authSession.beginLogin()
   assert.equal(

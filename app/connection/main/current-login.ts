@@ -9,13 +9,13 @@ import type { AuthScope, AuthSession } from './auth-session'
 
 /** The moments of a login that features join. */
 export type LoginEvents = {
-  /** Its windows and unfinished work go: at a logout, and when another login takes its place. */
+  /** The login's windows and unfinished work go: at a logout, and when another login takes its place. */
   left: () => void
-  /** Committed on the login page; its main window is still to come. */
+  /** Somebody has logged in on the login page. The main window is still to come. */
   entered: (auth: AuthData, choices: LoginChoices) => void
-  /** Taken up again at a start. */
+  /** The saved login goes on at a start of the client. */
   restored: (auth: AuthData) => void
-  /** The class is at work from now on, and needs its live connection; it goes before the class has gone. */
+  /** The class needs its live connection from now on, until `disconnect`, which comes before the class has gone. */
   connect: (auth: AuthData) => void
   disconnect: () => void
   /** Nobody is logged in any more. */

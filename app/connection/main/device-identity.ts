@@ -16,10 +16,10 @@ export interface DeviceIdentityNeeds {
 
 /** The name that this installation keeps at the school through every login. */
 export function createDeviceIdentity({ clock, settings, authSession, readAuthData, version }: DeviceIdentityNeeds) {
-  /** For the next login, should the disk be full. */
+  /** The last device UID, for the next login if the disk is too full to keep it. */
   let lastUid = ''
 
-  /** The login as it is to be used with the server, its UID settled here, in the settings and in the saved login. */
+  /** The login as it is to be used with the server. Its device UID is decided here, and kept in the settings and in the saved login. */
   function prepareStableDesktopDeviceIdentity(authData: AuthData) {
     const scope = authSession.capture(authData)
     const knownUids = fields(settings.getSync('desktopDevice.uid'))
@@ -54,7 +54,7 @@ export function createDeviceIdentity({ clock, settings, authSession, readAuthDat
 
   return {
     prepareStableDesktopDeviceIdentity,
-    /** The next login is that of a new device. */
+    /** Makes the next login that of a new device. */
     forgetDevice() {
       lastUid = ''
     },

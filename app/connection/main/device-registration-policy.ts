@@ -5,10 +5,10 @@ import { fields, first, firstText, isTrue, text } from '../../desktop/shared/rea
 const MODERN_UID = /^desktop-v3-[0-9a-f]{36}(--scope-[0-9a-f]{24})?$/i
 const REJECTIONS = ['DEVICE_NOT_REGISTERED', 'DEVICE_TOKEN_INVALID', 'DEVICE_TOKEN_REQUIRED']
 const ENROLLING_ROLES = ['owner', 'creator', 'head_teacher']
-/** Each means it by its words in this order. */
+/** Each row is a way to say so: a message that has these words in this order. */
 const ONLINE_ELSEWHERE = [['该班级桌面客户端已在另一台电脑登录'], ['already', 'online'], ['another', 'computer']]
 
-/** Trimmed, filled, each once, in their order. */
+/** The filled texts, trimmed, each once, in their order. */
 function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
   return [...new Set(values.map(text).filter(Boolean))]
 }

@@ -41,7 +41,7 @@ interface DeviceRegistrationFailure {
   message: string
   nextAttemptAt: number
   updatedAt: number
-  /** Until then the school itself wants to hear nothing; 0 when it did not say. */
+  /** The time before which the school wants no other attempt; 0 when it did not say. */
   heldUntil: number
 }
 
@@ -126,7 +126,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       return { success: false, deviceUid, ...failure, message }
     }
     const registration = register({ auth, deviceUid, scope, ...keys, system: needs.systemInfo.getDesktopClientSystemInfo() })
-      // The login or the settings could not be written: as if the server had not answered.
+      // If the login or the settings could not be written, it counts as if the server had not answered.
       .catch((error: Error) => failed(error, deviceUid, keys.failureKey))
       .finally(() => running.delete(runningKey))
     running.set(runningKey, registration)

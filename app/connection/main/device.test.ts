@@ -210,7 +210,7 @@ test('a feature that cannot say how it is keeps no heartbeat back', async (conte
   assert.deepEqual([remoteClassroom, remoteShutdown], [undefined, { plan: null }])
 })
 
-test('a refused heartbeat registers the PC anew or gives way to the other one', async (context) => {
+test('a refused heartbeat registers the PC anew, or gives way to another PC of the class', async (context) => {
   let refusal: FakeAnswer = {}
   const device = createDevice(context, LOGIN, ({ url }) => (url.endsWith('/register') ? REGISTERED : refusal))
   await device.ensureDesktopDeviceRegistration()

@@ -12,7 +12,7 @@ import { createSocketOpener } from './gateway-socket'
 
 const AUTH = { token: '春风', sessionToken: 'session', classId: 7 }
 
-test('a frame goes to one kind of work, the earlier of two that fit', () => {
+test('a frame is of one kind, the first of two that fit', () => {
   const cases: [frame: Fields, kind: string | undefined][] = [
     [{ type: 'error', code: 'desktop_class_already_online', clientRequestId: 'a' }, 'class.already.online'],
     [{ type: 'error', code: 'X', clientRequestId: 'a' }, 'request.failed'],
@@ -68,9 +68,9 @@ test('a burst of frames arrives whole and in order while everything else goes on
     seen.push(number)
     atOnce++
     mostAtOnce = Math.max(mostAtOnce, atOnce)
-    // Others have their turn.
+    // Everything else has its turn now.
     if (atOnce === 1) setImmediate(() => (atOnce = 0))
-    // As long as a feature may take for one.
+    // As long as a feature may take for one frame.
     const end = performance.now() + 0.5
     while (performance.now() < end);
   })

@@ -8,7 +8,7 @@ import type { SchoolServer } from './server-config'
 export type FrameHandler = (frame: Fields, identity: GatewayIdentity) => unknown
 
 export interface FrameDispatcher {
-  /** Whatever comes for this login says that its connection is alive. */
+  /** Calls `hear` at every frame for this login, because each says that the connection is alive. */
   hearAll(hear: () => void): void
   /** Several features may handle a kind; they get its frames in the order in which they asked for them. */
   handle(kind: FrameKind, handler: FrameHandler): void

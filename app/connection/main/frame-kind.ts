@@ -60,7 +60,10 @@ const AFTER_REWARDS = new Map<unknown, FrameKind>([
   ['teacher.profile.updated', 'teacher.profile.updated'],
 ])
 
-/** Undefined for a frame that nothing here is made for. A reward may travel as a broadcast or a notification, and is one first. */
+/**
+ * The kind of a frame; undefined if the client has no use for it. A reward may come as a broadcast or a notification, and counts as a
+ * reward all the same.
+ */
 export function frameKind(frame: Fields): FrameKind | undefined {
   const { type } = frame
   if (type === 'error' && isDesktopClassAlreadyOnlineCode(frame.code)) return 'class.already.online'

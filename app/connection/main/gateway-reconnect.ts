@@ -32,7 +32,7 @@ export function createGatewayReconnect({ clock, random, canMove }: { clock: Cloc
       cancel = null
     },
 
-    /** A connection stands, or a person wants one: the waits start over. */
+    /** Call when a connection stands, or when a person wants one: the waits start over. */
     startOver(): void {
       attempts = 0
       startedAt = null

@@ -21,7 +21,7 @@ export function createGatewayWatch({
   let blocker: number | null = null
   let stopWatching = () => {}
 
-  /** The screen may still go dark. */
+  /** Keeps the PC awake. Its screen may still go dark. */
   function startClassroomKeepAwake(): void {
     try {
       if (blocker !== null && powerSaveBlocker.isStarted(blocker)) return
@@ -34,7 +34,7 @@ export function createGatewayWatch({
   }
 
   return {
-    /** Once, when the platform is ready. */
+    /** Call once, when the platform is ready. */
     start(): void {
       startClassroomKeepAwake()
       stopWatching = every(clock, REALTIME_WATCHDOG_INTERVAL_MS, () => {

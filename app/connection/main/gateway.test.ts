@@ -196,7 +196,7 @@ test('with several servers the waits are short, and a server that fails is given
   )
 })
 
-test('while no server can be asked, what keeps them away is known', async (context) => {
+test('while no server can be asked, the reason is known', async (context) => {
   const expired = new Error('certificate has expired')
   const routes = { enabled: true, choose: async () => null, lastFailure: () => expired }
   const { gateway, sockets, clock } = openGateway(context, { routes })

@@ -13,7 +13,7 @@ import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
 import type { SchoolServer } from './server-config'
 import type { RouteManager } from './service-routes'
 
-/** Ping and heartbeat of an accepted connection. */
+/** How often an accepted connection sends a ping and a heartbeat. */
 const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
 /** A connection whose identity is not accepted by then is replaced. */
 const REALTIME_IDENTITY_TIMEOUT_MS = 20_000
@@ -40,7 +40,7 @@ export interface GatewayNeeds {
   random: () => number
   openSocket: OpenGatewaySocket
   server: SchoolServer
-  /** Not `enabled`: the configured server is the only one. */
+  /** Without `enabled`, the configured server is the only one. */
   routes: Pick<RouteManager, 'choose' | 'failure' | 'lastFailure' | 'success' | 'snapshot'> & { enabled: boolean }
   authSession: AuthSession
   readAuthData: () => AuthData | null
@@ -50,7 +50,7 @@ export interface GatewayNeeds {
     DeviceRegistration,
     'ensureDesktopDeviceRegistration' | 'invalidateRejectedDesktopDeviceRegistration' | 'getDesktopRegistrationConnectionState'
   >
-  /** Goes out when one is due. */
+  /** Sends a heartbeat if one is due. */
   sendDeviceHeartbeat: () => void
   handleGatewayPayload: (frame: unknown, identity: GatewayIdentity) => Promise<void>
   clientVersion: string
@@ -77,7 +77,7 @@ export function createGateway(needs: GatewayNeeds) {
   let preparing: AuthScope | null = null
   let cancelPing = () => {}
   let lastFailure: unknown
-  // By the steady clock; 0 until they have come.
+  // These moments are told by the steady clock, and are 0 until they have come.
   let lastOpenAt = 0
   let lastInboundAt = 0
   let lastPongAt = 0
@@ -216,7 +216,7 @@ export function createGateway(needs: GatewayNeeds) {
     reconnectLater(own.scope, own.registrationWaitMs)
   }
 
-  /** After a connection has gone by itself. */
+  /** Connects again later, after a connection has gone by itself. */
   function reconnectLater(scope: AuthScope, leastWaitMs = 0): void {
     if (!authSession.isCurrent(scope) || reconnect.isWaiting()) return
     reconnect.after(Math.max(reconnect.delayMs(), leastWaitMs), () => {
@@ -290,13 +290,13 @@ export function createGateway(needs: GatewayNeeds) {
     /** Why the school was last out of reach; nothing once a connection has opened again. */
     lastFailure: () => lastFailure,
 
-    /** The school is at another server now: a connection to the one before is given up. */
+    /** Call when the school is at another server now. Gives up a connection to the one before. */
     followRoute(): void {
       const isElsewhere = link && link.identity.serverUrl !== server.getDesktopServerBaseUrl()
       if (isElsewhere) reconnectRealtimeGatewayNow('service-route-changed')
     },
 
-    /** At a person's request: at once, and with the waits starting over. */
+    /** Connects at once, because a person asks for it, and lets the waits start over. */
     restart(): boolean {
       if (!hasSavedClass()) return false
       stopRealtimeGatewayConnection()
@@ -318,7 +318,7 @@ export function createGateway(needs: GatewayNeeds) {
       return { success: true }
     },
 
-    /** The school has answered recently: a failed request is then not the server's fault. */
+    /** Whether the school has answered recently: a failed request is then not the server's fault. */
     isRealtimeHealthy: () => isAuthenticated() && clock.steadyNow() - lastPongAt < REALTIME_STALE_TIMEOUT_MS,
 
     /** Replaces a connection that only seems to be there. */
@@ -358,7 +358,7 @@ export type Gateway = ReturnType<typeof createGateway>
 
 const write = ({ socket }: Link, frame: GatewayFrame) => socket.send(JSON.stringify(frame))
 
-/** 1013 always says that the server hands over; the others only when they repeat. */
+/** Whether a close code means that the server has failed. 1013 says that it hands over; the others count only when they repeat. */
 function isRouteFailure(code: number, attempts: number): boolean {
   return code === 1013 || (attempts > 0 && [1006, 1011, 1012, 1014, 1015].includes(code))
 }

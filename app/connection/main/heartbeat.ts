@@ -37,7 +37,7 @@ export function createHeartbeat(needs: HeartbeatNeeds) {
   const { clock, http, server, authSession, readAuthData } = needs
   const events = createEvents<HeartbeatEvents>('device')
   const reports = new Map<string, () => unknown>()
-  /** By the steady clock; 0: the next one goes out at once. */
+  /** When the last heartbeat was accepted, by the steady clock; 0 lets the next one go out at once. */
   let lastDesktopHeartbeatAt = 0
   let desktopHeartbeatPolicyOrigin = ''
   let inFlight: { scope: AuthScope; beat: Promise<boolean> } | null = null

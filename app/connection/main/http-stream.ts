@@ -5,7 +5,7 @@ import { HttpError, type HttpRequest } from './http'
 
 /** What `http` cannot carry: an answer that comes piece by piece, or one too large for the memory. */
 export interface StreamRequest extends Pick<HttpRequest, 'method' | 'url' | 'headers' | 'signal'> {
-  /** Made as the line takes it, and anew for each attempt. */
+  /** Makes the body, piece by piece as the line takes it, and anew for each attempt. */
   body?: () => AsyncIterable<Uint8Array>
   /** How long nothing may come or go. A line that has gone dead is noticed sooner, however long the other side thinks. */
   silenceMs: number
@@ -14,9 +14,9 @@ export interface StreamRequest extends Pick<HttpRequest, 'method' | 'url' | 'hea
 export interface StreamReply {
   status: number
   headers: IncomingHttpHeaders
-  /** To be read to its end or destroyed; it fails where the line is cut. Of a refusal nothing is left to read. */
+  /** The answer, which has to be read to its end or destroyed. It fails when the line is cut. A refusal was already read into `body`. */
   stream: IncomingMessage
-  /** Of a refusal, JSON where it is some. */
+  /** What a refusal says, parsed if it is JSON. */
   body?: unknown
 }
 
@@ -25,7 +25,7 @@ export type OpenStream = (request: StreamRequest) => Promise<StreamReply>
 
 /** After so long without a word the system asks whether the other side is still there. */
 const ASK_AFTER_MS = 15_000
-/** A refusal is short. */
+/** How many bytes of a refusal are read: it is short. */
 const LONGEST_REFUSAL = 2 ** 20
 
 export function createStreams({ secureAgent }: { secureAgent: Agent }): OpenStream {

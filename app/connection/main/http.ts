@@ -8,7 +8,7 @@ export interface HttpRequest {
   headers?: Record<string, string>
   /** Sent as JSON, unless it is text or bytes. */
   body?: unknown
-  /** For all of it, from the connection to the reply's last byte. */
+  /** The limit for the whole request, from the connection to the reply's last byte. */
   timeoutMs?: number
   /** How the reply's body is read; JSON that does not parse comes as text. */
   read?: 'json' | 'text' | 'bytes'
@@ -36,7 +36,7 @@ export class HttpError extends Error {
     readonly code: string,
     /** What came instead of an answer: a gateway's word that the server behind it is away. */
     readonly reply?: HttpReply,
-    /** Why no server could be asked: what became of the one before. */
+    /** How the attempt before has failed, if no server could be asked because of that. */
     readonly lastFailure?: unknown,
   ) {
     super(message)

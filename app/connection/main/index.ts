@@ -32,7 +32,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   channels.answer('get-server-url', senders.anyPage, school.server.getServerOrigin)
   core.quit.stopAtQuit(tellClockAhead(core, school.schoolTime))
 
-  /** The login that came along with the disk. */
+  /** Ends the login that came along with the disk of another PC. */
   function endCopiedLogin(logOut: () => void) {
     login.passPhrase.forget()
     logOut()
@@ -41,7 +41,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   }
   login.on('entered', ({ classId }) => machine.follow(classId))
   login.on('restored', ({ classId }) => machine.follow(classId))
-  // Takes PowerShell seconds, which the class's screen does not wait for.
+  // The check takes PowerShell seconds, and the class's screen does not wait for it.
   void core.firstPages
     .then(() =>
       machine.check({

@@ -20,7 +20,7 @@ import type { SchoolAccess } from './school-access'
 import { createSchoolRefresh } from './school-refresh'
 import { createSystemInfo } from './system-info'
 
-/** The PC as one of the school's devices: by what it is known there, and the line on which both hear each other. */
+/** Makes the PC one of the school's devices, with the name by which it is known there and the live connection between them. */
 export function createLiveConnection(
   core: Core,
   { start, school, login }: { start: Pick<ClientStart, 'environment'>; school: SchoolAccess; login: Login },
@@ -121,7 +121,7 @@ export function createLiveConnection(
       return { deviceId: text(authData.deviceId), deviceUid, ...systemInfo.getDesktopClientSystemInfo() }
     },
     forgetDevice: deviceIdentity.forgetDevice,
-    /** The login goes on as that of a new device, once somebody connects. What is under way for the old one is dropped. */
+    /** Makes the login that of a new device, from the next connection on. What is under way for the old device is dropped. */
     renewDevice() {
       gateway.stopRealtimeGatewayConnection()
       const scope = authSession.invalidate()
@@ -135,9 +135,9 @@ export function createLiveConnection(
     reportWithHeartbeat: heartbeat.reportWithHeartbeat,
     onGateway: gateway.on,
     onFrame: frames.handle,
-    /** Once the platform is ready. */
+    /** Call once the platform is ready. */
     start: watch.start,
-    /** Harmless when repeated. */
+    /** May be called more than once. */
     stop() {
       gateway.stopRealtimeGatewayConnection()
       watch.stop()

@@ -51,7 +51,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   const address = (path: string) => `${server.getServerOrigin()}/api/v2/${path}`
   const isLive = (scope: AuthScope, speaker: Speaker) => authSession.isCurrent(scope) && isActiveLoginSender(speaker)
 
-  /** Whoever has just put the date right is not told of what failed before. */
+  /** Lets all servers be asked again: somebody may just have set the PC's date right, which was the reason why they failed. */
   const askAnew = () => needs.routes.endRests()
 
   /** Without an answer of the school's own, the error speaks of sockets or gateways; the class needs to know what to do. */
@@ -221,8 +221,6 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     },
   }
 }
-
-// Loaded with the first code: most logins need none.
 
 export type LoginFlows = ReturnType<typeof createLoginFlows>
 

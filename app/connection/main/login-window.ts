@@ -17,7 +17,7 @@ export interface LoginWindowNeeds {
   hidden: boolean
   hasMainWindow: () => boolean
   quit: () => void
-  /** The page is there, and a login is likely to follow. */
+  /** Called when the page has loaded, because a login is likely to follow. */
   onLoaded: () => void
 }
 
@@ -82,7 +82,10 @@ export function loginChannels({
   passPhrase: RememberedPassPhrase
 }): void {
   const { isActiveLoginSender, stage } = loginWindow
-  /** Kept once the school has taken it: a slip of the finger must not cost the class the one that works. */
+  /**
+   * The typed pass phrase, which is kept only once the school has accepted it: a slip of the finger must not replace the one that
+   * works.
+   */
   let toKeep = ''
   channels.hear('login', isActiveLoginSender, (said, speaker) => {
     const { remembered, remember, token } = fields(said)

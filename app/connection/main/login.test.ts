@@ -107,7 +107,7 @@ test('every failure tells the class what happened', async (context) => {
       '服务器维护中',
     ],
     [new HttpError('expired', 'CERT_HAS_EXPIRED'), '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'],
-    // The next attempts: the server rests, and nobody is asked.
+    // At the next attempts nobody is asked, because a server that has failed rests for a while.
     [
       new HttpError('各条线路暂不可用', 'ROUTE_UNAVAILABLE', undefined, new HttpError('expired', 'CERT_HAS_EXPIRED')),
       '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。',

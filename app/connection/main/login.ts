@@ -13,7 +13,7 @@ import { ownClassChannels } from './own-class'
 import { createRememberedPassPhrase } from './remembered-pass-phrase'
 import type { SchoolAccess } from './school-access'
 
-/** How a class comes in, who it is, and how it leaves. */
+/** Everything about the class's login: how the class logs in, who it is, and how it logs out. */
 export function createLogin(
   core: Core,
   {

@@ -70,7 +70,7 @@ test('a class that has logged in before the mainboard’s number came stays, tho
   await original.check()
 
   start('B').logIn(8)
-  // Its number could not be read this time.
+  // The mainboard's number could not be read this time.
   const unread = start('')
   await unread.check()
   assert.deepEqual(unread.done, [])

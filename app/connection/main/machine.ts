@@ -10,7 +10,7 @@ const DEVICE = 'desktopDevice'
 /** PowerShell takes its time on an old PC that was just switched on, and nothing waits for it. */
 const LONGEST_READ_MS = 120_000
 
-/** What makers write who give their mainboards no number of their own. */
+/** Numbers that makers write into every mainboard if they give it none of its own. */
 const NO_NUMBERS = ['03000200-0400-0500-0006-000700080009', '00020003-0004-0005-0006-000700080009', '12345678-1234-5678-90AB-CDDEEFAABBCC']
 
 const READ_UUID = `${SAY_UTF8}
@@ -34,19 +34,19 @@ export function ownNumber(said: string): string {
   return isSameAllOver || NO_NUMBERS.includes(uuid) ? '' : uuid
 }
 
-/** What the check does to the login, where a PC turns out to be a copy. */
+/** What the check does to the login when a PC turns out to be a copy. */
 export interface CopiedLogin {
   classId: () => unknown
   /** Ends the login that came along with the disk. */
   leave: () => void
-  /** Lets one that was made here go on as that of a new device. */
+  /** Lets a login that was made on this PC go on as that of a new device. */
   renewDevice: () => void
   reconnect: () => void
 }
 
 /**
- * Tells a PC that was set up from the disk of another one. The copy would else be the same device for the school, both would
- * throw each other off the line, and the answer devices of one room would be heard in the other.
+ * Recognizes a PC that was set up from the disk of another one. For the school, the copy would otherwise be the same device: both PCs
+ * would throw each other off the line, and the answer devices of one room would be heard in the other.
  */
 export function createMachine({
   settings,
@@ -74,23 +74,26 @@ export function createMachine({
     return auth && !auth.madeBeforeCheck ? storageKey(auth.classId) : stored().ownClass
   }
 
-  /** Whether several classes have been there: the settings name the device once for each. */
+  /** Whether several classes have logged in here: the settings name the device once for each. */
   function hasHadOthers(): boolean {
     const { stable: _ofAll, unknown: _ofNone, ...ofClasses } = fields(fields(settings.getSync(DEVICE)).uid)
     return Object.keys(ofClasses).length > 1
   }
 
-  /** `change` takes from the login what names the other PC. Cut off in between, all of it is done again at the next start. */
+  /**
+   * Notes that the PC is a copy. `change` takes from the login what names the other PC. If the client is killed in between, all of it
+   * is done again at the next start.
+   */
   function becomeCopy({ mark, ownClass }: { mark?: string; ownClass: string }, change: () => void) {
-    // Throws where nothing can be kept: the class would have to log in after each start.
+    // Throws if the settings cannot be written: the class would have to log in after each start.
     settings.setSync(DEVICE, { ...fields(settings.getSync(DEVICE)), ownClass, isCopy: true })
     change()
     settings.setSync(DEVICE, { ...(mark && { machine: mark }), ownClass, isCopy: true })
   }
 
   /**
-   * A class is there. Where it is not that of a copied disk, the PC gets new names for the classroom too; the same class may
-   * have had its disk moved into another PC.
+   * Call when a class is logged in. If it is not the class of a copied disk, the PC gets new names for the classroom too. The same
+   * class may only have had its disk moved into another PC.
    */
   function follow(classId: unknown): void {
     if (!text(classId)) return
@@ -103,13 +106,13 @@ export function createMachine({
   }
 
   return {
-    /** False for the first seconds: whether a login that is made then belongs to this PC, only the login itself can say. */
+    /** Whether the PC was checked. In the first seconds it was not: only the login itself can then say that it was made on this PC. */
     isKnown: () => isKnown,
     follow,
-    /** Adds what a feature does where another class than that of its disk comes to a copied PC. */
+    /** Adds what a feature does when a copied PC has another class than that of its disk. */
     renewOnCopy: (renew: () => void) => void renewals.push(renew),
 
-    /** Whoever sets the PC up says that it was copied, before anybody is logged in. */
+    /** Call when whoever sets the PC up says that it was copied, before anybody is logged in. */
     takeForCopy(leave: () => void): void {
       console.warn('[device] this PC becomes a device of its own, and its class logs in anew')
       // A PC that was copied long ago may have had its own class since, which did not come along with the disk.

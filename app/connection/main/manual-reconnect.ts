@@ -56,17 +56,17 @@ export function createManualReconnect({ clock, start, publish, lastFailure }: Ma
       tryStart()
       return { ...state, accepted: true }
     },
-    /** Is told each status of the connection. */
+    /** Call with each status of the connection. */
     observe({ authenticated, registration }: Pick<RealtimeGatewayStatus, 'authenticated' | 'registration'>): void {
       if (authenticated && (state.busy || state.phase === 'failed')) end('connected', '已重新连接服务器。')
       else if (state.busy && registration.requiresLogin) end('failed', registration.message)
     },
-    /** As if nobody had asked yet. */
+    /** Forgets the last request, as if nobody had asked yet. */
     reset(): void {
       stopWaiting()
       enter({ busy: false, phase: 'idle', message: '', retryAt: 0 })
     },
-    /** At quitting. */
+    /** Call at quitting. */
     dispose: () => stopWaiting(),
   }
 }

@@ -5,13 +5,13 @@ export const SCHOOL_UNREACHABLE = '连接不上学校服务器，请检查网络
 
 export const codeOf = (error: unknown) => text((error as NodeJS.ErrnoException | undefined)?.code)
 
-/** A certificate that is not taken: the PC's date is wrong more often than the certificate. */
+/** Whether a certificate was not accepted. The PC's date is wrong more often than the certificate. */
 export function isCertificateFailure(error: unknown): boolean {
-  // While all servers rest after a failure, that one still counts.
+  // While all servers rest after a failure, the last failure still counts.
   return /CERT|TLS|SSL|UNABLE_TO_VERIFY/.test(codeOf(fields(error).lastFailure ?? error))
 }
 
-/** What a teacher can do about it. */
+/** Tells a teacher what can be done about a failure. */
 export function networkFailureText(error: unknown): string {
   const code = codeOf(error) || 'NETWORK_ERROR'
   if (isCertificateFailure(error)) return '安全证书验证失败，请核对电脑日期时间；时间正确时请联系管理员。'

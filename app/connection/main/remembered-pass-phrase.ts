@@ -20,11 +20,11 @@ export function createRememberedPassPhrase({
 }) {
   const keep = (passPhrase: string) => settings.setSync(KEY, { text: protectedText.protect(passPhrase), madeAt: server.loginPlace })
   return {
-    /** Empty without one. */
+    /** The kept pass phrase; empty if there is none. */
     read(): string {
       const stored = settings.getSync(KEY)
       if (!isFields(stored)) {
-        // Earlier versions kept the text alone: it belongs to the servers that it is first asked for with.
+        // Earlier versions kept only the text. It belongs to the servers that the client uses when it is first read.
         const passPhrase = protectedText.unprotect(text(stored)) ?? ''
         try {
           if (passPhrase) keep(passPhrase)

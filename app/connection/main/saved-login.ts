@@ -8,7 +8,7 @@ import type { AuthData } from '../shared/auth'
 import { lastRegisteredAt } from './device-registration'
 import { baseUrlOf, type SchoolServer } from './server-config'
 
-/** Protected on disk. All other fields stay legible. */
+/** The fields that are protected on the disk. All others stay legible. */
 const CREDENTIALS = ['token', 'sessionToken', 'accessToken', 'jwt', 'classToken', 'classCode', 'deviceToken'] as const
 
 /** Earlier versions wrote these in another spelling, or in both. From here on there is one. */
@@ -23,22 +23,22 @@ const OLD_SPELLINGS = {
   deviceToken: 'device_token',
 }
 
-/** A full disk may have room again, and whatever holds the file lets go of it. */
+/** How soon a failed write is tried again: a full disk may have room by then, or another program has let go of the file. */
 const WRITE_AGAIN_AFTER_MS = 60_000
 
-/** A start waits no longer for another program that holds the file. */
+/** How long a start waits for another program that holds the file. */
 const LONGEST_HOLD_MS = 8000
 const LOOK_EVERY_MS = 250
 
 /** The login of the class, and the file that brings it to the next start. Nobody else reads or writes that file. */
 export interface SavedLogin {
-  /** For a start, which would else take a class whose file another program holds for logged out. */
+  /** Waits until no other program holds the file: a start would otherwise take the class for logged out. */
   whenReadable(): Promise<void>
   /** With its credentials in plain; null when nobody is logged in. */
   readAuthData(): AuthData | null
-  /** The same as far as it was read already, without a look at the disk. */
+  /** The login as far as it was read already, without a look at the disk. */
   knownLogin(): AuthData | null
-  /** In force at once, whatever the disk says: a class with a full one must still be reached. */
+  /** Changes the login, which counts at once even if it cannot be written: a class with a full disk must still be reached. */
   writeAuthData(auth: AuthData): void
   deleteAuthData(): void
 }
@@ -73,7 +73,7 @@ export function createSavedLogin({
     }
   }
 
-  /** The saved login, if it was made with the servers that the client uses now: its credentials are nobody else's affair. */
+  /** The saved login, if it was made with the servers that the client uses now: no other server may get its credentials. */
   function ownLogin(stored: AuthData | null): AuthData | null {
     if (!stored) return null
     const { madeAt, ...auth } = stored
@@ -132,7 +132,7 @@ export function createSavedLogin({
       known.state = state
       if (state && readFileSync(file, 'utf8') === known.content) return
     } catch {
-      // Nobody can say what is in it.
+      // A file that cannot be read is written again, too.
     }
     console.warn('[auth] the saved login has vanished or was changed: it is written again')
     write(auth)

@@ -67,7 +67,7 @@ export function createSchoolAccess(core: Core, { environment, identity }: Pick<C
     schoolTime: schoolClock.schoolTime,
     isSchoolTimeKnown: schoolClock.isSchoolTimeKnown,
     secureAgent,
-    /** For what is to be asked of one server alone, and for what is not the school's. */
+    /** For requests to one particular server, and to servers that are not the school's. */
     anyHttp,
     openSocket: createSocketOpener({ secureAgent }),
     routes: { ...routes, enabled: server.failoverEnabled },

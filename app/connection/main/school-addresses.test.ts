@@ -9,7 +9,7 @@ const AUTH = { classId: 7, token: 'phrase', loginTime: '2026-09-01T00:00:00.000Z
 
 test('an update with another server address hides nothing, and the school’s word joins both for all its classes', (context) => {
   const userData = createTestFolder(context)
-  /** The client that an update brought, at the school's address of then, with what the last one left on the disk. */
+  /** Starts the client after an update that gave it this server address, with what the version before has left on the disk. */
   const start = (serverUrl: string) => {
     const connection = createFakeConnection(context, { userData, serverUrl })
     connection.readAuthData()

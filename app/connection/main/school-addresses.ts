@@ -21,14 +21,17 @@ export function createSchoolAddresses({
   settings: Pick<Settings, 'get' | 'set'>
   knownLogin: () => AuthData | null
 }) {
-  /** That of the start: a standby server serves the same school, and must not hide what is known. */
+  /** The server's address at the start. A standby server serves the same school, and must not hide what is known. */
   const own = server.getDesktopServerBaseUrl()
-  /** Each school's addresses, the first of which names what is kept. Of the disk only the next start takes them. */
+  /** Each school's addresses, the first of which names what is kept. They are read from the disk only at a start. */
   let schools = settings.get(sameSchools)
   const allOf = (address: string) => schools.find((addresses) => addresses.includes(address)) ?? [address]
   const keptAt = () => text(knownLogin()?.keptAt)
 
-  /** Where a class's things are kept: those of a login that came along stay where it was made, also before the school has answered. */
+  /**
+   * The address under which a class's things are kept. Those of a login from before an update stay under the address where it was
+   * made, also before the school has answered.
+   */
   function addressOf(classId: unknown): string {
     const isOfLogin = text(knownLogin()?.classId) === text(classId)
     const [first = own] = allOf((isOfLogin && keptAt()) || own)
@@ -44,13 +47,13 @@ export function createSchoolAddresses({
         .update(JSON.stringify([addressOf(classId), text(classId)]))
         .digest('hex'),
 
-    /** Where the class's school is or has been, in both ways in which files name it. */
+    /** All addresses that the class's school has or had, in both forms in which files name them. */
     schoolAddresses(): string[] {
       const known = [own, ...server.endpoints.map(({ apiOrigin }) => apiOrigin), ...allOf(own), ...allOf(keptAt() || own)]
       return [...new Set(known.flatMap((address) => [baseUrlOf(new URL(address)), new URL(address).origin]))]
     },
 
-    /** The school has accepted the login at the address of now. */
+    /** Call when the school has accepted the login at its present address. */
     noteAccepted(): void {
       const before = allOf(keptAt() || own)
       if (before.includes(own)) return

@@ -20,7 +20,7 @@ test("the school's time holds once the school has told it, however this PC's clo
     const ask = learnFrom(http, (url) => url.startsWith('http://school.test/'))
     const date = (at: number) => ({ date: new Date(at).toUTCString() })
 
-    // Nothing of this is the school's word for the present time.
+    // None of these answers says what time it is at the school.
     answer = { headers: date(0) }
     await ask({ url: 'http://elsewhere.test/' })
     answer = { headers: date(0), body: '<html>' }

@@ -18,7 +18,7 @@ export function createSchoolClock({ clock }: { clock: Pick<Clock, 'now' | 'stead
     /** The time of day at the school; this PC's own until the school has told it. */
     schoolTime: (): number => (start === undefined ? clock.now() : start + clock.steadyNow()),
     isSchoolTimeKnown: (): boolean => start !== undefined,
-    /** The same requests, of whose answers those from `isSchool` addresses tell the time. */
+    /** Returns an `http` that learns the school's time from the answers of `isSchool` addresses. */
     learnFrom:
       (http: Http, isSchool: (url: string) => boolean): Http =>
       async (request) => {

@@ -59,7 +59,10 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
   }
 
   return {
-    /** With `repair`, whatever does not match rejects with what to tell the user; else the login then stays as it was. */
+    /**
+     * Takes over the names of school and class. With `repair`, it rejects with a text for people if the class is not found or does
+     * not fit the login; otherwise a failure leaves the login as it was.
+     */
     async refreshCachedAuthSchoolForSelectedClass(
       authData: AuthData | null = readAuthData(),
       { repair = false } = {},
@@ -78,7 +81,7 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
   }
 }
 
-/** Such a login holds a teacher's session instead of the class's pass phrase. */
+/** Whether a teacher has logged in by a scanned code. Such a login holds a teacher's session instead of the class's pass phrase. */
 function isQrLogin(auth: AuthData): boolean {
   return auth.loginMethod === 'qr' || (!text(auth.token) && !!text(auth.sessionToken))
 }

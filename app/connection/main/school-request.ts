@@ -16,16 +16,16 @@ import { isRouteRefusal, wasNeverSent } from './service-transport'
  */
 export interface SchoolRequest {
   method?: HttpRequest['method']
-  /** Behind `/api/v2`, with ids encoded: `/student-pets/class/7`. */
+  /** The path after `/api/v2`, with ids encoded: `/student-pets/class/7`. */
   path: string
   /** Fields without a value are left out. */
   query?: Readonly<Record<string, string | number | undefined>>
   body?: unknown
   /** The class that a page asks for. When another one is logged in by now, the school is not asked. */
   classId?: unknown
-  /** For all of it, to the answer's last byte. */
+  /** The limit for the whole request, to the answer's last byte. */
   timeoutMs?: number
-  /** Beside those that every request has. */
+  /** Headers beside those that every request has. */
   headers?: Record<string, string>
   /** The login's fields that open this route, best first. An empty list: it is open, and needs no login. */
   credentials?: readonly string[]
@@ -49,7 +49,7 @@ interface School {
 
 const CLASS_CHANGED = '班级已切换'
 
-/** What the class asks with, or why nobody can be asked. */
+/** Prepares a request of the class. Returns a text for people if the school cannot be asked. */
 function prepare(
   { server, authSession, readAuthData }: School,
   { path, query = {}, headers, classId, credentials = ['sessionToken', 'token'] }: SchoolRequest,
@@ -107,7 +107,7 @@ export function createSchoolRequest({ http, ...school }: School & { http: Http }
 /** An answer that comes piece by piece, or how the school refused it. */
 export type SchoolStream =
   | { success: true; stream: AsyncIterable<Buffer> }
-  /** `body` is all that the school has said, JSON where it is some; the status is 0 without an answer. */
+  /** `body` is all that the school has said, parsed if it is JSON; the status is 0 without an answer. */
   | { success: false; message: string; status: number; body?: unknown }
 
 /** Never rejects; a line that is cut later fails the stream. */

@@ -7,7 +7,7 @@ export interface LoginPlace {
   server: string
   gateway: string
   isBuiltIn: boolean
-  /** All of the table that a variable of this PC names; none where the build's own counts. */
+  /** The servers of the table that an environment variable of this PC names; empty if the build's own table counts. */
   others: readonly string[]
 }
 
@@ -17,20 +17,26 @@ export interface SchoolServer {
   serverConfig: ServerConfig
   /** Whether requests may move between the endpoints of the table: only while the client uses the built-in service. */
   failoverEnabled: boolean
-  /** Where the client looks for the school: one server of its own, or all of the table. Only that of a table has a `node`. */
+  /** The servers at which the client looks for the school: a single one, whose `node` is empty, or all of the table. */
   endpoints: readonly ServiceEndpoint[]
-  /** The school is at another of its servers now. */
+  /** Moves the client to another of the school's servers. */
   moveTo(endpoint: Pick<ServiceEndpoint, 'apiOrigin' | 'webSocketUrl'>): void
   /** Always with its port, `:443` included: stored keys are built from it. */
   getServerOrigin(): string
   getDesktopServerBaseUrl(): string
   /** Makes an address that the server gives relative to its origin absolute. */
   resolveServerUrl(url: unknown): string
-  /** What is kept of a login says where it was made, since it may go nowhere else. */
+  /** Is stored with a login, since that may go to no other servers. */
   loginPlace: LoginPlace
-  /** Whether a login may be used that was made there. Standbys belong to their school, and an update may change a build's own address. */
+  /**
+   * Whether a login may be used that was made at this place. Standbys belong to their school, and an update may change a build's own
+   * address.
+   */
   mayUseLoginOf(place: unknown): boolean
-  /** The same for every endpoint of the service, so that a move between them leaves login work current. */
+  /**
+   * The address that a login belongs to. It is the same for every endpoint of the service, so that a move between them leaves login
+   * work current.
+   */
   getDesktopAuthOrigin(): string
   getDesktopClientRequestHeaders(auth?: AuthData | null, extra?: Record<string, string>): Record<string, string>
 }
@@ -96,7 +102,7 @@ export function createSchoolServer({
     mayUseLoginOf(place) {
       const made = fields(place)
       if (made.isBuiltIn === true && loginPlace.isBuiltIn) return true
-      // The client may move to each of them.
+      // The client may move to each of these servers.
       if (others.some((origin) => !list(made.others).includes(origin))) return false
       return isSamePlace(text(made.server), loginPlace.server) && isSamePlace(text(made.gateway), loginPlace.gateway)
     },
@@ -138,7 +144,7 @@ const configOf = (server: URL, gatewayUrl: string): ServerConfig => ({
   gatewayUrl,
 })
 
-/** The first address that is set. One that is mistyped must not keep the client from starting: it says so and the next counts. */
+/** The first address that is set. A mistyped one must not keep the client from starting: it is reported, and the next one counts. */
 function firstAddress(schemes: string[], sources: Record<string, string | undefined>): URL | undefined {
   for (const [source, value] of Object.entries(sources)) {
     if (!value?.trim()) continue

@@ -7,7 +7,7 @@ export interface ServiceAddress {
   path: string
 }
 
-/** Null for what is no plain web address: one with a fragment or with credentials in it is nobody's question to the school. */
+/** Takes a plain web address apart; null for anything else. An address with a fragment or credentials is no request to the school. */
 export function splitUrl(value: string): ServiceAddress | null {
   const [, scheme = '', authority = '', rest = ''] = /^(https?|wss?):\/\/([^/?#@]+)([/?][^#]*)?$/i.exec(value) ?? []
   if (!scheme) return null

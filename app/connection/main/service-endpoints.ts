@@ -52,7 +52,7 @@ export const SERVICE_ENDPOINTS: ServiceEndpointTable = {
   ],
 }
 
-/** The table that a build names, or the one above where it names none that holds. */
+/** The table that the build names, or the one above if the build names no valid server. */
 export function readServiceEndpoints(named: unknown): ServiceEndpointTable {
   const { automaticFailoverEnabled, endpoints } = fields(typeof named === 'string' ? parse(named) : named)
   const [primary, ...standbys] = list(endpoints).filter(isEndpoint)

@@ -46,7 +46,7 @@ function openRoutes({ healthy = false, health = {} }: { healthy?: boolean; healt
     ask,
     requests,
     servers: () => requests.map(({ url }) => endpoints.find(({ apiOrigin }) => url.startsWith(apiOrigin))?.id ?? url),
-    /** What a server answers to everything but the question how it is. */
+    /** Sets what a server answers to everything except health checks. */
     play: ({ apiOrigin }: ServiceEndpoint, answer: FakeAnswer) => void (answers[apiOrigin] = answer),
   }
 }
@@ -154,7 +154,7 @@ test('what only reads goes on to the next server, and what changes something is 
   }
 })
 
-test('while the live connection is well, or a server refuses by itself, nobody moves', async () => {
+test('the client stays at its server while the live connection is well, or when the server itself refuses something', async () => {
   for (const [healthy, method, answer, outcome] of [
     [true, 'GET', away(), 'ECONNRESET'],
     [true, 'POST', away(), 'SEND_UNCONFIRMED'],
@@ -173,7 +173,7 @@ test('while the live connection is well, or a server refuses by itself, nobody m
   }
 })
 
-test('with no server left a request fails at once, and strangers are asked as ever', async () => {
+test('with no server left a request fails at once, and servers that are not the school’s are asked as ever', async () => {
   const { ask, play, requests, routes } = openRoutes()
   play(PRIMARY, away())
   await assert.rejects(ask('/api/v2/devices/7', { timeoutMs: 15_000 }), { code: 'ECONNRESET' })
@@ -232,7 +232,7 @@ test('a standby server is asked only for logins and plain broadcasts', () => {
   }
 })
 
-test('a build names its servers, and one that names none that holds keeps the known ones', () => {
+test('a build names its servers; if none of them is valid, the known ones count', () => {
   const table = { endpoints: [STANDBY, { id: 'half' }, CLOUD] }
   assert.deepEqual(readServiceEndpoints(JSON.stringify(table)).endpoints, [STANDBY, CLOUD])
   assert.equal(readServiceEndpoints(undefined), SERVICE_ENDPOINTS)

@@ -6,9 +6,9 @@ import type { ServiceEndpoint } from './service-endpoints'
 
 const LONGEST_REST_MS = 30_000
 
-/** By what a server shows that it may serve now. */
+/** The proof by which a server shows that it may serve now. */
 export interface ServiceHealthProof {
-  /** Not there when the main server is healthy but knows nothing of standbys. */
+  /** Missing when the main server is healthy but knows nothing of standbys. */
   enabled?: boolean
   /** Rises each time another server takes over. */
   epoch: number
@@ -34,9 +34,9 @@ export interface RouteManagerNeeds {
 
 /** The live connection to the server in use. */
 export interface LiveLine {
-  /** While this is so, the server is well whatever becomes of a request, and is not left. */
+  /** Whether the connection is well. While it is, the client stays at its server, whatever becomes of a request. */
   isRealtimeHealthy(): boolean
-  /** The school is at another server now. */
+  /** Called when the client has moved to another server. */
   followRoute(): void
 }
 
@@ -100,7 +100,7 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
         countFailure(row)
         continue
       }
-      // Back from a standby only once the main server has taken over from it: both would serve the class otherwise.
+      // The client returns from a standby only once the main server has taken over again: both would serve the class otherwise.
       if (row === primary && active !== primary && !(proof.enabled && proof.epoch > epoch)) continue
       if (row !== active && isLineHealthy()) return active.endpoint
       select(row, proof)
@@ -129,25 +129,25 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
     current: () => active.endpoint,
     endpointFor: (url: string): ServiceEndpoint | null => rowOf(url)?.endpoint ?? null,
     manages: (url: string) => !!rowOf(url),
-    /** The same question to another server; one that is not for the school's servers stays as it is. */
+    /** The same address at another server. An address that is not the school's stays as it is. */
     rewrite(url: string, target = active.endpoint): string {
       const address = rowOf(url) && splitUrl(url)
       if (!address) return url
       const server = address.origin.startsWith('ws') ? target.webSocketUrl : target.apiOrigin
       return `${splitUrl(server)?.origin}${address.tail}`
     },
-    /** What fails while a server rests had been sent before: ten requests that fail together are one failure. */
+    /** Notes that a server has failed. Requests that fail while it rests were sent before: ten that fail together are one failure. */
     failure(url: string, error?: unknown) {
       const row = rowOf(url)
       if (row && error) row.lastFailure = error
       if (row && !isResting(row)) countFailure(row)
     },
-    /** How the server in use was last out of reach. */
+    /** Why the server in use could not be reached the last time. */
     lastFailure: () => active.lastFailure,
     success(url: string) {
       if (rowOf(url) === active) Object.assign(active, { failures: 0, until: 0 })
     },
-    /** The server to use now, null when none serves. Forced after a failure. */
+    /** The server to use now; null when none serves. Use `force` after a failure. */
     choose(force: boolean): Promise<ServiceEndpoint | null> {
       return force || active.failures ? search() : Promise.resolve(active.endpoint)
     },

@@ -18,12 +18,12 @@ const SHORT = /^\/api\/v2\/(devices|broadcasts|message-delivery)/
 /** Codes by which a server that is well refuses something. */
 const OWN_REFUSALS = ['BASIC_BROADCAST_ONLY', 'RATE_LIMITED', 'TTS_TEMPORARILY_UNAVAILABLE']
 
-/** With these a request has not left the PC. */
+/** Error codes with which a request has not left the PC. */
 const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|CERT_|ERR_TLS_|DEPTH_ZERO|SELF_SIGNED|UNABLE_TO)/
 
 type Answer = { status: number; body?: unknown }
 
-/** The gateway in front of a server says that nobody is behind it. */
+/** Whether the gateway in front of a server says that nobody is behind it. */
 export const routeResponseFailure = ({ status, body }: Answer) =>
   [502, 503, 504].includes(status) && !OWN_REFUSALS.includes(text(fields(body).code))
 
@@ -31,12 +31,12 @@ export const retryableRead = (method: string) => READS.includes(method)
 
 export const loginRequest = (path: string) => LOGIN.includes(path)
 
-/** A standby that has not taken over refuses before it does anything. */
+/** Whether a standby has refused because it has not taken over: it does so before it does anything. */
 export const safeRejected = ({ status, body }: Answer) => status === 503 && fields(body).code === 'BROADCAST_STANDBY'
 
 export const wasNeverSent = ({ code }: NodeJS.ErrnoException) => NEVER_SENT.test(code ?? '') || code === 'BROADCAST_STANDBY'
 
-/** No server could be asked; the message tells the user why. */
+/** Whether no server could be asked. The error's message tells people why. */
 export const isRouteRefusal = ({ code }: NodeJS.ErrnoException) => code === 'ROUTE_UNAVAILABLE' || code === 'BASIC_BROADCAST_ONLY'
 
 /** Sends something to the server that serves now. `send` makes one attempt, at the address and within the time it is given. */

@@ -7,7 +7,7 @@ export type DeviceInfo = {
   serialNumber: string
 }
 
-/** Where the PC's way to the internet begins: mostly the town of the school. */
+/** Where the PC is connected to the internet: mostly the town of the school. */
 export type IpLocation = {
   ip: string
   country: string

@@ -9,7 +9,7 @@ export type EndpointDiagnostic = {
   label: string
   host: string
   dns: DiagnosticCheck
-  /** Absent when the name led nowhere. `eligible`: it may serve the class now. */
+  /** Missing when the host's name was not found. `eligible`: the server may serve the class now. */
   https?: DiagnosticCheck & { status?: number; eligible?: boolean }
   websocket?: DiagnosticCheck
   elapsedMs: number
@@ -41,7 +41,7 @@ declare module '../../desktop/shared/channels' {
 
 const NOT_TESTED = '域名解析失败，未测试'
 
-/** When it was, and how the class was connected then. */
+/** When the test was made, and how the class was connected then. */
 export function aboutDiagnosis({ completedAt, status }: ConnectionDiagnosticReport): string[] {
   const { connected, authenticated, registration } = status
   const state = authenticated ? '已连接并通过身份验证' : connected ? '已连接，尚未通过身份验证' : '未连接'

@@ -8,8 +8,8 @@ declare module '../../desktop/shared/channels' {
 
   interface Messages {
     /**
-     * With the pass phrase that was typed, or with the one that this PC keeps. With `remember` the PC keeps the typed one, once
-     * the school has taken it. Answered on `login-response`.
+     * Logs in with the pass phrase that was typed, or with the one that this PC keeps. With `remember`, the PC keeps the typed one,
+     * once the school has accepted it. Answered on `login-response`.
      */
     login: (login: { token: string; remember: boolean } | { remembered: true }) => void
     /** Answered on `qrcode-generated`; ends every earlier login attempt. */

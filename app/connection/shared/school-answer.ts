@@ -9,7 +9,7 @@ export type SchoolAnswer =
       data: unknown
       /** All of the answer. */
       body: Fields
-      /** When the school's clock said so; 0 when it did not. */
+      /** When the school has answered, by its own clock; 0 when it did not say. */
       answeredAt: number
     }
   | {
@@ -21,7 +21,7 @@ export type SchoolAnswer =
       /** 0 without an answer. */
       status: number
       cause: SchoolFailure
-      /** The school has said so itself, and neither a gateway nor the log-in page of a network in its place. */
+      /** Whether the refusal is the school's own, and not that of a gateway or of a network's log-in page. */
       bySchool?: boolean
     }
 

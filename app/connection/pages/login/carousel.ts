@@ -32,7 +32,7 @@ export function createCarousel() {
     if (event) releaseFocus(event)
   }
 
-  /** Every change of what holds the carousel still starts the wait anew. */
+  /** Waits for the next slide. Call whenever something changes that stops the carousel. */
   function waitForNext() {
     clearTimeout(timer)
     if (stillness.matches || focused || document.hidden || dialog.open) return
@@ -65,7 +65,7 @@ export function createCarousel() {
   show(0)
 }
 
-/** A pressed button keeps the focus, which would hold the carousel still; who came by keyboard needs it. */
+/** Takes the focus from a button that was pressed by hand, because it would stop the carousel. Whoever came by keyboard needs it. */
 function releaseFocus(event: MouseEvent) {
   if (event.detail > 0) (event.currentTarget as HTMLElement).blur()
 }

@@ -64,7 +64,7 @@ export function createPreferences() {
   courseCard.onchange = stageCourseCard
   stageCourseCard()
 
-  /** For a QR login with a single class nothing more is heard from this page: what is staged counts. */
+  /** Sends the choices that the next login takes. For a QR login with a single class, nothing more is heard from this page. */
   function stage() {
     stageWallpaper()
     stageCourseCard()

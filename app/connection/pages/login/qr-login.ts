@@ -65,7 +65,7 @@ export function createQrPanel(preferences: Preferences) {
 
   listen('qrcode-status', (status) => {
     console.log('[login] QR status:', status.status)
-    // The last word on a code that is no longer on screen.
+    // This is a late answer about a code that is no longer on the screen.
     if (state === null) return
     if (status.classes) choice = { classes: status.classes, teacher: status.teacherInfo, submitting: false }
     const shown = qrProgress(status)
