@@ -1,6 +1,6 @@
 import type { PupilList, Registered } from '../../registration/shared/channels'
 
-/** A violation, as the school's server takes it of each pupil. The main process adds the school's id. */
+/** A violation, as the school's server takes it for each pupil. The main process adds the school's id. */
 export type StudentViolation = {
   class_id: string
   violation_type: string

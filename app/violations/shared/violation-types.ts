@@ -26,7 +26,7 @@ export function readCustomTypes(stored: string | null): string[] {
   }
 }
 
-/** Adds the school's own types at the end, without those that are there already. */
+/** Adds types of a class's own at the end, without those that are there already or built in. */
 export function addCustomTypes(types: readonly string[], names: readonly unknown[]): string[] {
   const added = names.map(cut).filter((name) => name && !VIOLATION_TYPES.includes(name))
   return [...new Set([...types, ...added])]
@@ -35,5 +35,5 @@ export function addCustomTypes(types: readonly string[], names: readonly unknown
 /** The type that a name stands for; empty when it is none. */
 export const typeNamed = cut
 
-/** The whole number that an entry begins with; none when it begins with no number. */
+/** The whole number that an entry begins with; 0 when it begins with none. */
 export const pointsDeducted = (entry: string): number => Math.max(0, Number.parseInt(entry, 10) || 0)

@@ -30,7 +30,7 @@ export function createCustomTypes({ added, changed }: { added: (name: string) =>
 
   function open() {
     fault = ''
-    // An entry of the last time would still hold what was typed.
+    // Otherwise the field would still hold what was typed last time.
     render(nothing, dialog)
     draw()
     dialog.showModal()

@@ -16,7 +16,7 @@ const TITLE = '违纪记录'
 let classId = ''
 let type: string | undefined
 let severity: string | undefined
-/** As they were entered. */
+/** The points as they were entered. */
 let points = '0'
 
 const customTypes = createCustomTypes({
