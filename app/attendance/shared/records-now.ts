@@ -98,7 +98,7 @@ const inOrder = (one: Fields, other: Fields, now: number) =>
 function registeredAt(row: Fields, now: number): number {
   const date = dayKey(first(row, 'attendance_date', 'attendanceDate'))
   const created = parseTime(first(row, 'created_at', 'createdAt'))
-  // The hour of a leave that was registered days ago is none of today.
+  // A leave that was registered days ago names an hour of that day, not of today.
   if (created < chinaMoment(date)) return created
   const taken = chinaMoment(date, takenAt(row))
   // An hour that is still to come, as that of a leave for the afternoon, does not say when the record came.

@@ -9,7 +9,7 @@ export interface ConfirmationTask<Session extends string = string> {
   date: string
   /** Null while people have not chosen it yet. */
   session: Session | null
-  /** From 设置中心: nothing of it is stored or sent. */
+  /** Whether it is a preview from 设置中心, of which nothing is stored or sent. */
   preview: boolean
 }
 

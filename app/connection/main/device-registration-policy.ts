@@ -5,7 +5,7 @@ import { fields, first, firstText, isTrue, text } from '../../desktop/shared/rea
 const MODERN_UID = /^desktop-v3-[0-9a-f]{36}(--scope-[0-9a-f]{24})?$/i
 const REJECTIONS = ['DEVICE_NOT_REGISTERED', 'DEVICE_TOKEN_INVALID', 'DEVICE_TOKEN_REQUIRED']
 const ENROLLING_ROLES = ['owner', 'creator', 'head_teacher']
-/** Each row is a way to say so: a message that has these words in this order. */
+/** Messages that say that the class is online on another PC contain all words of a row, in this order. */
 const ONLINE_ELSEWHERE = [['该班级桌面客户端已在另一台电脑登录'], ['already', 'online'], ['another', 'computer']]
 
 /** The filled texts, trimmed, each once, in their order. */

@@ -17,10 +17,10 @@ import type { RouteManager } from './service-routes'
 const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
 /** A connection whose identity is not accepted by then is replaced. */
 const REALTIME_IDENTITY_TIMEOUT_MS = 20_000
-/** So is one that has been silent for this long. */
+/** A connection that has been silent for this long is replaced, too. */
 const REALTIME_STALE_TIMEOUT_MS = 90_000
 
-/** Whose connection a frame came through, and to which server. */
+/** The login that a frame's connection was made for, and the server that it leads to. */
 export type GatewayIdentity = AuthData & { serverUrl: string }
 
 /** The moments of the connection that features join. */

@@ -94,7 +94,7 @@ test('requests and sockets trust the roots of the operating system, read once an
     await assert.rejects(ask(trusting, '127.0.0.1'), { code: 'ERR_TLS_CERT_ALTNAME_INVALID' })
 
     const strangers = createTrustingAgent(async () => [])
-    // No variable of the PC has a class's credentials sent to whoever answers.
+    // No environment variable may have a class's credentials sent to whoever answers.
     process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
     await assert.rejects(ask(strangers, 'localhost'), { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' })
   } finally {

@@ -105,7 +105,10 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     return scope
   }
 
-  /** Takes a turn at the school, which answers only so many requests a minute, and few at once. Without `isPatient`, it refuses to wait. */
+  /**
+   * Waits for a turn at the school, which answers only so many requests a minute, and few at once. Without `isPatient`, it refuses
+   * instead.
+   */
   async function takeTurn(isPatient: boolean): Promise<void> {
     for (;;) {
       started = started.filter((at) => clock.steadyNow() - at < MINUTE)

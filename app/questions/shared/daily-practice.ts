@@ -42,7 +42,10 @@ export interface DailyPack {
   /** `2026-09-01`. */
   date: string
   questions: DailyPackQuestion[]
-  /** From a teacher's library: checked on this PC, and kept by the school only if the class wants that. */
+  /**
+   * Whether the questions are from a teacher's library: answers are checked on this PC, and kept by the school only if the class
+   * wants that.
+   */
   isTeachers: boolean
 }
 

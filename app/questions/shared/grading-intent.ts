@@ -13,8 +13,8 @@ export interface PaperGradingIntent {
   /** At most four, as data URLs of PNG or JPEG. */
   questionImages?: string[]
   view?: 'capture' | 'archive'
-  /** Whose papers the archive shows. */
+  /** The pupil whose papers the archive shows. */
   studentId?: string
-  /** A teacher has asked for it from afar. */
+  /** A teacher who is elsewhere has asked for it. */
   reminder?: boolean
 }

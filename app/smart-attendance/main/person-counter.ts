@@ -10,7 +10,10 @@ import { type CountingProgramPlace, createCountingProgram, describeRunner, type 
 import type { InferenceLease } from './inference-lease'
 
 const MAX_OUTPUT_BYTES = 20 * 2 ** 20
-/** In the system's temporary folder, where each job has a folder named after the client's process. */
+/**
+ * The folders of both kinds of jobs, in the system's temporary folder. Each job has a folder of its own there, named after the
+ * client's process.
+ */
 const FOLDERS = { detect: 'class-broadcast-smart-attendance', count: 'class-broadcast-person-count' } as const
 
 export interface PersonCounterNeeds extends CountingProgramPlace {

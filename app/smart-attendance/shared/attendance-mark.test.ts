@@ -26,7 +26,7 @@ test("a mark counts until the school has a record that is newer than the one it 
   for (const [what, made, known, status] of cases) {
     assert.equal(statusOf({ mark: markBeside({ mark: made, record: known }), record: known }), status, what)
   }
-  // From then on it is made over that record.
+  // From then on, the mark counts as made over that record.
   const adopted = markBeside({ mark: mark('absent', 'camera'), record: record('3', 'present') })
   assert.equal(markBeside({ mark: adopted, record: record('9', 'present') }), undefined)
 })

@@ -113,7 +113,7 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Pushes {
-    /** To the page of a roll call, once it has loaded and whenever its window is used again. */
+    /** Goes to the page of a roll call, once it has loaded and whenever its window is used again. */
     'smart-attendance-session': (session: SmartAttendanceSession) => void
     /** The teacher has ended the roll call: the page says so and closes. */
     'smart-attendance-stop': () => void

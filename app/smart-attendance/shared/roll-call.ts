@@ -22,7 +22,7 @@ export interface Attendee {
   pupil: Pupil
   /** What the roll call has said of them. */
   mark?: Mark
-  /** By that mark, or else by the school's record. */
+  /** The status by that mark, or else by the school's record. */
   status: AttendanceStatus
   /** From 0 to 1, when the camera has said so. */
   confidence: number | null

@@ -8,7 +8,7 @@ export type PicturePoint = { x: number; y: number }
 /** A seat, counted from 1, and where the camera sees it. */
 export type SeatAnchor = PicturePoint & { row: number; col: number }
 
-/** From the back left clockwise, as the room is marked. */
+/** The corners clockwise from the back left, in the order in which people mark them. */
 export const CORNERS = ['topLeft', 'topRight', 'bottomRight', 'bottomLeft'] as const
 export type SeatCorner = (typeof CORNERS)[number]
 

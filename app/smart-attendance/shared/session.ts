@@ -26,7 +26,7 @@ export interface SmartAttendanceSession {
   teacherName: string
 }
 
-/** Whose roll is taken when a command does not say so. */
+/** The class whose roll is taken when a command names none. */
 export type OwnClass = Pick<SmartAttendanceSession, 'classId' | 'className' | 'schoolId' | 'schoolName'>
 
 const AUTOMATIC = ['auto', 'auto_camera', 'camera_auto']

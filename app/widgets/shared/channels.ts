@@ -54,7 +54,7 @@ declare module '../../desktop/shared/channels' {
   interface Pushes {
     /** The to-dos, for the window that shows them. */
     'class-todo-items': (items: readonly ClassTodoItem[]) => void
-    /** To every page, whoever changed them. */
+    /** Goes to every page, whoever has changed the settings. */
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
     /** The main window is up, and the leave board folds; or it is away again. */
     'leave-board-aside': (aside: boolean) => void

@@ -40,7 +40,7 @@ let status: AttendanceStatus | undefined
 let chosenScope: AttendanceScope | undefined
 let touchedAt = 0
 let chosenIds = ''
-/** As the form shows it: what is submitted at noon belongs to the part of the day that somebody has read there. */
+/** The part of the day that the form shows. What is submitted at noon belongs to the one that somebody has read there. */
 let scope: AttendanceScope = sessionForTime(schoolTime())
 /** The key of a lesson. */
 let period = ''

@@ -10,7 +10,7 @@ import type { AttendanceRosterStudent, AttendanceStatus } from '../../shared/sch
 
 /** All that the popup's page knows. Every change gives a new one. */
 export interface PopupState {
-  /** Nothing while the class is still read. */
+  /** Missing while the class is still being read. */
   task?: AttendanceSnapshot
   /** When the main process said how much of the countdown is left, by a clock that nobody can set. */
   toldAt: number

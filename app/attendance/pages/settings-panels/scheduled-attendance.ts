@@ -14,7 +14,7 @@ import {
   SESSIONS,
 } from '../../shared/attendance-plans'
 
-/** As people edit it: every choice is a word. */
+/** The settings as people edit them: every choice is a word. */
 type Values = Omit<AttendancePlanConfig, 'timeoutMinutes' | 'defaultOnTimeout'> & { waits: '2' | '3' | '5'; untouched: 'all' | 'nobody' }
 type Form = SettingsForm<Values>
 
