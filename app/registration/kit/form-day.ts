@@ -2,7 +2,10 @@ import type { StudentPicker } from '../../class-data/kit/student-picker'
 import { onSchoolDay, schoolTime } from '../../connection/kit/school-time'
 import { chinaDate } from '../../desktop/shared/china-time'
 
-/** A page may stand open for days: a day that was chosen this long ago, for nobody, goes with the day on which it was. */
+/**
+ * A page may stand open for days. When a new day begins and no pupils are chosen, it forgets a day that was chosen longer ago
+ * than this.
+ */
 const LEFT_MS = 600_000
 
 const today = () => chinaDate(schoolTime())
@@ -23,7 +26,7 @@ export function createFormDay(picker: Pick<StudentPicker, 'chosen'>, changed: (b
     get value(): string {
       return chosen ?? today()
     },
-    /** Nothing as long as it is today. */
+    /** The chosen day; undefined as long as it is today. */
     get chosen(): string | undefined {
       return chosen
     },

@@ -7,7 +7,7 @@ import type { KeptForm } from '../shared/channels'
 
 const TEN_MINUTES_MS = 600_000
 
-/** What a form lets people choose beside the pupils: only what may lie open, never a code. */
+/** What a form lets people choose beside the pupils: only what everybody may see, never a code. */
 export interface FormChoices<Choices> {
   read: () => Choices
   /** Gets back what `read` said when the page was left. The form is drawn afterwards. */
@@ -15,9 +15,9 @@ export interface FormChoices<Choices> {
 }
 
 /**
- * Keeps what is marked on this page and has not been sent, for when somebody comes back from another tool: only what may
- * lie open, never a code. Returns what is called whenever the marks may have changed; null is for nothing to send. `take`
- * gets back what was kept, once for each class.
+ * Keeps what is marked on this page and has not been sent, for when somebody comes back from another tool: only what everybody
+ * may see, never a code. Returns a function to call whenever the marks may have changed, with null when there is nothing to send.
+ * `take` gets back what was kept, once for each class.
  */
 export function createUnsentMarks({
   lasts,
@@ -27,7 +27,7 @@ export function createUnsentMarks({
   lasts: number
   take: (marks: unknown) => void
 }): (classId: string, marks: unknown) => void {
-  // When a page says something as it goes, its frame may show another one already.
+  // The name is read now: when the page sends its last message, its frame may show another page already.
   const page = location.pathname.split('/').pop() ?? ''
   let own = ''
   let isBack = false
@@ -51,7 +51,7 @@ export function createUnsentMarks({
   }
 
   const say = () => tell('keep-unsent-marks', { page, classId: own, marks: latest, lasts })
-  /** Their time begins anew as long as the page is there. */
+  /** Lets the time of the marks begin anew as long as the page is there. */
   const sayAgain = () => isBack && latest !== null && say()
   everyMinute(sayAgain)
   window.addEventListener('pagehide', sayAgain)

@@ -63,7 +63,7 @@ export function createRegistrations(
     return { stored, left, unconfirmed, reason }
   }
 
-  /** For a page's list. */
+  /** Registers a list that a page has sent, and tells that page how far it is. */
   async function registerList(said: PupilList, speaker: Speaker, how: { what: string; register: Register }): Promise<Registered> {
     const press = text(fields(said).press)
     const progress = (done: number) => speaker.reply('registration-progress', { press, done })

@@ -7,7 +7,7 @@ const pupils = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name:
 const failure = (cause: SchoolFailure, message: string): SchoolAnswer => ({ success: false, message, data: undefined, status: 0, cause })
 const idsOf = (some: readonly { id: string }[]) => some.map(({ id }) => Number(id))
 
-test('six are on their way at a time; a refusal keeps nobody else, a cut line all who have not been sent', async () => {
+test('six are on their way at a time; a refusal stops nobody else, a cut line all who were not sent yet', async () => {
   let underWay = 0
   let most = 0
   const answers: Record<string, SchoolAnswer> = { 2: failure('refused', '已登记') }

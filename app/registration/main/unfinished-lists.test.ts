@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { createUnfinishedLists } from './unfinished-lists'
 
-test('once a list has begun, a power cut leaves its names on the disk; a full disk keeps it from nothing', async (context) => {
+test('once a list has begun, its names outlast a power cut; on a full disk it begins all the same', async (context) => {
   context.mock.method(console, 'error', () => {})
   const school = createFakeConnection(context)
   const start = () => createUnfinishedLists(school, { connection: { ...school, classId: () => 7 } })
@@ -17,6 +17,6 @@ test('once a list has begun, a power cut leaves its names on the disk; a full di
 
   rmSync(folder)
   await lists.begin('考勤', ['丁诺', '苏睿'])
-  // Nothing is closed.
+  // The first client is not closed, as in a power cut.
   assert.deepEqual(start().takeCutOff(), [{ what: '考勤', stored: 0, left: ['丁诺', '苏睿'] }])
 })

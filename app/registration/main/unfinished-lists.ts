@@ -20,7 +20,7 @@ export interface UnfinishedList {
 }
 
 interface Kept {
-  /** What the client has left behind that ended before this one. */
+  /** Lists that were still under way when the client last ended. */
   cutOff: UnfinishedList[]
   underWay: Set<UnfinishedList>
   file: BackgroundFile
@@ -47,7 +47,7 @@ export function createUnfinishedLists(
   })
 
   return {
-    /** The lists of this class in whose middle the power went. They are told once. */
+    /** The lists of this class that were cut off by a power cut. They are returned once. */
     takeCutOff(): UnfinishedList[] {
       const own = files.own()
       if (!own?.cutOff.length) return []
@@ -58,7 +58,7 @@ export function createUnfinishedLists(
     },
 
     /**
-     * The class registers these pupils from now on, until `end`. Settles once the list outlasts a power cut, or the disk has
+     * Call before these pupils are registered, and `end` afterwards. Settles once the list outlasts a power cut, or the disk has
      * refused it: the school may have some of them a moment later.
      */
     async begin(what: string, names: readonly string[]) {
@@ -78,7 +78,7 @@ export function createUnfinishedLists(
         },
       }
     },
-    /** At quitting. */
+    /** Call at quitting. */
     close: files.close,
   }
 }

@@ -35,7 +35,7 @@ export function createUnregisteredWindow({
 
   const tellPage = () => announcer.pushToWindow(noticeWindow.current(), 'unregistered', lists)
 
-  /** Names are for nobody who stands before a locked PC. */
+  /** Shows the window, and hides it while the PC is locked, when nobody is to read the names. */
   function look(window: BrowserWindow): void {
     if (window.isDestroyed()) return
     const isLocked = supervision.isLocked()
@@ -52,7 +52,7 @@ export function createUnregisteredWindow({
 
   return {
     isOpen: () => lists.length > 0,
-    /** At quitting: when somebody has put the names away, or has had the time to. */
+    /** Settles once somebody has closed the window, or has had the time to. Quitting waits for it. */
     whenRead: () =>
       new Promise<void>((resolve) => {
         const window = noticeWindow.current()

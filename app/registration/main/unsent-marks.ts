@@ -32,7 +32,7 @@ export function rememberUnsentMarks(
   })
 
   return {
-    /** To be called when a page begins to send its form; returns what is called at the end, when that page may be gone. */
+    /** Call when a page begins to send its form. Returns a function to call at the end, when that page may be gone. */
     send({ url }: Speaker) {
       const key = keyOf(basename(localPath(url)), connection.classId())
       return (registered: Registered): void => {

@@ -38,9 +38,9 @@ export interface Unregistered {
 export interface KeptForm {
   /** Ids of pupils. */
   chosen: string[]
-  /** Of whom the school may know already. */
+  /** Ids of pupils whom the school may have registered already. */
   unconfirmed: string[]
-  /** Beside the pupils. */
+  /** What else was chosen on the form. */
   choices: unknown
   isSending: boolean
 }
@@ -52,7 +52,7 @@ declare module '../../desktop/shared/channels' {
   }
   interface Messages {
     'close-unregistered': () => void
-    /** For `lasts` milliseconds; null when everything has been sent. */
+    /** Keeps what was marked for `lasts` milliseconds. `marks` is null when everything has been sent. */
     'keep-unsent-marks': (kept: { page: string; classId: string; marks: unknown; lasts: number }) => void
   }
   interface Pushes {
