@@ -71,6 +71,11 @@ test('a call can be answered while the shutdown counts down, and is there again 
   school.voiceCall.ring()
   const phone = await room.page('voice-call')
   await countdown.waitForFunction(() => innerHeight < 200)
+  // It makes room for a larger phone too, and lies on none of its words.
+  await phone.locator(READY).getByRole('button', { name: '最大化' }).click()
+  await room.letPass(2500)
+  const places = await listWindows(room.client.process)
+  assert.ok(places.some(({ page, bounds }) => page === 'remote-shutdown' && bounds.y > 600))
   await phone.locator(READY).getByRole('button', { name: '接听' }).click()
   await phone.getByRole('button', { name: '最小化' }).click()
   await countdown.waitForFunction(() => innerHeight > 200)

@@ -17,11 +17,12 @@ export function createShutdownWindow(
   screen: Pick<Screen, 'getDisplayMatching'>,
 ) {
   const hold = createTopmost(clock)
-  let isBar = false
+  /** Where the phone stood when the countdown got its own place. */
+  let phoneThen: Rectangle | undefined
 
   const shutdownWindow = createFeatureWindow(() => {
     const phone = phonePlace()
-    isBar = phone !== undefined
+    phoneThen = phone
     const window = openPage({
       page: 'remote-shutdown',
       uninvited: true,
@@ -47,8 +48,8 @@ export function createShutdownWindow(
 
   function makeRoom(): void {
     const [window, phone] = [shutdownWindow.current(), phonePlace()]
-    if (!window || isBar === (phone !== undefined)) return
-    isBar = phone !== undefined
+    if (!window || JSON.stringify(phone) === JSON.stringify(phoneThen)) return
+    phoneThen = phone
     const { x, y, width, height } = boundsBeside(phone)
     setFixedBounds(window, { x, y, width, height })
   }
