@@ -145,7 +145,7 @@ async function submit(code: string, progress: (text: string) => void) {
 function draw() {
   const count = picker.chosen.length
   // Whoever was chosen shortly before noon is registered for the morning.
-  if (chosenScope || !count) scope = chosenScope ?? sessionForTime(schoolTime())
+  if (chosenScope || !count || performance.now() - touchedAt > LEFT_MS) scope = chosenScope ?? sessionForTime(schoolTime())
   render(
     html`
       <p class="chosen" role="status">${count ? html`已选：<b>${count}</b>人` : '请在左边点选学生'}</p>
