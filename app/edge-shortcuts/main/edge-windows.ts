@@ -54,7 +54,8 @@ export function createEdgeWindows({
     window.on('blur', () => half.wanted && raise(half))
   }
 
-  const raise = ({ window }: Half) => window?.moveTop()
+  // A window that is closing loses the keyboard when it is gone already.
+  const raise = ({ window }: Half) => void (window?.isDestroyed() || window?.moveTop())
 
   function settle(half: Half): void {
     const { kind, window, ready, wanted } = half
