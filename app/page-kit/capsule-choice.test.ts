@@ -6,7 +6,7 @@ import { openScreenBrowser } from '../../test/screen-browser'
 test('a drop-down field is chosen from with buttons and arrow keys', async () => {
   const { outputFiles } = await build({
     stdin: {
-      contents: `export * from './capsule-choice'; export { nameWidth } from './name-width'; import './base.css'; import './capsule-choice.css'`,
+      contents: `export * from './capsule-choice'; export { nameLines, nameWidth } from './name-width'; import './base.css'; import './capsule-choice.css'`,
       resolveDir: __dirname,
     },
     bundle: true,
@@ -58,6 +58,15 @@ test('a drop-down field is chosen from with buttons and arrow keys', async () =>
     // Seats get their width from the names that stand on them.
     const [two, four] = (await page.evaluate(`['王一', '欧阳一诺'].map(kit.nameWidth)`)) as [number, number]
     assert.ok(two > 1.5 && four > 1.8 * two)
+    const names = ['欧阳一诺', '阿卜杜拉·买买提江', '阿卜杜热合曼买买提江', 'Christopher', 'Anna-Maria Schneider', '𬱟𬱟𬱟𬱟𬱟']
+    assert.deepEqual(await page.evaluate(`${JSON.stringify(names)}.map((name) => kit.nameLines(name).join('|'))`), [
+      '欧阳一诺',
+      '阿卜杜拉·|买买提江',
+      '阿卜杜热合|曼买买提江',
+      'Christopher',
+      'Anna-Maria |Schneider',
+      '𬱟𬱟𬱟|𬱟𬱟',
+    ])
   } finally {
     await browser.close()
   }

@@ -14,12 +14,24 @@ function measure(name: string): number {
   return ruler.measureText(name).width / 100
 }
 
+const LETTER = /[\p{Script=Latin}\p{Script=Cyrillic}\d]/u
+
+/** Whether a text that ends after so many characters would end in the middle of a word. */
+export const partsWord = (characters: readonly string[], place: number): boolean =>
+  LETTER.test(characters[place - 1] ?? '') && LETTER.test(characters[place] ?? '')
+
+/** The places in a text at which a line may end, each as the number of characters before it. */
+export const lineEnds = (characters: readonly string[]): number[] =>
+  [...characters.keys()].filter((place) => place > 0 && !partsWord(characters, place))
+
 /** Up to four characters stay together, or as many as said. A longer name is parted behind its dot, else in its middle. */
 export function nameLines(name: string, together = 4): string[] {
   if (nameWidth(name) <= together + 0.6) return [name]
-  const middle = Math.ceil(name.length / 2)
-  const joints = [...name.matchAll(/[·•\s]/g)].map(({ index = 0 }) => index + 1).filter((place) => place < name.length)
+  const characters = [...name]
+  const middle = Math.ceil(characters.length / 2)
+  const ends = lineEnds(characters)
+  const joints = ends.filter((place) => /[·•\s]/.test(characters[place - 1] ?? ''))
   const distance = (place: number) => Math.abs(place - middle)
-  const joint = joints.reduce((best, place) => (distance(place) < distance(best) ? place : best), joints[0] ?? middle)
-  return [name.slice(0, joint), name.slice(joint)]
+  const [joint] = (joints.length ? joints : ends).sort((one, other) => distance(one) - distance(other))
+  return joint ? [characters.slice(0, joint).join(''), characters.slice(joint).join('')] : [name]
 }

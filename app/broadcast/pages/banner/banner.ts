@@ -7,7 +7,17 @@ import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-messa
 import { fileTypeIcon, headingOf, mediaAddress, pictureCount, plainTextOf } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
 import { createCloseCountdown } from '../close-countdown'
-import { actionButton, applyBroadcastTheme, failureOf, senderPicture, showProblem, showUndelivered, signed, speak } from '../display'
+import {
+  actionButton,
+  applyBroadcastTheme,
+  failureOf,
+  senderPicture,
+  showProblem,
+  showUndelivered,
+  signed,
+  speak,
+  wholeName,
+} from '../display'
 import { createFileButtons } from './file-buttons'
 import { showStillOrPassing } from './marquee'
 
@@ -35,7 +45,7 @@ listen('banner-data', (message) => {
 
 function senderOf(message: BroadcastMessage) {
   if (message.senderRole !== 'teacher') return html`<p>${message.sender || '管理员'}：</p>`
-  return html`<div class="teacher">${senderPicture(message)}<b class="one-line">${message.sender || '教师'}</b></div>`
+  return html`<div class="teacher">${senderPicture(message)}${wholeName(message.sender || '教师', 7)}</div>`
 }
 
 function wordsOf(message: BroadcastMessage) {

@@ -7,7 +7,17 @@ import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-messa
 import { fileSizeText, fileTypeIcon, headingOf, pictureCount, plainTextOf, sentText } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
 import { createCloseCountdown } from '../close-countdown'
-import { applyBroadcastTheme, downloadButton, picture, senderPicture, showUndelivered, sign, speak, voicePlayer } from '../display'
+import {
+  applyBroadcastTheme,
+  downloadButton,
+  picture,
+  senderPicture,
+  showUndelivered,
+  sign,
+  speak,
+  voicePlayer,
+  wholeName,
+} from '../display'
 import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
 
@@ -48,7 +58,7 @@ listen('popup-data', async (message) => {
 function titleOf(message: BroadcastMessage) {
   const isTeacher = message.senderRole === 'teacher'
   const sender = isTeacher ? message.senderDescription || message.sender || '教师' : '管理员'
-  return html`${isTeacher ? senderPicture(message) : null}<p class="one-line"><b class="one-line">${sender}</b> ${sentOf(message)}</p>`
+  return html`${isTeacher ? senderPicture(message) : null}<p class="one-line">${wholeName(sender, 9)} ${sentOf(message)}</p>`
 }
 
 function sentOf(message: BroadcastMessage): string {
@@ -84,7 +94,8 @@ const fileRow = (message: BroadcastMessage) =>
 /** What the card needs to show all of its message; a long one gets a wider card rather than a column. */
 function neededSize() {
   const card = element('card')
-  const characters = (count: number) => count * Number.parseFloat(getComputedStyle(element('body')).fontSize) + 48 * scale
+  // Windows have whole pixels: with a fraction less, the last character of each line would stand on the next one.
+  const characters = (count: number) => Math.ceil(count * Number.parseFloat(getComputedStyle(element('body')).fontSize) + 48 * scale) + 1
   const widest = screen.availWidth * 0.6
   const measure = (width: number) => {
     card.style.cssText = `width: ${width}px; height: auto`

@@ -1,3 +1,4 @@
+import { partsWord } from '../../../page-kit/name-width'
 import { courseGridLayout } from '../../shared/course-grid'
 import type { ListId, Row } from '../../shared/module-rows'
 import { inCopy, type Shape } from './card-copy'
@@ -157,12 +158,21 @@ function split(id: ListId, row: Row, room: Room): Page {
     const parts: Row[] = []
     do {
       const isFirst = parts.length === 0
-      const count = fits(part(units.length, isFirst)) ? units.length : largestThatFits(units.length, (most) => fits(part(most, isFirst)))
+      const most = fits(part(units.length, isFirst)) ? units.length : largestThatFits(units.length, (many) => fits(part(many, isFirst)))
+      const count = byName ? most : endOfPart(units, most)
       parts.push(part(count, isFirst))
       units.splice(0, Math.max(1, count))
     } while (units.length)
     return parts.map((some) => ({ row: some, height: heightIn(some) }))
   })
+}
+
+/** Ends a part of a text after a clause or a name, or else after a word, unless that would leave half of its room free. */
+function endOfPart(characters: readonly string[], most: number): number {
+  if (most >= characters.length) return most
+  const places = Array.from({ length: Math.floor(most / 2) }, (_, before) => most - before)
+  const clause = places.find((place) => /[，。；：！？、\s]/.test(characters[place - 1] ?? ''))
+  return clause ?? places.find((place) => !partsWord(characters, place)) ?? most
 }
 
 /** Who is on leave and who is absent are always both in view, each turning its own pages. */

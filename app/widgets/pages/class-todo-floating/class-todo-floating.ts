@@ -50,7 +50,7 @@ function show(index: number): void {
 
 function headerOf(slide?: TodoSlide) {
   return html`
-    <h1 class="one-line">${slide ? html`<b>${slide.teacher}</b>发送的班级待办` : '班级待办'}</h1>
+    <h1>${slide ? html`<b class="one-line">${slide.teacher}</b>发送的班级待办` : '班级待办'}</h1>
     <span class="count">${items.length}条</span>
     <button class="window-button" title="刷新" @click=${() => tell('refresh-class-todos')}>${icon('refresh')}</button>
     <button class="window-button" title="关闭" @click=${() => tell('dismiss-class-todo-item', slide?.item.id ?? '')}>${icon('close')}</button>`
