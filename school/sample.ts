@@ -26,6 +26,18 @@ export const sampleClasses = (): [SchoolClass, ...SchoolClass[]] => [
   { id: 303, name: '三年级三班', grade: '三年级', passPhrase: '303188', pupils: OTHER_PUPILS.split(' ') },
 ]
 
+/** The sample's classes, the first as large as a class gets, and every sixth of its pupils with one of the longest names. */
+export function fullClasses(): ReturnType<typeof sampleClasses> {
+  const [first, ...others] = sampleClasses()
+  const names = [first, ...others].flatMap(({ pupils }) => pupils).concat('贾思源', '夏知秋')
+  const pupils = names.map((name, index) => (index % 6 === 0 && LONG_NAMES.split(' ')[index / 6]) || name)
+  return [{ ...first, pupils }, ...others]
+}
+
+const LONG_NAMES =
+  '阿卜杜拉·买买提江 迪丽努尔·阿布都热依木 欧阳天一 古丽扎尔·艾尼瓦尔 努尔艾力·吐尔逊江 尼玛次仁 阿卜杜热合曼买买提江 ' +
+  'Christopher 上官婉清 买买提艾力·吾布力卡斯木'
+
 const PUPILS =
   '王一诺 李沐辰 张雨桐 刘子墨 陈思远 杨欣怡 赵子涵 黄梓轩 周若曦 吴佳怡 徐浩然 孙艺涵 胡宇航 朱梦琪 高俊杰 林诗涵 ' +
   '何嘉豪 郭晓彤 马天佑 罗雅静 梁博文 宋雨欣 郑凯文 谢安琪 韩明轩 唐诗雨 冯子豪 于佳琪 董浩宇 萧雅婷 程子轩 曹雨萱 ' +

@@ -22,10 +22,12 @@ export async function startSchool({
   port = 0,
   now = Date.now,
   standbys = false,
+  classes = sampleClasses(),
 }: {
   port?: number
   now?: () => number
   standbys?: boolean
+  classes?: ReturnType<typeof sampleClasses>
 } = {}) {
   let latest = 0
   // Clients remember what they saw: a school started anew must not count from the beginning.
@@ -33,7 +35,6 @@ export async function startSchool({
     latest = Math.max(latest + 1, now())
     return latest
   }
-  const classes = sampleClasses()
   const [ownClass] = classes
   const { received, keep, changed, waitFor, watch } = createReceived(now)
   const faults = createFaults()

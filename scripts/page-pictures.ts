@@ -4,7 +4,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
+import { fullClasses } from '../school/sample'
+import { startSchool } from '../school/school'
+import { lay, playDocumentCamera } from '../test/document-camera'
 import { EVENING_CLEANING, openClassTool, openSettings, planConfirmation } from '../test/main-window'
+import { connectDevices, openConsole } from '../test/quiz-devices'
 import { prepareRoom, READY, type Room } from '../test/room'
 
 const FOLDER = 'dist/pictures'
@@ -33,8 +37,58 @@ const press = async (room: Room, page: string, name: string) =>
   (await room.page(page)).locator(READY).getByRole('button', { name }).first().click()
 const startReading = async (room: Room) => (await openClassTool(room, '早读', '课堂应用')).getByRole('button', { name: '开始早读' }).click()
 const send = (message: object) => (room: Room) => room.school.broadcasts.send(message as never)
+const LONG_NAME = '阿卜杜拉·买买提江'
 const LONG_TEXT =
   '各位同学请注意，今天下午的大扫除改到明天下午第二节课后进行，请值日的同学带好抹布和水桶，其余同学按时放学，路上注意安全，不要在校门口停留。'
+
+/** Asks sixty pupils with answer devices, most of whom press a key. */
+const askDevices = async (room: Room, isOverSlides = false) => {
+  const quiz = await openConsole(room)
+  const devices = await connectDevices(room, quiz, 60)
+  if (isOverSlides) await press(room, 'quiz-full', 'PPT 答题')
+  await quiz.control('start', {
+    number: '1',
+    mode: 'single',
+    keys: [...'ABCD'],
+    source: 'number',
+    sourceId: '',
+    policy: 'last',
+    duration: 0,
+  })
+  await room.school.answerDevices.report()
+  await Promise.all(devices.slice(0, 55).map((device, index) => device.press(String((index % 4) + 1))))
+  return quiz
+}
+
+/** Answers a quiz at the screen, as its first pupil does. */
+const answerAtScreen = async (room: Room) => {
+  room.school.screenQuiz.start([0, 1])
+  const quiz = (await room.page('quiz-tabs')).frameLocator('#desktop-quiz').locator('html:not(.resting)')
+  await quiz.getByRole('button', { name: /^B/ }).click()
+  for (const digit of '101') await quiz.locator('.keys').getByText(digit, { exact: true }).click()
+  await quiz.getByText('确认提交').click()
+}
+
+/** Has papers collected in the order of the seats, and lays the first one down. */
+const collectPapers = (mode: string, begin: string) => async (room: Room) => {
+  await playDocumentCamera(room)
+  await tell('open-ai-grading')(room)
+  const page = await room.page('ai-grading')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('更多设置')
+  await page.getByLabel('收取方式').selectOption('seat')
+  await press('完成')
+  await press(mode)
+  await page.getByText('预览中').waitFor()
+  await press(begin)
+  await page.getByText('请放上当前学生的作业').waitFor()
+  await lay(page, 1)
+  await page
+    .getByRole('button', { name: /，(?!未提交)/ })
+    .first()
+    .waitFor()
+  await lay(page, 0)
+}
 
 /** What comes up beside the main window: a page's name, and what brings it. */
 const WINDOWS: Record<string, { page: string; show: Show }> = {
@@ -44,9 +98,10 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   fullscreen: { page: 'fullscreen', show: send({ displayMode: 'fullscreen', content: LONG_TEXT }) },
   reward: {
     page: 'student-points-reward',
-    show: ({ school }) => school.rewards.celebrate('丁诺', 5, { reason: '主动擦黑板', durationSeconds: 60, showRanking: true }),
+    show: ({ school }) => school.rewards.celebrate(LONG_NAME, 5, { reason: '主动擦黑板', durationSeconds: 60, showRanking: true }),
   },
-  'call of a teacher': { page: 'voice-call', show: ({ school }) => school.voiceCall.ring() },
+  'call of a teacher': { page: 'voice-call', show: ({ school }) => school.voiceCall.ring(LONG_NAME) },
+  'call to a teacher': { page: 'voice-call', show: async (room) => press(room, 'dashboard-shell', '拨打老师') },
   'safety text': {
     page: 'daily-safety-display',
     show: send({ displayMode: 'daily_safety_fullscreen', source: 'daily_safety', content: LONG_TEXT }),
@@ -111,7 +166,28 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       await press(room, 'quiz-full', 'PPT 答题')
     },
   },
+  'wireless quiz under way': { page: 'quiz-full', show: (room) => askDevices(room) },
+  'wireless quiz with its answer': {
+    page: 'quiz-full',
+    show: async (room) => {
+      const quiz = await askDevices(room)
+      await quiz.control('stop')
+      await quiz.control('correct', { answer: 'B' })
+    },
+  },
+  'quiz over slides under way': {
+    page: 'wireless-quiz-presentation',
+    show: (room) => askDevices(room, true),
+  },
   'screen quiz': { page: 'quiz-tabs', show: ({ school }) => school.screenQuiz.start([0, 1]) },
+  'screen quiz answered': { page: 'quiz-tabs', show: answerAtScreen },
+  'screen quiz over': {
+    page: 'quiz-tabs',
+    show: async (room) => {
+      await answerAtScreen(room)
+      room.school.screenQuiz.end()
+    },
+  },
   'random call': { page: 'tray-random-call', show: fromTray('随机点名') },
   'leave board': { page: 'leave-attendance-floating', show: tell('open-leave-attendance-floating') },
   'exam countdown': { page: 'exam-countdown-floating', show: tell('open-exam-countdown') },
@@ -145,6 +221,8 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       (await openClassTool(room, 'AI助手', '课堂应用', 'AI 助手 - Tavrel')).getByRole('button', { name: '屏幕选题' }).click(),
   },
   'paper grading': { page: 'paper-grading-window', show: tell('open-ai-grading') },
+  'papers collected': { page: 'ai-grading', show: collectPapers('拍照收集', '启动拍照收集') },
+  'papers graded': { page: 'ai-grading', show: collectPapers('现场 AI 批改', '启动批改') },
   'attendance question': { page: 'scheduled-attendance', show: fromEdge('手动考勤') },
   'cleaning question': {
     page: 'hygiene-confirmation',
@@ -173,8 +251,9 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
 }
 
 /**
- * Takes every page that a class sees at three sizes of screen into `dist/pictures`, and makes one sheet of them, on which
- * it is seen at a glance which page stands out. With a pattern, only the windows whose names hold it.
+ * Takes every page that a class sees at three sizes of screen into `dist/pictures`, for a full class with the longest names,
+ * and makes one sheet of them, on which it is seen at a glance which page stands out. With a pattern, only the windows whose
+ * names hold it.
  */
 export async function takePagePictures(browser: Browser, pattern = ''): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
@@ -225,12 +304,14 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
   /** In a classroom of its own: questions, locks and other things outlast a restart. */
   const takeIn = (name: string, options: object, run: (room: Room) => Promise<void>) =>
     attempt(name, async () => {
-      const room = await prepareRoom(browser, { ...options, size })
+      const school = await startSchool({ classes: fullClasses() })
+      const room = await prepareRoom(browser, { ...options, size, school })
       try {
         await room.show()
         await run(room)
       } finally {
         await room.close()
+        await school.stop()
       }
     })
 

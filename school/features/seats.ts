@@ -16,7 +16,7 @@ export function seats({ next, findClass, byClass, pupils, routes, snapshots, ann
 
   const layout = (classId?: ClassId) => ({
     class: { id: findClass(classId).id, class_name: findClass(classId).name },
-    layout: { ...SEATS, podiumPosition: 'top', isDefault: false },
+    layout: { ...SEATS, rows: Math.max(SEATS.rows, ...pupils.of(classId).map(({ row }) => row)), podiumPosition: 'top', isDefault: false },
     seats: pupils.of(classId).map(({ id, name, number, row, col }) => ({
       student_id: id,
       student_name: name,
