@@ -1,4 +1,5 @@
 import type { Rectangle, Screen } from 'electron'
+import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
@@ -7,6 +8,7 @@ import { setFixedBounds } from '../../desktop/main/window-bounds'
 import type { ShutdownConfirmationPayload } from '../shared/shutdown'
 import { CARD } from './exit-windows'
 
+const LOOK_EVERY_MS = 1000
 const SIZE = { width: 640, height: 520 }
 /** The window as one line, which has room above the window of a call on any screen. */
 const BAR = { width: 860, height: 84 }
@@ -30,6 +32,8 @@ export function createShutdownWindow(
       options: { ...CARD, title: '远程关机', skipTaskbar: true, ...boundsBeside(phone) },
     })
     placement.keepOnScreen(window)
+    // Also while Windows shuts down, or has refused to.
+    window.once('closed', every(clock, LOOK_EVERY_MS, makeRoom))
     return window
   })
   const isOwnPage = fromWindow(shutdownWindow.current)
@@ -60,7 +64,6 @@ export function createShutdownWindow(
     render({ phase }: ShutdownConfirmationPayload): void {
       // That the countdown was cancelled is told only where its window is still open.
       if (phase !== 'cancelled' && !shutdownWindow.current()) shutdownWindow.open()
-      makeRoom()
       const shown = shutdownWindow.current()
       if (shown && phase === 'pending') hold(shown, { retries: [0] })
     },
