@@ -125,6 +125,7 @@ export function createExamCountdown(core: Core, { floatingWindows, connection, d
   })
   return {
     on: events.on,
+    board,
     /** What is counted down to, whether or not the board is on the desktop; undefined while nobody has set a day. */
     now: () => countdownOf({ ...countdown.read(), enabled: true }, clock.now()),
   }

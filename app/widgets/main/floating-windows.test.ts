@@ -159,10 +159,11 @@ test('a widget with `placeBesideQuestion` stays visible over a countdown too, an
   assert.equal(todo.current()?.isVisible(), false)
 })
 
-test('a widget leaves the buttons of another one free: below it while there is room, else beside it', () => {
+test('a widget covers no other one that has to stay free: it stands below while there is room, else beside it', () => {
   const desktop = openDesktop()
   const card = { x: 0, y: 0, width: 200, height: 0 }
-  const clearOf = { isVisible: () => true, getBounds: () => card } as BrowserWindow
+  const countdown = { x: 240, y: 2000, width: 100, height: 120 }
+  const clearOf = [card, countdown].map((bounds) => ({ isVisible: () => true, getBounds: () => bounds }) as BrowserWindow)
   const resizable = { least: { width: 100, height: 200 }, most: { width: 500, height: 400 }, size: sizeSetting('boardSize') }
   desktop.add({ size: { width: 300, height: 400 }, resizable, place: () => ({ left: 100, bottom: 40, clearOf }) }).open()
   const standsAt = (height: number) => {
@@ -173,6 +174,8 @@ test('a widget leaves the buttons of another one free: below it while there is r
   assert.deepEqual(standsAt(500), { x: 100, y: 600, width: 300, height: 400 })
   assert.deepEqual(standsAt(700), { x: 100, y: 708, width: 300, height: 292 })
   assert.deepEqual(standsAt(900), { x: 208, y: 600, width: 300, height: 400 })
+  countdown.y = 700
+  assert.deepEqual(standsAt(500), { x: 348, y: 600, width: 300, height: 400 })
 })
 
 test('a widget that slides have hidden before it has drawn anything appears after them', () => {

@@ -13,8 +13,8 @@ export type Place = ({ left: number } | { right: number }) &
   ({ top: number } | { bottom: number }) & {
     /** Gives the widget the least height that people can give it. */
     isLow?: boolean
-    /** Another window that the widget must not cover. It stands below that one, with less height if need be, or else beside it. */
-    clearOf?: BrowserWindow
+    /** Other windows that the widget must not cover. It stands below each of them, with less height if need be, or else beside it. */
+    clearOf?: readonly (BrowserWindow | null)[]
   }
 
 /** A small window on the desktop. Its lengths are those on a screen of 1920 × 1080. */
@@ -155,7 +155,8 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
     const bottom = workArea.y + workArea.height
     const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
-    return inside(stored ? { ...stored, width, height } : leaveFree(place.clearOf, { x, y, width, height }, least))
+    if (stored) return inside({ ...stored, width, height })
+    return inside((place.clearOf ?? []).reduce((bounds, other) => leaveFree(other, bounds, least), { x, y, width, height }))
   }
 
   function placeOf(widget: Widget): Place {
@@ -302,7 +303,7 @@ const GAP = 8
 const NEARLY = 0.9
 
 /** Moves a window out of the way of another one: below that, with less height if need be, or else beside it. */
-function leaveFree(other: BrowserWindow | undefined, bounds: Rectangle, leastHeight: number): Rectangle {
+function leaveFree(other: BrowserWindow | null, bounds: Rectangle, leastHeight: number): Rectangle {
   const taken = other?.isVisible() ? other.getBounds() : undefined
   const bottom = bounds.y + bounds.height
   if (!taken || taken.x >= bounds.x + bounds.width || taken.x + taken.width <= bounds.x || taken.y >= bottom) return bounds

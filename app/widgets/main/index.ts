@@ -83,9 +83,9 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     classData,
     speech,
     place() {
-      if (mainWindow.visibility().visible) return BESIDE_NAVIGATION
-      const card = courseCard.current()
-      return card ? { ...BELOW_COURSES, clearOf: card } : { left: 184, top: 24 }
+      const clearOf = [courseCard.current(), examCountdown.board.current()]
+      if (mainWindow.visibility().visible) return { ...BESIDE_NAVIGATION, clearOf }
+      return courseCard.current() ? { ...BELOW_COURSES, clearOf } : { left: 184, top: 24 }
     },
   })
 
