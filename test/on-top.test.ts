@@ -85,3 +85,21 @@ test('a call can be answered while the shutdown counts down, and is there again 
   await room.page('app-lock')
   assert.equal(await inSight(room, 'voice-call'), 'voice-call')
 })
+
+test('on a small screen, a message that came during a call is still there to be read after it', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true, size: { width: 1366, height: 768 } })
+  const { school } = room
+  await school.connected()
+  school.voiceCall.ring()
+  const phone = await room.page('voice-call')
+  await phone.locator(READY).getByRole('button', { name: '接听' }).click()
+  school.broadcasts.send({ displayMode: 'popup', content: '请班长来办公室', popupDuration: 10 })
+  const popup = await room.page('popup')
+  await popup.getByText('请班长来办公室').waitFor()
+  await room.letPass(30_000)
+  await phone.getByRole('button', { name: '最小化' }).click()
+  await room.letPass(5000)
+  assert.equal(await inSight(room, 'popup'), 'popup')
+  await room.letPass(10_000)
+  await room.gone('popup')
+})

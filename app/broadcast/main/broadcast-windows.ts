@@ -3,7 +3,7 @@ import type { Sender, Speaker } from '../../desktop/main/channels'
 import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
-import { placeInside, setFixedBounds } from '../../desktop/main/window-bounds'
+import { overlap, placeInside, setFixedBounds } from '../../desktop/main/window-bounds'
 import { between } from '../../desktop/shared/read'
 import { bannerHeight } from '../shared/banner-height'
 import {
@@ -165,7 +165,10 @@ export function createBroadcastWindows({
     if (page === 'banner' || page === 'popup') {
       window.once(
         'closed',
-        every(clock, HOLD_UP_EVERY_MS, () => core.layers.holdUp(window)),
+        every(clock, HOLD_UP_EVERY_MS, () => {
+          core.layers.holdUp(window)
+          if (page === 'popup') waitBehindCall(broadcast)
+        }),
       )
     }
     window.on('minimize', () => queue().release(window))
@@ -194,6 +197,15 @@ export function createBroadcastWindows({
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
     return window
+  }
+
+  /** On a small screen the phone covers popups. Their time stands still meanwhile, else nobody would have read them. */
+  function waitBehindCall({ window, lifetime }: BroadcastWindow) {
+    const isCovered = core.layers
+      .seenAbove(window)
+      .some((other) => core.layers.isAbove(other, 'answer') && overlap(other.getBounds(), window.getBounds()))
+    if (isCovered) lifetime?.rest()
+    else lifetime?.goOn()
   }
 
   function fillScreen({ window, inFront }: BroadcastWindow) {

@@ -1,4 +1,5 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
+import { overlap } from './window-bounds'
 
 export type ConfirmationKind = 'hygiene' | 'attendance'
 
@@ -118,6 +119,3 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
 }
 
 export type ConfirmationWindowLayout = ReturnType<typeof createConfirmationWindowLayout>
-
-const overlap = (one: Rectangle, other: Rectangle) =>
-  one.x < other.x + other.width && other.x < one.x + one.width && one.y < other.y + other.height && other.y < one.y + one.height

@@ -75,6 +75,9 @@ export function setFixedBounds(window: BrowserWindow, bounds: Rectangle): void {
   window.setBounds(bounds)
 }
 
+export const overlap = (one: Rectangle, other: Rectangle): boolean =>
+  one.x < other.x + other.width && other.x < one.x + one.width && one.y < other.y + other.height && other.y < one.y + one.height
+
 export type WindowPlacement = ReturnType<typeof createWindowPlacement>
 
 /** Applies these rules to the displays of this PC. */
