@@ -4,6 +4,7 @@ import { failure } from '../../../desktop/shared/outcome'
 import { ask, tell, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { icon } from '../../../page-kit/icons'
+import { jointedName } from '../../../page-kit/jointed-name'
 import {
   dateFault,
   type PointPeriodFilters,
@@ -141,7 +142,7 @@ export function createStatistics(pane: HTMLElement) {
         ${rows.map(
           ({ place, name, earned, earnedCount, deducted, deductedCount, records, total }) => html`<tr>
             <td>${place}</td>
-            <th scope="row"><span title=${name}>${name}</span></th>
+            <th scope="row"><span title=${name}>${jointedName(name)}</span></th>
             <td>${earned}<small>${earnedCount} 次</small></td>
             <td>${deducted}<small>${deductedCount} 次</small></td>
             <td>${records}</td>

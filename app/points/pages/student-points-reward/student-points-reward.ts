@@ -4,6 +4,7 @@ import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { emptyBar } from '../../../page-kit/empty-bar'
 import { fitText } from '../../../page-kit/fit-text'
+import { jointedName } from '../../../page-kit/jointed-name'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { type RewardRankingEntry, type StudentPointsReward, shortName, signed } from '../../shared/reward'
@@ -80,7 +81,7 @@ function renderRanking(ranking: readonly RewardRankingEntry[]) {
 
 const drawEntry = ({ name, points, delta, petImageUrl }: RewardRankingEntry) => html`
   ${petPicture({ kind: name, stage: 5, picture: petImageUrl })}
-  <b style="--width: ${nameWidth(shortName(name))}">${shortName(name)}</b>
+  <b style="--width: ${nameWidth(shortName(name))}">${jointedName(shortName(name))}</b>
   <small class=${delta > 0 ? 'more' : ''}>${delta ? signed(delta) : ''}</small>
   <strong>${points}</strong>`
 

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
-import { nameLines, nameWidth } from '../../../page-kit/name-width'
+import { jointedName } from '../../../page-kit/jointed-name'
+import { nameWidth } from '../../../page-kit/name-width'
 import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
@@ -80,8 +81,7 @@ function plain({ title, content, note, source, image, choices }: Row, module: Li
 }
 
 /** A subject's name. A long one that needs two lines breaks in its middle. */
-const subject = (name: string) =>
-  /^[\u4e00-\u9fff]+$/.test(name) ? nameLines(name).map((part, index) => (index ? html`<wbr>${part}` : part)) : name
+const subject = (name: string) => (/^[\u4e00-\u9fff]+$/.test(name) ? jointedName(name) : name)
 
 /** A long name breaks at its joint. */
 const named = (names: string) => names.split(/(?<=·)/).map((part, index) => (index ? html`<wbr>${part}` : part))

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
+import { jointedName } from '../../../page-kit/jointed-name'
 import { floatPanel } from '../../kit/floating-panel'
 import { awayPupils } from '../../shared/leave-board'
 
@@ -52,7 +53,9 @@ async function refreshData(): Promise<void> {
   element('title').textContent = `请假缺勤（${away.length}人）`
   element('pupils').hidden = !away.length
   render(
-    away.map(({ name, duration }) => html`<li><b>${name}</b>${duration && html`<span class="pill info">${duration}</span>`}</li>`),
+    away.map(
+      ({ name, duration }) => html`<li><b>${jointedName(name)}</b>${duration && html`<span class="pill info">${duration}</span>`}</li>`,
+    ),
     element('pupils'),
   )
 }
