@@ -96,7 +96,7 @@ export function createPracticeView(practice: Practice): () => void {
     const kept = areTeachers ? ` · ${isRecorded ? '可保存成绩与积分' : '不保存成绩'}` : ''
     return html`
       <b>${[subject, grade].filter(Boolean).join(' · ')}</b>
-      <p>${MODES[mode]} · ${knowledgePoint}${kept} · ${questionCount}题 · ${date}</p>
+      <p>${MODES[mode]} · ${knowledgePoint}${kept} · ${questionCount}题 · <span class="clause">${date}</span></p>
       <div class="progress"><i style="width: ${((index + 1) / questions.length) * 100}%"></i></div>
       <div id="numbers" class="scroll">
         ${questions.map(
