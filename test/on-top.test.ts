@@ -103,3 +103,17 @@ test('on a small screen, a message that came during a call is still there to be 
   await room.letPass(10_000)
   await room.gone('popup')
 })
+
+test('a message goes after its time although nobody closes the news that the PC has not shut down', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true, size: { width: 1366, height: 768 } })
+  const { school } = room
+  await school.connected()
+  await school.broadcasts.acknowledged(school.remoteControl.shutDown())
+  const card = await room.page('remote-shutdown')
+  await room.letPass(5.5 * MINUTE)
+  await card.getByText('电脑没有关机').waitFor()
+  school.broadcasts.send({ displayMode: 'popup', content: '请班长和各组组长来办公室领作业本', popupDuration: 10 })
+  await (await room.page('popup')).getByText('请班长').waitFor()
+  await room.letPass(15_000)
+  await room.gone('popup')
+})

@@ -199,12 +199,10 @@ export function createBroadcastWindows({
     return window
   }
 
-  /** On a small screen the phone covers popups. Their time stands still meanwhile, else nobody would have read them. */
+  /** On a small screen the phone covers popups. Their time stands still during a call, else nobody would have read them. */
   function waitBehindCall({ window, lifetime }: BroadcastWindow) {
-    const isCovered = core.layers
-      .seenAbove(window)
-      .some((other) => core.layers.isAbove(other, 'answer') && overlap(other.getBounds(), window.getBounds()))
-    if (isCovered) lifetime?.rest()
+    const phone = core.stage.now().find(({ kind }) => kind === 'call')?.place
+    if (phone && overlap(phone, window.getBounds())) lifetime?.rest()
     else lifetime?.goOn()
   }
 
