@@ -8,7 +8,7 @@ import { fullClasses } from '../school/sample'
 import { startSchool } from '../school/school'
 import { lay, playDocumentCamera } from '../test/document-camera'
 import { EVENING_CLEANING, openClassTool, openSettings, planConfirmation } from '../test/main-window'
-import { connectDevices, openConsole } from '../test/quiz-devices'
+import { connectDevices, openConsole, QUESTION } from '../test/quiz-devices'
 import { prepareRoom, READY, type Room } from '../test/room'
 
 const FOLDER = 'dist/pictures'
@@ -46,15 +46,7 @@ const askDevices = async (room: Room, isOverSlides = false) => {
   const quiz = await openConsole(room)
   const devices = await connectDevices(room, quiz, 60)
   if (isOverSlides) await press(room, 'quiz-full', 'PPT 答题')
-  await quiz.control('start', {
-    number: '1',
-    mode: 'single',
-    keys: [...'ABCD'],
-    source: 'number',
-    sourceId: '',
-    policy: 'last',
-    duration: 0,
-  })
+  await quiz.control('start', QUESTION)
   await room.school.answerDevices.report()
   await Promise.all(devices.slice(0, 55).map((device, index) => device.press(String((index % 4) + 1))))
   return quiz

@@ -2,24 +2,13 @@ import assert from 'node:assert/strict'
 import { cpSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import type { QuestionWish } from '../app/quiz/shared/quiz'
 import { type School, startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { connectDevices, openConsole } from './quiz-devices'
+import { connectDevices, openConsole, QUESTION } from './quiz-devices'
 import type { Room, RoomOptions } from './room'
 import { createTestFolder } from './test-folder'
 
 const MINUTE = 60_000
-const QUESTION: QuestionWish = {
-  number: '1',
-  mode: 'single',
-  keys: [...'ABCD'],
-  source: 'number',
-  sourceId: '',
-  policy: 'last',
-  duration: 0,
-}
-
 /** Copies the build into a folder of the test's own. `name` writes the school's address into it, as schools' own builds have it. */
 function layBuild(context: TestContext) {
   const folder = createTestFolder(context)

@@ -59,6 +59,7 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
   sync.schedule(FIRST_SYNC_MS)
   connection.onLogin('entered', () => sync.schedule(FIRST_SYNC_MS))
   connection.onFrame('identity:accepted', () => sync.retry(FIRST_SYNC_MS))
+  quit.restoreAtQuit(sessions.settled)
   quit.stopAtQuit(() => {
     sync.dispose()
     archive.close()
