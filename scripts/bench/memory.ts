@@ -51,7 +51,7 @@ export async function grownMegabytes(open: () => unknown) {
   return pagesMegabytes() - before
 }
 
-/** Of all that this process has started, the client left aside. */
+/** The memory of all processes that this one has started, but for the client. */
 const pagesMegabytes = () => pagesOf(process.pid).reduce((sum, pid) => sum + residentMegabytes(pid), 0)
 
 async function idleMegabytes(browser: Browser, options: RoomOptions) {

@@ -29,7 +29,7 @@ export async function gradingPage(browser: Browser): Promise<Row[]> {
   const shell = await room.page('dashboard-shell')
   const page = await room.screen.context().newCDPSession(room.screen)
   await page.send('Performance.enable', { timeDomain: 'threadTicks' })
-  /** Of all pages on the screen. */
+  /** How long all pages on the screen have worked so far. */
   const busyMs = async () => {
     const { metrics } = await page.send('Performance.getMetrics')
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000

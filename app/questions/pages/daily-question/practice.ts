@@ -1,6 +1,6 @@
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { readPupils } from '../../../class-data/shared/pupils'
-import type { Outcome } from '../../../desktop/shared/outcome'
+import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { type DailyPack, type PracticeMode, type PracticeSource, readCatalog } from '../../shared/daily-practice'
@@ -43,7 +43,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   /** Waits for an answer, and drops it if the class, the source or the pack has changed meanwhile. */
   async function whileSame<Data>(asked: Promise<Outcome<Data>>, take: (data: Data) => void, failed = ''): Promise<void> {
     const before = ground
-    const outcome = await asked.catch((): Outcome<Data> => ({ success: false, message: '操作没有完成，请重试' }))
+    const outcome = await asked.catch((): Outcome<Data> => failure('操作没有完成，请重试'))
     if (before !== ground) return
     state.isBusy = false
     if (outcome.success) take(outcome)
