@@ -202,8 +202,9 @@ export function createBroadcastWindows({
   /** On a small screen the phone covers popups. Their time stands still during a call, else nobody would have read them. */
   function waitBehindCall({ window, lifetime }: BroadcastWindow) {
     const phone = core.stage.now().find(({ kind }) => kind === 'call')?.place
+    // Told anew each time, the seconds on a popup that is half covered stand still, too.
+    lifetime?.goOn()
     if (phone && overlap(phone, window.getBounds())) lifetime?.rest()
-    else lifetime?.goOn()
   }
 
   function fillScreen({ window, inFront }: BroadcastWindow) {
