@@ -28,6 +28,8 @@ export async function openRollCall(room: Room): Promise<Frame> {
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')
   await page.getByText('画面已就绪').waitFor()
+  // On a quick PC the picture is there while the new window still takes no press.
+  await page.waitForFunction(() => performance.now() > 2000)
   return page
 }
 
