@@ -43,6 +43,8 @@ test('every lesson is shown whole and covers no other, however many the day has 
         }),
       )
       assert.deepEqual([await page.locator('#courseList b').count(), cut], [count, []], `${count} lessons at ${width}`)
+      // What has just come still rises into its place.
+      await page.evaluate(() => Promise.allSettled(document.getAnimations().map(({ finished }) => finished)))
       const lapping = await page.locator('#courseList li, #day > *').evaluateAll(
         (places) =>
         places.filter((place) => {
