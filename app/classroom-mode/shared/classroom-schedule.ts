@@ -1,6 +1,6 @@
 import { chinaDate, chinaMoment, chinaWeekday, minutes, validDate } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
-import { type Fields, fields, list, number } from '../../desktop/shared/read'
+import { type Fields, fields, number } from '../../desktop/shared/read'
 import { type ClassroomMode, MODE_NAMES, MODES, type RunMode } from './classroom-modes'
 
 /** When a mode opens by itself. The fields keep this order, because plans are compared as text, by the school too. */
@@ -145,6 +145,3 @@ const present = (record: Fields): Fields =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null))
 
 export const planList = (plans: ClassroomPlans): ClassroomPlan[] => MODES.map((mode) => plans[mode])
-
-/** Whether a list of plans has one for this mode. The school knows only some modes. */
-export const namesMode = (plans: unknown, mode: ClassroomMode): boolean => list(plans).some((plan) => fields(plan).mode === mode)
