@@ -18,6 +18,11 @@ const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_
 /** The name of the pupil in a row of the school, whether it is the pupil's own row or one about them. Empty for nobody. */
 export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
 
+const BLANKS_AND_DOTS = /[\s·•・．‧∙]/g
+
+/** A name as names are compared: registers write 张　三 too, and the dot within a long name in many ways. */
+export const comparableName = (name: string): string => name.replace(BLANKS_AND_DOTS, '').toLowerCase()
+
 /** What somebody on duty cleans; empty where the school does not say. */
 export const dutyArea = (row: unknown): string => firstNamed(row, ...AREAS)
 
