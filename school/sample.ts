@@ -15,6 +15,8 @@ export interface SchoolClass {
   /** What is typed on the classroom's keypad. */
   passPhrase: string
   pupils: string[]
+  /** Seat numbers that are not the pupil's place in the register, by that place: doubled ones, and empty ones. */
+  seatNumbers?: Record<number, string>
 }
 
 export const SCHOOL = { id: 12, name: '实验小学' }
@@ -24,14 +26,31 @@ export const HEAD_TEACHER: Teacher = { id: 1001, name: '李文静', avatar: '/up
 export const sampleClasses = (): [SchoolClass, ...SchoolClass[]] => [
   { id: 302, name: '三年级二班', grade: '三年级', passPhrase: '302188', pupils: PUPILS.split(' ') },
   { id: 303, name: '三年级三班', grade: '三年级', passPhrase: '303188', pupils: OTHER_PUPILS.split(' ') },
+  untidyClass(),
 ]
+
+/** A class as registers really have them: its own name is long, and its pupils' are doubled, spaced and dotted in many ways. */
+const untidyClass = (): SchoolClass => ({
+  id: 1012,
+  name: '2026级高一（12）班',
+  grade: '高一',
+  passPhrase: '112188',
+  pupils: UNTIDY_PUPILS.split(' '),
+  seatNumbers: { 8: '', 10: '9' },
+})
 
 /** The sample's classes, the first as large as a class gets, and every sixth of its pupils with one of the longest names. */
 export function fullClasses(): ReturnType<typeof sampleClasses> {
   const [first, ...others] = sampleClasses()
-  const names = [first, ...others].flatMap(({ pupils }) => pupils).concat('贾思源', '夏知秋')
+  const names = [...PUPILS.split(' '), ...OTHER_PUPILS.split(' '), '贾思源', '夏知秋']
   const pupils = names.map((name, index) => (index % 6 === 0 && LONG_NAMES.split(' ')[index / 6]) || name)
   return [{ ...first, pupils }, ...others]
+}
+
+/** The untidy class before the others, with so many pupils that the pages have no room to spare. */
+export function fullUntidyClasses(): ReturnType<typeof sampleClasses> {
+  const own = untidyClass()
+  return [{ ...own, pupils: [...own.pupils, ...PUPILS.split(' ')] }, ...sampleClasses().filter(({ id }) => id !== own.id)]
 }
 
 const LONG_NAMES =
@@ -44,6 +63,9 @@ const PUPILS =
   '袁泽宇 邓欣妍 许嘉懿 傅梓萱 沈亦凡 曾乐瑶 彭俊熙 吕思彤 苏睿 卢可馨 蒋承泽 蔡语嫣 欧阳天一 丁诺'
 
 const OTHER_PUPILS = '方子昂 石悦宁 姚景行 廖诗琪 邹逸飞 熊梓晴 金书瑶 陆一鸣 郝佳宁 孔令轩 白若溪 崔浩然'
+
+const UNTIDY_PUPILS =
+  '王芳 李娜 阿不都热依木·买买提 张\u3000三 王芳（大） 阿不都热依木•买买提江 王芳 欧阳娜娜 陈静 周杰 Christopher 尼玛次仁'
 
 export const SEATS = { rows: 6, cols: 8, aislePositions: [2, 6] }
 

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Frame } from 'playwright-core'
 import { chooseInTray } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
-import { fullClasses } from '../school/sample'
+import { fullClasses, fullUntidyClasses } from '../school/sample'
 import { startSchool } from '../school/school'
 import { lay, playDocumentCamera } from '../test/document-camera'
 import { EVENING_CLEANING, openClassTool, openSettings, planConfirmation } from '../test/main-window'
@@ -22,6 +22,9 @@ const THUMB = 150
 const SHEET = { width: 3300, height: 1000 }
 const SETTLED_MS = 1500
 const MINUTE = 60_000
+
+/** Whom the pages are taken for, by what their pictures' names begin with. */
+const CLASSES = { '': fullClasses, '高一 ': fullUntidyClasses }
 
 type Show = (room: Room) => unknown
 
@@ -82,8 +85,8 @@ const collectPapers = (mode: string, begin: string) => async (room: Room) => {
   await lay(page, 0)
 }
 
-/** What comes up beside the main window: a page's name, and what brings it. */
-const WINDOWS: Record<string, { page: string; show: Show }> = {
+/** What comes up beside the main window: a page's name, what brings it, and whether it shows who is in the class or what it is taught. */
+const WINDOWS: Record<string, { page: string; show: Show; ofClass?: true }> = {
   'banner short': { page: 'banner', show: send({ displayMode: 'banner', content: '请到操场集合' }) },
   'banner long': { page: 'banner', show: send({ displayMode: 'banner', content: LONG_TEXT }) },
   popup: { page: 'popup', show: send({ displayMode: 'popup', content: LONG_TEXT }) },
@@ -128,6 +131,7 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   },
   'cleaning records': {
     page: 'hygiene-records',
+    ofClass: true,
     show: async (room) => {
       const settings = await openSettings(room, '考勤与卫生', '完成记录')
       await settings.getByRole('button', { name: '值日参与记录' }).click()
@@ -135,12 +139,13 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   },
   'course card': {
     page: 'course-display-unified',
+    ofClass: true,
     show: async (room) => {
       await room.restart({ enableCourseDisplay: true })
       await tell('minimize-to-floating')(room)
     },
   },
-  ranking: { page: 'ranking', show: tell('open-ranking') },
+  ranking: { page: 'ranking', ofClass: true, show: tell('open-ranking') },
   question: { page: 'question-display', show: ({ school }) => school.questions.send('课堂练习', [0, 1, 2]) },
   'whole paper': { page: 'teacher-paper', show: ({ school }) => school.questions.sendPaper() },
   'question explained': {
@@ -158,9 +163,10 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       await press(room, 'quiz-full', 'PPT 答题')
     },
   },
-  'wireless quiz under way': { page: 'quiz-full', show: (room) => askDevices(room) },
+  'wireless quiz under way': { page: 'quiz-full', ofClass: true, show: (room) => askDevices(room) },
   'wireless quiz with its answer': {
     page: 'quiz-full',
+    ofClass: true,
     show: async (room) => {
       const quiz = await askDevices(room)
       await quiz.control('stop')
@@ -169,9 +175,10 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
   },
   'quiz over slides under way': {
     page: 'wireless-quiz-presentation',
+    ofClass: true,
     show: (room) => askDevices(room, true),
   },
-  'screen quiz': { page: 'quiz-tabs', show: ({ school }) => school.screenQuiz.start([0, 1]) },
+  'screen quiz': { page: 'quiz-tabs', ofClass: true, show: ({ school }) => school.screenQuiz.start([0, 1]) },
   'screen quiz answered': { page: 'quiz-tabs', show: answerAtScreen },
   'screen quiz over': {
     page: 'quiz-tabs',
@@ -180,8 +187,8 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       room.school.screenQuiz.end()
     },
   },
-  'random call': { page: 'tray-random-call', show: fromTray('随机点名') },
-  'leave board': { page: 'leave-attendance-floating', show: tell('open-leave-attendance-floating') },
+  'random call': { page: 'tray-random-call', ofClass: true, show: fromTray('随机点名') },
+  'leave board': { page: 'leave-attendance-floating', ofClass: true, show: tell('open-leave-attendance-floating') },
   'exam countdown': { page: 'exam-countdown-floating', show: tell('open-exam-countdown') },
   'exam countdown on the whole screen': { page: 'exam-countdown-fullscreen', show: tell('open-exam-countdown-fullscreen') },
   'reading aloud soon': { page: 'classroom-preparation', show: startReading },
@@ -213,15 +220,17 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
       (await openClassTool(room, 'AI助手', '课堂应用', 'AI 助手 - Tavrel')).getByRole('button', { name: '屏幕选题' }).click(),
   },
   'paper grading': { page: 'paper-grading-window', show: tell('open-ai-grading') },
-  'papers collected': { page: 'ai-grading', show: collectPapers('拍照收集', '启动拍照收集') },
-  'papers graded': { page: 'ai-grading', show: collectPapers('现场 AI 批改', '启动批改') },
-  'attendance question': { page: 'scheduled-attendance', show: fromEdge('手动考勤') },
+  'papers collected': { page: 'ai-grading', ofClass: true, show: collectPapers('拍照收集', '启动拍照收集') },
+  'papers graded': { page: 'ai-grading', ofClass: true, show: collectPapers('现场 AI 批改', '启动批改') },
+  'attendance question': { page: 'scheduled-attendance', ofClass: true, show: fromEdge('手动考勤') },
   'cleaning question': {
     page: 'hygiene-confirmation',
+    ofClass: true,
     show: async (room) => (await planConfirmation(room, EVENING_CLEANING)).comes(),
   },
   'smart attendance': {
     page: 'smart-attendance',
+    ofClass: true,
     show: async (room) => (await room.page('dashboard-shell')).evaluate(() => desktop.ask('open-smart-attendance-manual')),
   },
   leaving: {
@@ -243,9 +252,9 @@ const WINDOWS: Record<string, { page: string; show: Show }> = {
 }
 
 /**
- * Takes every page that a class sees at three sizes of screen into `dist/pictures`, for a full class with the longest names,
- * and makes one sheet of them, on which it is seen at a glance which page stands out. With a pattern, only the windows whose
- * names hold it.
+ * Takes every page that a class sees at three sizes of screen into `dist/pictures`, for a full class with the longest names
+ * and for an untidy one, and makes one sheet of them, on which it is seen at a glance which page stands out. With a pattern,
+ * only the windows whose names hold it.
  */
 export async function takePagePictures(browser: Browser, pattern = ''): Promise<void> {
   rmSync(FOLDER, { recursive: true, force: true })
@@ -294,9 +303,9 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
     }
   }
   /** In a classroom of its own: questions, locks and other things outlast a restart. */
-  const takeIn = (name: string, options: object, run: (room: Room) => Promise<void>) =>
+  const takeIn = (name: string, classes: ReturnType<typeof fullClasses>, options: object, run: (room: Room) => Promise<void>) =>
     attempt(name, async () => {
-      const school = await startSchool({ classes: fullClasses() })
+      const school = await startSchool({ classes })
       const room = await prepareRoom(browser, { ...options, size, school })
       try {
         await room.show()
@@ -309,26 +318,32 @@ async function takeAll(browser: Browser, size: (typeof SIZES)[number], pattern: 
 
   const loggedIn = { loggedIn: true, windows: true, args: ['--show-main-window'] }
   if (!pattern) {
-    await takeIn('login', {}, async (room) => {
+    await takeIn('login', fullClasses(), {}, async (room) => {
       await room.page('login')
       await take(room, 'login')
     })
-    await takeIn('the main window', loggedIn, async (room) => {
-      await room.school.connected()
-      await walkMainWindow(room, (name) => attempt(name, () => take(room, name)))
-    })
   }
-  for (const [name, { page, show }] of Object.entries(WINDOWS).filter(([name]) => name.includes(pattern))) {
-    await takeIn(name, loggedIn, async (room) => {
-      await room.school.connected()
-      await room.page('dashboard-shell')
-      await show(room)
-      await room.screen
-        .locator(`iframe[data-page="${page}"]`)
-        .first()
-        .waitFor({ timeout: MINUTE / 4 })
-      await take(room, name)
-    })
+  for (const [of, classes] of Object.entries(CLASSES)) {
+    const mainWindow = `${of}主窗口`
+    if (mainWindow.includes(pattern)) {
+      await takeIn(mainWindow, classes(), loggedIn, async (room) => {
+        await room.school.connected()
+        await walkMainWindow(room, (name) => attempt(of + name, () => take(room, of + name)))
+      })
+    }
+    for (const [name, { page, show, ofClass }] of Object.entries(WINDOWS)) {
+      if (!(of + name).includes(pattern) || (of && !ofClass)) continue
+      await takeIn(of + name, classes(), loggedIn, async (room) => {
+        await room.school.connected()
+        await room.page('dashboard-shell')
+        await show(room)
+        await room.screen
+          .locator(`iframe[data-page="${page}"]`)
+          .first()
+          .waitFor({ timeout: MINUTE / 4 })
+        await take(room, of + name)
+      })
+    }
   }
   return names
 }

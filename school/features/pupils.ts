@@ -30,12 +30,12 @@ const CADRES = [
 /** Who is in the class, and who has an office in it. */
 export function pupils(ground: Ground) {
   const { now, findClass, byClass, routes } = ground
-  const of = byClass(({ id, pupils }) =>
+  const of = byClass(({ id, pupils, seatNumbers }) =>
     pupils.map(
       (name, index): Pupil => ({
         id: id * 100 + index + 1,
         name,
-        number: String(index + 1),
+        number: seatNumbers?.[index + 1] ?? String(index + 1),
         row: Math.floor(index / SEATS.cols) + 1,
         col: (index % SEATS.cols) + 1,
       }),
