@@ -5,8 +5,13 @@ const LATEX_MATH_COMMANDS =
   )
 const BARE_LATEX_REGEX = new RegExp(`\\\\(?:${LATEX_MATH_COMMANDS.join('|')})(?![A-Za-z0-9_])`)
 
-/** Removes the marks that tell a model where a turn ends, which are not meant for people. */
-export const withoutControlTokens = (answer: string): string => answer.replace(/<\|[^|]*\|>/g, '').trim()
+/** What a model thinks before it answers, as far as it has come. Some schools cut off the first mark. */
+const THOUGHTS = /(?:^\s*|\n)<think>[\s\S]*?(?:<\/think>|$)|^(?:(?!<think>)[\s\S])*?<\/think>/g
+/** Tells a model where a turn, a box or an answer ends: `<|im_end|>`, `<eoa>`. */
+const CONTROL_TOKENS = /<\|[^|]*\|>|<｜[^｜]*｜>|<eo[a-z]>/g
+
+/** Removes what is not meant for people: a model's thoughts and control tokens. */
+export const withoutControlTokens = (answer: string): string => answer.replace(THOUGHTS, '').replace(CONTROL_TOKENS, '').trim()
 
 export interface AnswerSection {
   text: string
