@@ -25,6 +25,8 @@ test("the school's latest record of a part of the day counts, but nobody on leav
   const corrected = row('present', 'morning', '08:20:00')
   const leave = row('leave', 'full_day', '07:30:00', { attendance_unit: 'day' })
   const created = (clock: string, date = DATE) => ({ created_at: new Date(chinaMoment(date, clock)).toISOString() })
+  const hours = { attendance_unit: 'hour', start_time: '10:00', duration_minutes: 120 }
+  const fromTen = row('leave', 'morning', '08:05:00', { ...hours, ...created('08:05') })
   const cases: [what: string, expected: string | undefined, ...Parameters<typeof statusAt>][] = [
     ['corrected', 'present', '08:30', [corrected, absent]],
     ['another part of the day', undefined, '14:30', [corrected, absent]],
@@ -44,6 +46,9 @@ test("the school's latest record of a part of the day counts, but nobody on leav
       '08:30',
       [row('present', 'morning', '08:20:00', created('08:20')), row('late', 'morning', '08:30:40', created('08:30:01'))],
     ],
+    ['a leave that begins later', 'present', '09:50', [row('present', 'morning', '07:40:00', created('07:40')), fromTen]],
+    ['such a leave once it has begun', 'leave', '10:15', [row('present', 'morning', '07:40:00', created('08:10')), fromTen]],
+    ['somebody who has come during that leave', 'present', '10:15', [fromTen, row('present', 'manual', '10:10:00', created('10:10'))]],
     [
       'a leave that was registered last evening for today',
       'present',
