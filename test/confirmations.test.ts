@@ -125,6 +125,8 @@ test('what is marked without the school outlasts a restart and reaches it later,
   await room.restart()
   popup = await room.page('scheduled-attendance')
   await popup.getByRole('button', { name: '座位9号 周若曦 缺勤' }).waitFor()
+  await popup.locator(READY).getByRole('button', { name: '座位41号 苏睿 出勤' }).click()
+  await popup.getByRole('button', { name: '缺勤', exact: true }).click()
   await popup.locator(READY).getByRole('button', { name: '座位46号 丁诺 出勤' }).click()
   await popup.getByRole('button', { name: '请假', exact: true }).click()
   await popup.getByRole('button', { name: '按天' }).click()
@@ -146,12 +148,14 @@ test('what is marked without the school outlasts a restart and reaches it later,
   // Somebody who was on the sheet leaves the class before the school gets it.
   const pupils = school.pupils.of(school.classId)
   pupils.splice(pupils.indexOf(school.pupils.find('卢可馨')), 1)
+  // Another one comes late, and a phone registers that.
+  school.attendance.mark('苏睿', 'late', { session_type: 'morning' })
   await school.start()
   const confirmed = () => school.attendanceConfirmation.onDesk(school.classId)
   await room.letPass(3 * MINUTE)
   assert.deepEqual(
     confirmed().map(({ source, summary }) => [source, summary]),
-    [['manual_exceptions', { present: 42, late: 0, leave: 2, absent: 1 }]],
+    [['manual_exceptions', { present: 41, late: 1, leave: 2, absent: 1 }]],
   )
 })
 

@@ -1,7 +1,7 @@
 import { pupilName } from '../../class-data/shared/pupils'
 import type { Connection } from '../../connection/main/connection'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
-import { failure, type Outcome } from '../../desktop/shared/outcome'
+import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, first, firstText, number, text } from '../../desktop/shared/read'
 import { rangeLabel } from '../shared/attendance-validity'
 import type { AttendanceHistoryPage, AttendanceHistoryRecord } from '../shared/channels'
@@ -12,6 +12,11 @@ const KEPT_PAGES = 32
 const STATUSES = ['', 'present', 'late', 'absent', 'leave', 'sick_leave']
 
 type Answer = Outcome<AttendanceHistoryPage>
+
+/** `isAway`: the school could not be asked now, and may say it a little later. */
+type Asked<Data> = ({ success: true } & Data) | (Failure & { isAway?: boolean })
+
+export type AttendanceHistory = ReturnType<typeof createAttendanceHistory>
 
 /** What the school has on record of the class's attendance, day by day. Pages that were read once are kept until something changes. */
 export function createAttendanceHistory({ connection }: { connection: Pick<Connection, 'request' | 'classId'> }) {
@@ -24,7 +29,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
   async function askRows(
     classId: string,
     { date, status = '', page }: { date: string; status?: string; page: number },
-  ): Promise<Outcome<{ found: readonly unknown[]; total: number }>> {
+  ): Promise<Asked<{ found: readonly unknown[]; total: number }>> {
     const answer = await connection.request({
       path: '/attendance/records',
       query: { classId, startDate: date, endDate: date, page, pageSize: PAGE_SIZE, status: status || undefined },
@@ -32,7 +37,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
       timeoutMs: 10_000,
       failed: '读取考勤记录失败',
     })
-    if (!answer.success) return failure(answer.message)
+    if (!answer.success) return { ...failure(answer.message), isAway: answer.cause !== 'refused' || answer.status >= 500 }
     const { data, body } = answer
     const found = Array.isArray(data) ? data : fields(data).items
     if (!Array.isArray(found)) return failure('考勤记录返回格式异常')
@@ -46,7 +51,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
 
   async function ask(classId: string, date: string, status: string, page: number): Promise<Answer> {
     const answer = await askRows(classId, { date, status, page })
-    if (!answer.success) return answer
+    if (!answer.success) return failure(answer.message)
     const records = answer.found.map((row) => readRecord(row, date))
     return { success: true, classId, date, page, pageSize: PAGE_SIZE, total: answer.total, records, fromCache: false }
   }
@@ -82,7 +87,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
     },
 
     /** All records of a day as the school has them now, on however many pages. */
-    async readDay(classId: string, date: string): Promise<Outcome<{ records: readonly unknown[] }>> {
+    async readDay(classId: string, date: string): Promise<Asked<{ records: readonly unknown[] }>> {
       const records = new Map<string, unknown>()
       for (let page = 1; ; page++) {
         const answer = await askRows(classId, { date, page })

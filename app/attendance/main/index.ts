@@ -49,7 +49,7 @@ export function createAttendance(
   })
   connection.onLogin('left', history.invalidate)
 
-  createScheduledAttendance(core, { ...needs, registered: history.invalidate })
+  createScheduledAttendance(core, { ...needs, history })
 
   return {
     /** Call when somebody else has registered pupils: what was read of the school's records is out of date. */

@@ -19,7 +19,7 @@ import {
   SESSIONS,
   sessionForTime,
 } from '../shared/attendance-plans'
-import { marksOf, metAnother, readExceptions, readSheet } from '../shared/attendance-sheet'
+import { marksOf, metAnother, readExceptions, readSheet, type ShownRecord, withoutOutdated } from '../shared/attendance-sheet'
 import type {
   AttendanceConfirmationCommit,
   AttendanceConfirmationResult,
@@ -29,14 +29,19 @@ import type {
   AttendanceSnapshot,
   AttendanceSource,
 } from '../shared/confirmation-channels'
+import type { AttendanceHistory } from './attendance-history'
 
 const MINUTE_MS = 60_000
 /** How long news is collected before the school is asked: a teacher registers several pupils one after the other. */
 const NEWS_MS = 1000
 /** How soon the school is asked again when it could not say what it has registered. */
 const AGAIN_MS = 60_000
+const NOT_CONFIRMED = '考勤尚未得到服务器确认'
 const MET_ANOTHER = '本时段已由其他确认完成，这里标记的没有写入，请到考勤管理中更正'
 const NO_DRAFT: AttendanceDraft = { changes: {}, leaveDetails: {} }
+
+/** What the school gets of a commit. */
+type SentCommit = Omit<AttendanceConfirmationCommit, 'marks' | 'shown'>
 
 type AttendancePopup = Popup<
   AttendanceConfirmationTask,
@@ -47,15 +52,16 @@ export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData'>
   classData: Pick<ClassData, 'on' | 'ensure' | 'read'>
-  /** Called when the school has records that it did not have before. */
-  registered: () => void
+  history: Pick<AttendanceHistory, 'readDay' | 'invalidate'>
 }
 
 /** Asks the class at set times whether all are there. When nobody answers, all count as present. */
-export function createScheduledAttendance(core: Core, { confirmations, connection, classData, registered }: ScheduledAttendanceNeeds) {
+export function createScheduledAttendance(core: Core, { confirmations, connection, classData, history }: ScheduledAttendanceNeeds) {
   const { channels, senders, announcer } = core
   const { clock } = confirmations
   let isSelecting = false
+  /** Commits of which the class has just seen the sheet. Those that have waited may be out of date. */
+  const fresh = new Set<string>()
   let cancelRenewal = () => {}
   /** The task whose sheet has just come from the school, until it is shown. A sheet that comes up again may be out of date. */
   let freshId = ''
@@ -122,19 +128,21 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     restore: (task) => ({ ...task, paused: true, left: 0 }),
   })
 
-  async function sendCommit({ marks, ...commit }: AttendanceConfirmationCommit): Promise<SchoolAnswer> {
+  async function sendCommit({ marks, shown, ...made }: AttendanceConfirmationCommit): Promise<SchoolAnswer> {
+    const commit = fresh.has(made.id) ? made : await bringUpToDate(made, shown)
+    if (!commit) return { success: false, message: NOT_CONFIRMED, data: undefined, status: 0, cause: 'unreachable' }
     let answer = await post(commit)
     if (!answer.success && answer.cause === 'refused' && answer.status < 500) {
       const others = await withoutLeavers(commit)
       if (others) answer = await post(others)
     }
     if (!answer.success) return answer
-    registered()
+    history.invalidate()
     if (!metAnother({ ...commit, marks }, answer.data)) return answer
     return { success: false, message: answer.message || MET_ANOTHER, data: answer.data, status: 409, cause: 'refused' }
   }
 
-  const post = (commit: Omit<AttendanceConfirmationCommit, 'marks'>): Promise<SchoolAnswer> =>
+  const post = (commit: SentCommit): Promise<SchoolAnswer> =>
     connection.request({
       method: 'POST',
       path: `/attendance-confirmation/commit${commit.exceptions.some(({ leave }) => leave) ? '-with-leave-details' : ''}`,
@@ -143,16 +151,25 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       credentials: CREDENTIALS,
       explicit: true,
       timeoutMs: 12_000,
-      failed: '考勤尚未得到服务器确认',
+      failed: NOT_CONFIRMED,
     })
 
+  /** The commit without absences that are out of date; nothing while the school cannot be asked. */
+  async function bringUpToDate(commit: SentCommit, shown: readonly ShownRecord[] = []): Promise<SentCommit | undefined> {
+    const { classId, attendanceDate, sessionType: part, exceptions } = commit
+    if (!exceptions.some(({ status }) => status === 'absent')) return commit
+    const day = await history.readDay(classId, attendanceDate)
+    if (!day.success) return day.isAway ? undefined : commit
+    return { ...commit, exceptions: withoutOutdated(exceptions, { shown, records: day.records, part }) }
+  }
+
   /** The commit for those who are still in the class; nothing when nobody has left it. */
-  async function withoutLeavers<Commit extends Omit<AttendanceConfirmationCommit, 'marks'>>(commit: Commit): Promise<Commit | undefined> {
+  async function withoutLeavers(commit: SentCommit): Promise<SentCommit | undefined> {
     const context = await confirmation.loadContext(commit.sessionType, { strict: true }).catch((error) => {
       console.warn('[attendance] not known whether somebody has left the class:', error)
     })
     if (!context) return undefined
-    const { studentIds: present } = readSheet(context, { date: commit.attendanceDate, periods: [], seatLayout: {} })
+    const { studentIds: present } = readSheet(context, { date: commit.attendanceDate, now: clock.now(), periods: [], seatLayout: {} })
     const studentIds = commit.studentIds.filter((id) => present.includes(id))
     if (studentIds.length === commit.studentIds.length) return undefined
     return { ...commit, studentIds, exceptions: commit.exceptions.filter(({ studentId }) => studentIds.includes(studentId)) }
@@ -169,7 +186,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
 
   async function sheetOf(context: Fields, date: string) {
     const seats = classData.read('seatLayout').data
-    const sheet = readSheet(context, { date, periods: await known('periods'), seatLayout: seats?.data ?? seats })
+    const sheet = readSheet(context, { date, now: clock.now(), periods: await known('periods'), seatLayout: seats?.data ?? seats })
     return sheet.roster.length ? sheet : refuse('班级名单为空，不能登记考勤')
   }
 
@@ -226,7 +243,12 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         // A sheet that has stepped aside comes back with its marks.
         if (manual && active?.date === date) return { ...active, manual, paused: true, left: 0 }
         const task = { id: randomUUID(), classId: record.classId, date, preview, manual, paused: manual, left: 0, config, draft: NO_DRAFT }
-        if (!session) return { ...task, session: null, sheet: readSheet({ className: className() }, { date, periods: [], seatLayout: {} }) }
+        if (!session)
+          return {
+            ...task,
+            session: null,
+            sheet: readSheet({ className: className() }, { date, now: clock.now(), periods: [], seatLayout: {} }),
+          }
         const context = await confirmation.loadContext(session, { preview })
         confirmation.ensureOwn(record)
         if (!preview && confirmation.isConfirmed(record, context, session)) return undefined
@@ -305,7 +327,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     try {
       const commit = {
         ...{ id, classId, attendanceDate: date, sessionType: session, source },
-        ...{ studentIds: sheet.studentIds, exceptions, marks: marksOf(sheet, exceptions) },
+        ...{ studentIds: sheet.studentIds, exceptions, marks: marksOf(sheet, exceptions), shown: sheet.records },
       }
       const result = preview ? endPreview(popup) : await send(popup, commit)
       announcer.pushToWindow(window, 'attendance-confirmation-complete', result)
@@ -321,7 +343,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   }
 
   async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
-    const sent = await confirmation.commit(popup, commit)
+    fresh.add(commit.id)
+    const sent = await confirmation.commit(popup, commit).finally(() => fresh.delete(commit.id))
     if (!sent.queued) return { success: true, ...sent, message: '考勤已保存' }
     const { refusal } = sent
     const message = refusal ? `已保存到本机，尚未写入服务器：${refusal}` : '已保存到本机，等待同步；尚未写入服务器'

@@ -3,7 +3,7 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import type { Fields } from '../../desktop/shared/read'
 import type { AttendancePlanConfig, AttendanceSession } from './attendance-plans'
 import type { AttendanceStatus, AttendanceStatuses } from './attendance-roster'
-import type { AttendanceMarks, AttendanceSheet } from './attendance-sheet'
+import type { AttendanceMarks, AttendanceSheet, ShownRecord } from './attendance-sheet'
 import type { LeaveDetail } from './leave-details'
 
 /** Whether a person said that all are there, marked who is not, or nobody answered. */
@@ -24,8 +24,10 @@ export interface AttendanceConfirmationCommit {
   source: AttendanceSource
   studentIds: string[]
   exceptions: AttendanceException[]
-  /** Stays on this PC. Commits of earlier versions have none. */
+  // These stay on this PC. Commits of earlier versions have none.
   marks?: AttendanceMarks
+  /** The school's records that the class has seen on its sheet. */
+  shown?: readonly ShownRecord[]
 }
 
 /** What was marked and is not handed in yet. */
