@@ -31,6 +31,8 @@ test('a violation is registered for several pupils, of a type that the class has
   for (const key of ['7', '4']) await press(key)
   await submit.click()
   await page.getByText('违纪记录提交成功！已为1名学生记录违纪').waitFor()
+  // What was sent is gone, though nobody has closed the message yet.
+  assert.equal(await page.locator('[aria-pressed=true]').count(), 0)
   await press('知道了')
   assert.deepEqual(
     school.violations
@@ -41,7 +43,6 @@ test('a violation is registered for several pupils, of a type that the class has
       ['苏睿', '带违禁品', '轻微', 1, '73'],
     ],
   )
-  assert.equal(await page.locator('[aria-pressed=true]').count(), 0)
 
   await press('管理自定义')
   await press('删除分类 带违禁品')

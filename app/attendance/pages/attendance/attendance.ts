@@ -39,8 +39,6 @@ let status: AttendanceStatus | undefined
 /** The part of the day that it is, until somebody chooses another one. */
 let chosenScope: AttendanceScope | undefined
 let touchedAt = 0
-/** The day on which that was, at the school. */
-let touchedOn = ''
 let chosenIds = ''
 /** The part of the day that the form shows. What is submitted at noon belongs to the one that somebody has read there. */
 let scope: AttendanceScope = sessionForTime(schoolTime())
@@ -87,11 +85,7 @@ followOwnClass((own) => {
 listen('class-day-changed', picker.draw)
 onSchoolTime(draw)
 everyMinute(() => {
-  if (performance.now() - touchedAt > LEFT_MS) {
-    // An evening that was chosen yesterday would be registered for today, and a pupil with it.
-    if (picker.chosen.length && touchedOn !== chinaDate(schoolTime())) picker.choose([])
-    if (!picker.chosen.length) forgetChoices()
-  }
+  if (performance.now() - touchedAt > LEFT_MS && !picker.chosen.length) forgetChoices()
   draw()
 })
 
@@ -104,18 +98,13 @@ function forgetChoices(): void {
 /** Notes when somebody at the board chooses pupils. The class list also changes by itself, whenever a phone registers somebody. */
 function followChoice(): void {
   const ids = picker.chosen.map(({ id }) => id).join()
-  if (ids !== chosenIds) noteTouch()
+  if (ids !== chosenIds) touchedAt = performance.now()
   chosenIds = ids
   draw()
 }
 
-function noteTouch(): void {
-  touchedAt = performance.now()
-  touchedOn = chinaDate(schoolTime())
-}
-
 function touched(): void {
-  noteTouch()
+  touchedAt = performance.now()
   draw()
 }
 

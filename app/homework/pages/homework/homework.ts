@@ -23,7 +23,7 @@ let subject = ''
 
 const receipts = createReceipts(() => picker)
 const picker = createStudentPicker({ list: element('pupils'), bar: element('picker'), empty: '暂无学生', changed: draw })
-const day = createFormDay(picker, (before) => {
+const day = createFormDay((before) => {
   receipts.beginNewDay()
   statistics.beginNewDay(before, day.today())
   draw()
