@@ -35,7 +35,7 @@ export interface WallpaperControl {
 }
 
 export interface EdgePanelNeeds {
-  core: Pick<Core, 'settings' | 'quickActions'>
+  core: Pick<Core, 'clock' | 'settings' | 'quickActions'>
   windows: Pick<EdgeWindows, 'show' | 'hide' | 'raise' | 'tell' | 'letMouseThrough'>
   /** The primary one first. */
   displays: () => EdgeDisplay[]
@@ -47,13 +47,15 @@ export interface EdgePanelNeeds {
 }
 
 /** How many pixels a finger moves before its press is a drag. */
-const SLACK = 6
+const SLACK = 16
+/** Some press six times: what the first press has opened stays open. */
+const HAMMERED_MS = 1000
 /** How wide the part beside the menu is, on a screen of 1920 × 1080. */
 const SECONDARY_WIDTH: Partial<Record<EdgeView, number>> = { reading: 180, wallpaper: 200 }
 
 /** The handle at the screen's edge with its panel: what they show, when they come and go, and where they are dragged to. */
 export function createEdgePanel({ core, windows, displays, mayShow, isOnline, openSettings, wallpaper }: EdgePanelNeeds) {
-  const { settings, quickActions } = core
+  const { clock, settings, quickActions } = core
   let isVisible = false
   let view: EdgeView = 'closed'
   let pinned = false
@@ -61,6 +63,8 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
   /** A finger is on the panel. */
   let holding = false
   let idleSeconds = 0
+  /** When the handle was last pressed. */
+  let pressedAt = Number.NEGATIVE_INFINITY
   let lastReadingMode: ReadingMode | null = null
   let error = ''
   let drag: { pointer: Point; from: Point; position?: Point } | null = null
@@ -284,7 +288,11 @@ export function createEdgePanel({ core, windows, displays, mayShow, isOnline, op
       drag = null
       idleSeconds = 0
       if (position) drop(position)
-      else if (phase === 'end' && byHandle) panel.toggle()
+      else if (phase === 'end' && byHandle) {
+        const isHammered = clock.steadyNow() - pressedAt < HAMMERED_MS
+        pressedAt = clock.steadyNow()
+        if (!isHammered) panel.toggle()
+      }
     },
     letMouseThrough: (through: unknown) =>
       windows.letMouseThrough(through === true && !drag && (view === 'reading' || view === 'wallpaper')),
