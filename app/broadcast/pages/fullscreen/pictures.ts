@@ -21,10 +21,13 @@ export function showPictures(place: HTMLElement, { imageGroup, content, fileName
     if (key === 'ArrowRight') turn(1)
   })
 
-  let touched = 0
-  place.addEventListener('touchstart', ({ touches }) => (touched = touches[0]?.clientX ?? 0), { passive: true })
+  /** Where the finger came down that wipes. Two want to see the picture larger, not the next one. */
+  let touched: number | undefined
+  place.addEventListener('touchstart', ({ touches }) => (touched = touches.length === 1 ? touches[0]?.clientX : undefined), {
+    passive: true,
+  })
   place.addEventListener('touchend', ({ changedTouches }) => {
-    const way = (changedTouches[0]?.clientX ?? 0) - touched
+    const way = (changedTouches[0]?.clientX ?? 0) - (touched ?? Number.NaN)
     if (Math.abs(way) > 80) turn(way < 0 ? 1 : -1)
   })
 

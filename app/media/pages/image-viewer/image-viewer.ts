@@ -3,8 +3,9 @@ import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { drawWindowHead } from '../../../page-kit/window-head'
-import { turned, type View, WHOLE, zoomed } from './view'
+import { inSight, turned, type View, WHOLE, zoomed } from './view'
 
+const stage = element('stage')
 const picture = element('picture') as HTMLImageElement
 let view = WHOLE
 
@@ -45,7 +46,6 @@ const keys: Record<string, () => void> = {
 }
 window.onkeydown = ({ key }) => keys[key]?.()
 
-const stage = element('stage')
 stage.addEventListener('wheel', ({ deltaY }) => (deltaY < 0 ? zoomIn() : zoomOut()), { passive: true })
 stage.onpointerdown = ({ pointerId }) => stage.setPointerCapture(pointerId)
 stage.onpointermove = ({ pointerId, movementX, movementY }) => {
@@ -53,8 +53,15 @@ stage.onpointermove = ({ pointerId, movementX, movementY }) => {
 }
 
 function show(next: View) {
-  view = next
+  picture.classList.toggle('sideways', next.rotation % 180 !== 0)
+  // The picture lies in the middle of its element, as large as that lets it be.
+  const { offsetWidth, offsetHeight, naturalWidth, naturalHeight } = picture
+  const scale = Math.min(offsetWidth / naturalWidth, offsetHeight / naturalHeight)
+  view = inSight(
+    next,
+    [stage.clientWidth, stage.clientHeight],
+    [naturalWidth * scale || offsetWidth, naturalHeight * scale || offsetHeight],
+  )
   picture.style.transform = `translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.zoom / 100})`
-  picture.classList.toggle('sideways', view.rotation % 180 !== 0)
   element('zoom').textContent = `${view.zoom}%`
 }
