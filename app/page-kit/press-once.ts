@@ -1,6 +1,9 @@
 // Every page has this without asking for it. Children press twice, and the second press lands on whatever the first one
 // has brought under the finger: 连接 has become 断开, the next question is there. Such a place takes no press for a moment.
 // A press elsewhere always counts, and so does a second one on a button that still does the same: a key, plus, minus.
+//
+// Each finger has a press of its own. The browser clicks only for one that is alone on the board and soon gone: not for two pupils
+// who press at once, nor while a sleeve lies there, nor for somebody who presses firmly. These presses are clicked here.
 
 export const REST_MS = 700
 /** As far as a finger strays between two presses that are meant as one, in CSS pixels. */
@@ -14,6 +17,15 @@ const ANSWER_MS = 5000
 const LOOK_MS = 200
 /** A finger that comes down in a gap presses the button nearest to it, up to 16 pixels away. */
 const REACH = 16
+/** A finger that moves further than this drags or scrolls, as the browser has it too. */
+const TREMBLE = 15
+/** What touches the board over more than this is a sleeve or the side of a hand, and so is what lies there for longer. */
+const WIDEST = 100
+const LONGEST_MS = 4000
+/** The browser makes a menu of a press that takes so long. */
+const FIRM_MS = 450
+/** A list that glides moves at least so often. */
+const GLIDE_MS = 100
 
 const BUTTONS = 'button, a, summary, label, input, [role=button], [role=switch], [role=checkbox], [role=option], [role=menuitem]'
 /** Fields that are typed into or choose from a list: a second press on them does no harm. */
@@ -34,10 +46,19 @@ interface Press extends Point {
   button: Element | undefined
   box: DOMRect | undefined
   meaning: string
+  time: number
+  /** It was made where no press counts. */
+  isTaken: boolean
 }
 
-/** The press that is under way: the finger is down. */
-let begun: { press: Press; time: number; isTaken: boolean } | undefined
+/** The last press that has begun, of the mouse, a pen or a finger. */
+let begun: Press | undefined
+/** The presses of all fingers that are down, by the numbers that the browser gives them. */
+const fingers = new Map<number, Press>()
+/** More than one has been down since the board was last untouched. */
+let isCrowded = false
+/** What has scrolled, and when. A finger that stops a gliding list presses nothing in it. */
+let scrolled: { list: Node; time: number } | undefined
 /** The last press that counted, as long as it may still change what is under the finger. */
 let last: Press | undefined
 /**
@@ -146,7 +167,7 @@ const isIn = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: Point
 const distance = (one: Point, other: Point) => Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
 
 /** Where a press lands, which is beside the finger when this came down in a gap. */
-function placeOf({ target, clientX, clientY }: MouseEvent): Point {
+function placeOf({ target, clientX, clientY }: Pick<MouseEvent | Touch, 'target' | 'clientX' | 'clientY'>): Point {
   const finger = { clientX, clientY }
   const box = buttonOf(target)?.getBoundingClientRect()
   if (!box) return finger
@@ -170,24 +191,49 @@ function follow(place: Point, time: number): void {
   if (before && !isSamePlace(before, place) && !isResting(place, time)) forgetPress()
 }
 
+function begin(event: MouseEvent | Touch, time: number): Press {
+  const place = placeOf(event)
+  follow(place, time)
+  look()
+  const button = buttonOf(event.target)
+  const isTaken = isResting(place, time)
+  return { ...place, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button), time, isTaken }
+}
+
+/** Whether a press counts that has ended at this place. From then on it is watched. */
+function counts(press: Press, place: Point): boolean {
+  if (press.isTaken || isResting(place, press.time)) return false
+  watch(press)
+  if (press.button?.matches(MOVES_ON)) rest(press, press.button)
+  return true
+}
+
 function swallow(event: Event): void {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
 
-// Workers share this with the pages, and have no screen.
-if (typeof document !== 'undefined') {
+const isFinger = ({ radiusX, radiusY }: Touch) => 2 * Math.max(radiusX, radiusY) <= WIDEST
+
+const stopsGliding = ({ target }: Touch, time: number) =>
+  !!scrolled && time - scrolled.time < GLIDE_MS && scrolled.list.contains(target as Node)
+
+/** Clicks the button that a finger has pressed, if it still does what it did when the finger came down. */
+function click(press: Press, place: Point): void {
+  const { button, meaning } = press
+  if (!button?.isConnected || fieldOf(button).matches(':disabled') || meaningOf(button) !== meaning || !counts(press, place)) return
+  const event = { ...place, detail: 1, view: window, bubbles: true, cancelable: true, composed: true }
+  // A field that is left tells what was typed into it, before the button does something with that.
+  if (button.dispatchEvent(new MouseEvent('mousedown', event))) (document.activeElement as HTMLElement | null)?.blur()
+  button.dispatchEvent(new MouseEvent('click', event))
+}
+
+function followMouse(): void {
   const early = { capture: true, passive: true }
   window.addEventListener(
     'pointerdown',
     (event) => {
-      const { target, timeStamp: time } = event
-      const place = placeOf(event)
-      follow(place, time)
-      look()
-      const button = buttonOf(target)
-      const press = { ...place, button, box: button?.getBoundingClientRect(), meaning: meaningOf(button) }
-      begun = { press, time, isTaken: isResting(place, time) }
+      begun = begin(event, event.timeStamp)
       // A menu that closes by a press beside it would take this for one.
       if (begun.isTaken) event.stopImmediatePropagation()
     },
@@ -205,20 +251,64 @@ if (typeof document !== 'undefined') {
   window.addEventListener('pointercancel', forgetPress, early)
   window.addEventListener('wheel', forgetPress, early)
   // Without this, a list would open, and a field would take the keys.
-  window.addEventListener('mousedown', (event) => begun?.isTaken && swallow(event), { capture: true })
+  window.addEventListener('mousedown', (event) => event.isTrusted && begun?.isTaken && swallow(event), { capture: true })
   window.addEventListener(
     'click',
     (event) => {
       const now = begun
-      begun = undefined
       // Keys have no place; and a label's press reaches its field as one more event.
       if (!now || !event.isTrusted || !event.detail) return
-      const { press, time, isTaken } = now
-      if (isTaken || isResting(placeOf(event), time)) return swallow(event)
-      watch(press)
-      if (press.button?.matches(MOVES_ON)) rest(press, press.button)
+      begun = undefined
+      if (!counts(now, placeOf(event))) swallow(event)
     },
     { capture: true },
   )
   window.addEventListener('keydown', (event) => event.timeStamp < windowRestsUntil && swallow(event), { capture: true })
+}
+
+function followFingers(): void {
+  const early = { capture: true, passive: true }
+  window.addEventListener(
+    'touchstart',
+    ({ touches, changedTouches, timeStamp: time }) => {
+      isCrowded = touches.length > 1
+      for (const touch of changedTouches) {
+        const press = begin(touch, time)
+        if (isFinger(touch)) fingers.set(touch.identifier, { ...press, isTaken: press.isTaken || stopsGliding(touch, time) })
+      }
+    },
+    early,
+  )
+  window.addEventListener(
+    'touchmove',
+    ({ changedTouches }) => {
+      for (const touch of changedTouches) {
+        const press = fingers.get(touch.identifier)
+        if (press && !(isFinger(touch) && distance(press, placeOf(touch)) <= TREMBLE)) fingers.delete(touch.identifier)
+      }
+    },
+    early,
+  )
+  window.addEventListener('scroll', ({ target, timeStamp: time }) => (scrolled = { list: target as Node, time }), early)
+  window.addEventListener(
+    'touchend',
+    (event) => {
+      for (const touch of event.changedTouches) {
+        const press = fingers.get(touch.identifier)
+        fingers.delete(touch.identifier)
+        const length = event.timeStamp - (press?.time ?? 0)
+        // The browser also moves the focus, so it clicks wherever it can.
+        if (!buttonOf(touch.target) || (press && !isCrowded && length < FIRM_MS)) continue
+        if (event.cancelable) event.preventDefault()
+        if (press && length < LONGEST_MS) click(press, placeOf(touch))
+      }
+    },
+    { capture: true, passive: false },
+  )
+}
+
+// Workers share this with the pages, and have no screen.
+if (typeof document !== 'undefined') {
+  followMouse()
+  followFingers()
 }

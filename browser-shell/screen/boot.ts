@@ -327,6 +327,8 @@ function followPointer(relay: Relay, entered: Entered) {
   )
   addEventListener('pointermove', (event) => event.isTrusted && relay.pointerAt(place(event), event.buttons), true)
   addEventListener('dblclick', () => dragging && entered.toggleMaximized(), true)
+  // Electron shows no menu, neither for the other mouse button nor for a finger that stays.
+  addEventListener('contextmenu', (event) => event.preventDefault())
   // A drag area takes the mouse from its page.
   for (const name of ['mousedown', 'mouseup', 'pointerup', 'click', 'dblclick']) {
     addEventListener(name, (event) => dragging && event.isTrusted && take(event), true)
