@@ -95,6 +95,8 @@ test('a question of any feature becomes a task', () => {
     [0, '', 250, 0.5, '20'].map((maxScore) => task({ maxScore }).maxScore),
     [10, 10, 100, 1, 20],
   )
+  const exam = { question: { questionText: '17.（12分）解方程。' } }
+  assert.deepEqual([task(exam).maxScore, task({ ...exam, maxScore: 8 }).maxScore], [12, 8])
   const { questionText, referenceAnswer, options, title } = task({
     question: { question_text: '<p>若 3 < x，x 是几？</p>', correct_answer: ['A', 'C'], options: [{ key: 'A', label: '4' }, 'B'] },
   })

@@ -19,6 +19,7 @@ import {
   parseSolution,
 } from '../shared/ai-solve'
 import type { PaperGradingIntent } from '../shared/grading-intent'
+import { printedPoints } from '../shared/printed-points'
 import { normalizeQuestion } from '../shared/pushed-question'
 import { PAPER_PICTURE } from '../shared/teacher-paper'
 import type { RequestDesktopAI } from './desktop-ai'
@@ -155,6 +156,8 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       subject,
       questionImages: images,
       question: { ...found, questionText },
+      // Below, its words stand twice.
+      maxScore: printedPoints(found.questionText),
     }
     orThrow(await quickActions.run('paperGrading', intent))
   }
