@@ -6,11 +6,13 @@ export interface AnswerPiece {
   status?: { text: string } | { tool: string }
   /** The school has given up. */
   error?: string
-  /** The model has said that the answer is complete. */
+  /** The model has written its last word. The school may have more to say before it is done. */
+  isWhole: boolean
+  /** The school has said that the answer is complete. */
   isDone: boolean
 }
 
-const EVENT = 'data: '
+const EVENT = 'data:'
 /** A line that goes on for longer is no answer, and must not fill the memory. */
 const LONGEST_LINE = 2 ** 23
 
@@ -23,12 +25,12 @@ export function createAnswerReader() {
     const lines = (pending + decoder.write(bytes)).split('\n')
     pending = lines.pop() ?? ''
     if (pending.length > LONGEST_LINE) pending = ''
-    const piece: AnswerPiece = { words: '', isDone: false }
+    const piece: AnswerPiece = { words: '', isWhole: false, isDone: false }
     for (const line of lines) {
       const said = line.trim()
       if (!said.startsWith(EVENT)) continue
       const event = said.slice(EVENT.length).trim()
-      if (event === '[DONE]') return { ...piece, isDone: true }
+      if (event === '[DONE]') return { ...piece, isWhole: true, isDone: true }
       take(event, piece)
       if (piece.error) break
     }
@@ -50,6 +52,9 @@ function take(written: string, piece: AnswerPiece): void {
     piece.error = text(error) || text(fields(error).message) || JSON.stringify(error)
     return
   }
-  const delta = fields(fields(list(choices)[0]).delta).content
-  for (const words of [content, delta]) if (typeof words === 'string') piece.words += words
+  const { delta, finish_reason: reason } = fields(list(choices)[0])
+  const words = [content, fields(delta).content].filter((each) => typeof each === 'string').join('')
+  piece.words += words
+  // After a tool has worked, the model goes on.
+  if (words || text(reason)) piece.isWhole = text(reason) !== '' && reason !== 'tool_calls'
 }

@@ -66,17 +66,20 @@ test('a request is made in pieces, of the length that it names', async (context)
 
 test('an answer is read however the line cuts it', () => {
   const line = (event: unknown) => `data: ${JSON.stringify(event)}\r\n`
-  const one = Buffer.from(`: note\nevent: x\ndata:{"content":"no"}\n${line({ content: '你', choices: [{ delta: { content: '好' } }] })}`)
+  const one = Buffer.from(`: note\nevent: x\ndata:{"content":"说"}\n${line({ content: '你', choices: [{ delta: { content: '好' } }] })}`)
   const read = createAnswerReader()
-  assert.equal([...one].map((byte) => read(Buffer.from([byte])).words).join(''), '你好')
+  assert.equal([...one].map((byte) => read(Buffer.from([byte])).words).join(''), '说你好')
 
   const done = `${line({ content: 'a' })}data: [DONE]\n${line({ content: 'b' })}`
-  assert.deepEqual(createAnswerReader()(Buffer.from(done)), { words: 'a', isDone: true })
+  assert.deepEqual(createAnswerReader()(Buffer.from(done)), { words: 'a', isWhole: true, isDone: true })
   const reader = createAnswerReader()
   assert.deepEqual(
     done.split(/(?<=\n)/).map((each) => reader(Buffer.from(each)).words),
     ['a', '', 'b'],
   )
+  // A model that has asked for a tool has more to say.
+  const ended = (finish_reason: string) => createAnswerReader()(Buffer.from(line({ choices: [{ delta: {}, finish_reason }] }))).isWhole
+  assert.deepEqual(['stop', 'length', 'tool_calls', ''].map(ended), [true, true, false, false])
   const broken = Buffer.from(`data: {"content":"cut\n${line({ status: 's', error: '坏了' })}${line({ content: 'c' })}`)
-  assert.deepEqual(createAnswerReader()(broken), { words: '', status: { text: 's' }, error: '坏了', isDone: false })
+  assert.deepEqual(createAnswerReader()(broken), { words: '', status: { text: 's' }, error: '坏了', isWhole: false, isDone: false })
 })

@@ -30,7 +30,7 @@ test('a growing answer keeps its finished parts, and none ends within a formula 
 })
 
 test('formulas come through Markdown as they were written, and get marks where they have none', () => {
-  for (const formula of ['$a<b$', '$$\nx_1\n$$', '\\(x\\)', '\\[x\\]', '$ \\begin{a}1\\end{a} $']) {
+  for (const formula of ['$a<b$', '$$\nx_1\n$$', '\\(x\\)', '\\[x\\]', '$ \\begin{a}1\\end{a} $', '$\\begin{a}\n1\n\\end{a}$']) {
     const { text, formulas } = protectFormulas(`见${formula}。`)
     assert.match(text, /^见MATHBLOCK_\d+_END。$/)
     assert.match(restoreFormulas(text, formulas), /^见[^M]+。$/)
@@ -53,6 +53,8 @@ test('nobody reads half a formula, and what is bold is so from its first letter'
   for (const [sofar, read] of [
     ['一\n\n每份是 $\\frac{1}', '一\n\n每份是'],
     ['每份是 $x$ 和 \\', '每份是 $x$ 和'],
+    ['每份是 $x$<|im_e', '每份是 $x$'],
+    ['$\\begin{a}\n1\n\\end{a}$ 和 $x', '$\\begin{a}\n1\n\\end{a}$ 和'],
     ['$$\nx\n$$ 所以 \\begin{cases} 1', '$$\nx\n$$ 所以'],
     ['1. **平均', '1. **平均**'],
     ['1. **平均**：*', '1. **平均**：'],

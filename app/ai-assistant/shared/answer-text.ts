@@ -73,7 +73,11 @@ export function splitAnswer(answer: string): AnswerSection[] {
   return sections
 }
 
-const FORMULAS = /\$\$[\s\S]*?\$\$|\\\[[\s\S]*?\\\]|\\\([\s\S]*?\\\)|\\begin\{([^{}]+)\}[\s\S]*?\\end\{\1\}|\$[^$\n]+\$/g
+const DELIMITED = [/\$\$[\s\S]*?\$\$/g, /\\\[[\s\S]*?\\\]/g, /\\\([\s\S]*?\\\)/g]
+/** `name`: what refers to the environment's name. */
+const environment = (name: string) => String.raw`\\begin\{([^{}]+)\}(?:(?!\\end\{${name}\})[\s\S])*\\end\{${name}\}`
+/** A formula between single dollar signs, which takes several lines only for an environment; or an environment on its own. */
+const IN_LINE = new RegExp(String.raw`\$(?:${environment('\\1')}|(?!\\begin\{)[^$\n])+\$|${environment('\\2')}`, 'g')
 const BEGUN = /\$\$|\\\[|\\\(|\\begin\{|\$(?=[^\n]*$)/
 /** What begins like a formula and goes on for longer is none: somebody speaks of money. */
 const LONGEST_BEGUN = 300
@@ -85,9 +89,10 @@ export function readableSoFar(answer: string): string {
   const start = answer.lastIndexOf('\n\n') + 1
   let last = answer.slice(start)
   if (last.length > LONGEST_PART) return answer
-  const begun = BEGUN.exec(last.replace(FORMULAS, ({ length }) => ' '.repeat(length)))
+  const blank = ({ length }: string) => ' '.repeat(length)
+  const begun = BEGUN.exec([...DELIMITED, IN_LINE].reduce((rest, formulas) => rest.replace(formulas, blank), last))
   if (begun && last.length - begun.index < LONGEST_BEGUN) last = last.slice(0, begun.index)
-  last = last.replace(/[*\\\s]+$/, '')
+  last = last.replace(/(?:<[/|｜]?[a-z_▁|｜]*|[*\\\s]+)$/, '')
   const bold = last.slice(last.lastIndexOf('\n') + 1).match(/\*\*/g)?.length ?? 0
   return answer.slice(0, start) + last + (bold % 2 ? '**' : '')
 }
@@ -103,12 +108,9 @@ export interface ProtectedAnswer {
 export function protectFormulas(answer: string): ProtectedAnswer {
   const formulas: string[] = []
   const put = (formula: string) => `MATHBLOCK_${formulas.push(formula) - 1}_END`
-  const delimited = answer
-    .replace(/\$\$[\s\S]*?\$\$/g, put)
-    .replace(/\\\[[\s\S]*?\\\]/g, put)
-    .replace(/\\\([\s\S]*?\\\)/g, put)
-    .replace(/\\begin\{[^{}]+\}[\s\S]*?\\end\{[^{}]+\}/g, (environment) => put(`$$${environment}$$`))
-    .replace(/\$[^$\n]+?\$/g, put)
+  const delimited = DELIMITED.reduce((text, formula) => text.replace(formula, put), answer).replace(IN_LINE, (formula) =>
+    put(formula.startsWith('$') ? formula : `$$${formula}$$`),
+  )
   const text = autoWrapBareMathLines(delimited)
     .replace(/\$\$[\s\S]*?\$\$/g, put)
     .replace(/\$[^$\n]+?\$/g, put)
