@@ -15,6 +15,13 @@ async function inSight(room: Room, page: string) {
   return room.screen.evaluate(([x = 0, y = 0]) => (document.elementFromPoint(x, y) as HTMLElement).dataset.page, [x, y])
 }
 
+async function answerPhone(room: Room) {
+  room.school.voiceCall.ring()
+  const phone = await room.page('voice-call')
+  await phone.locator(READY).getByRole('button', { name: '接听' }).click()
+  return phone
+}
+
 test('the question who is there stays in front of a countdown that fills the screen, even if somebody touches that', async () => {
   const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   await room.school.connected()
@@ -86,22 +93,42 @@ test('a call can be answered while the shutdown counts down, and is there again 
   assert.equal(await inSight(room, 'voice-call'), 'voice-call')
 })
 
-test('on a small screen, a message that came during a call is still there to be read after it', async () => {
+test('messages that came during a call are still there to be read after it', async () => {
   const room = await openClassroom({ windows: true, loggedIn: true, size: { width: 1366, height: 768 } })
   const { school } = room
   await school.connected()
-  school.voiceCall.ring()
-  const phone = await room.page('voice-call')
-  await phone.locator(READY).getByRole('button', { name: '接听' }).click()
-  school.broadcasts.send({ displayMode: 'popup', content: '请班长来办公室', popupDuration: 10 })
-  const popup = await room.page('popup')
-  await popup.getByText('请班长来办公室').waitFor()
+  const phone = await answerPhone(room)
+  for (const displayMode of ['fullscreen', 'popup'] as const) {
+    school.broadcasts.send({ displayMode, content: '请班长来办公室', popupDuration: 10 })
+    await (await room.page(displayMode)).getByText('请班长来办公室').waitFor()
+  }
   await room.letPass(30_000)
   await phone.getByRole('button', { name: '最小化' }).click()
-  await room.letPass(5000)
-  assert.equal(await inSight(room, 'popup'), 'popup')
+  await room.letPass(2500)
+  assert.deepEqual([await inSight(room, 'popup'), await inSight(room, 'fullscreen')], ['popup', 'fullscreen'])
   await room.letPass(10_000)
   await room.gone('popup')
+  await room.gone('fullscreen')
+})
+
+test('a message that nobody could read behind the phone comes again after a restart, unless somebody has closed it', async () => {
+  const room = await openClassroom({ windows: true, loggedIn: true, size: { width: 1366, height: 768 } })
+  const { school } = room
+  await school.connected()
+  await answerPhone(room)
+  school.broadcasts.send({ displayMode: 'fullscreen', content: '请到操场集合' })
+  const note = { displayMode: 'head_teacher_message_fullscreen', source: 'head_teacher_message' } as const
+  const kept = school.broadcasts.send({ ...note, content: '今天风大，多穿一件' })
+  await (await room.page('fullscreen')).locator(READY).press('Escape')
+  await (await room.page('daily-safety-display')).getByText('今天风大').waitFor()
+  await school.broadcasts.acknowledged(kept)
+  await room.letPass(5000)
+
+  await room.restart()
+  await (await room.page('daily-safety-display')).locator(READY).getByText('今天风大').press('Escape')
+  await room.gone('daily-safety-display')
+  await room.letPass(2500)
+  assert.ok((await listWindows(room.client.process)).every(({ page }) => page !== 'fullscreen'))
 })
 
 test('a message goes after its time although nobody closes the news that the PC has not shut down', async () => {

@@ -1,10 +1,9 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { DeadlineUpdate, DisplayWindow } from './desktop-broadcast-queue'
 
-/** Stops and continues the time of a message that fills the screen, while a window that somebody has opened stands in front of it. */
 export interface WindowLifetime {
-  rest(): void
-  goOn(): void
+  /** Stops a window's time, or lets it go on. Said again, it lets the seconds on the page stand still, too. */
+  standStill(isStill: boolean): void
 }
 
 /** Runs a window's time on screen, from when its page has loaded until the queue's deadline or its close. */
@@ -48,7 +47,6 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
     if (newDeadline === deadline && nowWaiting === waiting) return
     deadline = newDeadline
     waiting = nowWaiting
-    cancelEnd()
     const left = deadline - clock.now()
     if (left <= 0) return end()
     run(left)
@@ -57,6 +55,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   function run(left: number) {
     endsAt = clock.steadyNow() + left
     onDeadline(deadline, waiting)
+    cancelEnd()
     cancelEnd = clock.after(left, end)
   }
 
@@ -67,17 +66,13 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
     close()
   }
   return {
-    rest() {
-      if (restLeft !== undefined || window.isDestroyed()) return
-      cancelEnd()
-      restLeft = Math.max(0, endsAt - clock.steadyNow())
-    },
-    goOn() {
-      if (restLeft === undefined || window.isDestroyed()) return
-      const left = restLeft
-      restLeft = undefined
+    standStill(isStill) {
+      if (window.isDestroyed() || (!isStill && restLeft === undefined)) return
+      const left = restLeft ?? Math.max(0, endsAt - clock.steadyNow())
       deadline = clock.now() + left
+      restLeft = isStill ? left : undefined
       run(left)
+      if (isStill) cancelEnd()
     },
   }
 }

@@ -70,6 +70,7 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
     message: message(messageId),
     priority: 'immediate',
     isNew: true,
+    isUp: true,
     inFront: new Set(),
     row: 0,
     window: { isMinimized: () => false } as BrowserWindow,

@@ -37,14 +37,20 @@ window.addEventListener('keydown', ({ key }) => {
 })
 
 const countDown = createCloseCountdown({ place: element('countdown') })
-listen('broadcast-close-countdown', ({ seconds, waiting }) => countDown(seconds * 1000, waiting))
+/** Whether the sender has set a time, which then stands beside the name. */
+let hasOwnCountdown = false
+let ownTimer = 0
+listen('broadcast-close-countdown', ({ seconds, waiting }) => {
+  countDown(seconds * 1000, waiting)
+  if (hasOwnCountdown) startOwnCountdown(seconds)
+})
 void followFontSize('fullscreenFontSize', messageScale(screen))
 
 listen('fullscreen-data', (message) => {
   takeNoPress()
   render(senderOf(message), element('sender'))
   showContent(message)
-  startOwnCountdown(Number(message.popupDuration))
+  hasOwnCountdown = Number(message.popupDuration) > 0
   confirm.hidden = !message.needsConfirmation
   confirm.onclick = () => {
     confirmed(true)
@@ -101,15 +107,15 @@ function showContent(message: BroadcastMessage) {
 }
 
 function startOwnCountdown(seconds: number) {
-  if (!(seconds > 0)) return
   const badge = element('own-countdown')
   const end = performance.now() + seconds * 1000
-  const timer = setInterval(draw, 1000)
+  clearInterval(ownTimer)
+  ownTimer = window.setInterval(draw, 1000)
   draw()
 
   function draw() {
     const left = Math.round((end - performance.now()) / 1000)
     badge.textContent = ownCountdownText(left)
-    if (left <= 0) clearInterval(timer)
+    if (left <= 0) clearInterval(ownTimer)
   }
 }
