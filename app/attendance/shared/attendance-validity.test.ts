@@ -9,6 +9,8 @@ const PERIODS = [
   { period_name: '大课间', period_type: 'break', start_time: '08:40', end_time: '09:00' },
   { period_name: '第2节', startTime: '09:00:00', endTime: '09:40:00' },
   { period_name: '第三节', start_time: '10:00', end_time: '10:40' },
+  { period_name: '晚自习第一节', start_time: '18:30', end_time: '19:15' },
+  { period_name: '晚自习第二节', start_time: '19:25', end_time: '20:10' },
 ]
 
 test('the days of a leave are found in its fields or in what was written', () => {
@@ -34,7 +36,11 @@ test('a record holds for as long as it says, in whichever of its fields', () => 
     [{ attendance_unit: 'periods', attendance_time: '10:05:00' }, '10:00 10:40'],
     // 第一二节 names two lessons, not the twelfth.
     [{ attendance_unit: 'period', period_label: '第一二节', attendance_time: '08:10' }, '08:00 08:40'],
-    [{ attendance_unit: 'period', period_label: '第三节', period_count: 2 }, '00:00 00:00'],
+    [{ attendance_unit: 'period', period_label: '第四节' }, '00:00 00:00'],
+    [{ attendance_unit: 'period', period_label: '晚自习第二节', period_count: 2 }, '00:00 00:00'],
+    [{ attendance_unit: 'period', period_label: '晚自习 第1节' }, '18:30 19:15'],
+    [{ attendance_unit: 'period', period_label: '晚自习第一节至晚自习第二节', period_count: 2 }, '18:30 20:10'],
+    [{ attendance_unit: 'period', period_label: '上午第一节至第二节', period_count: 2 }, '08:00 09:40'],
     [{ attendance_unit: 'hour', attendance_time: '09:30', durationMinutes: '60' }, '09:30 10:30'],
     [{ session_type: 'full_day', start_time: '09:00', end_time: '10:00' }, '00:00 00:00'],
     [{ start_time: '早上' }, '00:00 00:00'],
