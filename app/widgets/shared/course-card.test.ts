@@ -15,10 +15,8 @@ test('the card shows every lesson of the day, and turns with the bells', () => {
     period('午休', '12:00', '13:50', 3, 'break'),
   ]
   const courses = ['体育', '美术'].map((subject_name) => ({ day_of_week: '3', period_name: '第1节', subject_name }))
-  const lessons = cardLessons(
-    { courses: [...courses, { day_of_week: 4, period_name: '第二节', subject_name: '音乐' }], periods },
-    at('07:00'),
-  )
+  const timetable = { courses: [...courses, { day_of_week: 4, period_name: '第二节', subject_name: '音乐' }], periods }
+  const lessons = cardLessons(timetable, at('07:00'))
   assert.deepEqual(lessons, [
     { subject: '体育 / 美术', start: '08:30', end: '09:10' },
     { subject: '自习', start: '09:20', end: '10:00' },
@@ -26,6 +24,8 @@ test('the card shows every lesson of the day, and turns with the bells', () => {
   const views = ['08:00', '08:30', '09:09', '09:10', '10:00'].map((clock) => viewByItself(lessons, at(clock), true))
   assert.deepEqual(views, ['schedule', 'collapsed', 'collapsed', 'schedule', undefined])
   assert.equal(viewByItself(lessons, at('09:15'), false), undefined)
+  const saturday = chinaMoment('2026-03-07', '08:40')
+  assert.deepEqual(cardLessons(timetable, saturday), [])
 })
 
 test('the class is reminded of its duty in the last minute before a reading', () => {

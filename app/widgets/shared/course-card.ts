@@ -6,9 +6,12 @@ import { fields, firstText, isFields, number } from '../../desktop/shared/read'
 export type CourseCardView = 'collapsed' | 'schedule' | 'function' | 'duty'
 export type CardLesson = { subject: string; start: string; end: string }
 
-/** Every lesson that the bells of the day have; where none is taught, the class works by itself. */
-export const cardLessons = (timetable: Timetable, at: number): CardLesson[] =>
-  lessonsOfDay(timetable, at).map(({ subject, start, end }) => ({ subject: subject || '自习', start, end }))
+/** Every lesson that the bells of the day have; where none is taught, the class works by itself. On a day without any course it is free. */
+export function cardLessons(timetable: Timetable, at: number): CardLesson[] {
+  const lessons = lessonsOfDay(timetable, at)
+  if (!lessons.some(({ subject }) => subject)) return []
+  return lessons.map(({ subject, start, end }) => ({ subject: subject || '自习', start, end }))
+}
 
 export const dutyOfDay = (weeklyDuty: unknown, at: number) =>
   weeklyDutyRows(weeklyDuty)
