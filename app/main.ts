@@ -40,7 +40,15 @@ import { createWidgets } from './widgets/main'
 // Messages use these in place of features that could not be made. They have to work all the same, because the lock comes as a
 // message.
 const WITHOUT_FILES = { receiveFile: () => Promise.reject(new Error('The part that keeps files is missing.')) }
-const WITHOUT_CLASS_DATA = { accepts: () => true, delta: () => {}, sync: async () => {} }
+const WITHOUT_CLASS_DATA = {
+  accepts: () => true,
+  delta: () => {},
+  sync: async () => {},
+  called:
+    () =>
+    ({ name }: { name: string }) =>
+      name,
+}
 const WITHOUT_REMOTE_CONTROL = { executeRemoteSystemControlAction: async () => failure('这台电脑暂时不能执行远程指令') }
 
 /**
@@ -61,7 +69,7 @@ export function startClient(start: ClientStart) {
   const classData = join(createClassData, { connection, displaySettings, start })
   join(createClassTools, { connection, classData })
   const confirmations = join(createConfirmations, { connection, classData })
-  const registrations = join(createRegistrations, { connection })
+  const registrations = join(createRegistrations, { connection, classData: classData ?? WITHOUT_CLASS_DATA })
   const attendance = join(createAttendance, { connection, classData, confirmations, registrations })
   join(createHygiene, { connection, classData, confirmations })
   join(createViolations, { registrations })
@@ -76,7 +84,7 @@ export function startClient(start: ClientStart) {
     media: media ?? WITHOUT_FILES,
     remoteControl: remoteControl ?? WITHOUT_REMOTE_CONTROL,
   })
-  join(createPoints, { start, connection, broadcast, registrations })
+  join(createPoints, { start, connection, classData: classData ?? WITHOUT_CLASS_DATA, broadcast, registrations })
   join(createInbox, { connection, broadcast, media })
   const speech = join(createSpeech, { connection, broadcast })
   join(createTimedPlayback, { connection, classData, broadcast, speech })

@@ -10,6 +10,7 @@ import type { DisplaySettings } from '../../display-settings/main'
 import type { TermStart } from '../shared/academic-week'
 import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
 import { breakTime, isLessonTime } from '../shared/lessons'
+import { calledAmong, readPupils } from '../shared/pupils'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
 import { createClassDataFile } from './class-data-file'
@@ -88,6 +89,8 @@ export function createClassData(core: Core, { connection, displaySettings, start
     ...cache,
     on: events.on,
     requestClassDataSync,
+    /** What each pupil is called where nothing but the name stands, as far as the class list is known. */
+    called: () => calledAmong(readPupils(store.read('students').data?.data)),
     /** When the school's weeks are counted from, which tells 单周 from 双周. */
     term: (): TermStart => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop,
     isLesson: () => isLessonTime(bells(), clock.now()),

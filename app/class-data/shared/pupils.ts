@@ -42,6 +42,26 @@ export function readPupils(students: unknown): Pupil[] {
   return [...pupils.values()]
 }
 
+/** Says what a pupil is called where nothing but the name stands. */
+export type CallPupil = (pupil: Pick<Pupil, 'id' | 'name'>) => string
+
+/**
+ * Makes a function that says what a pupil is called where nothing but the name stands: whoever shares it with another of the
+ * class has the seat number beside it.
+ */
+export function calledAmong(pupils: readonly Pick<Pupil, 'id' | 'name' | 'number'>[]): CallPupil {
+  const namesakes = new Map<string, (typeof pupils)[number][]>()
+  for (const pupil of pupils) {
+    const name = comparableName(pupil.name)
+    namesakes.set(name, [...(namesakes.get(name) ?? []), pupil])
+  }
+  return ({ id, name }) => {
+    const sharing = namesakes.get(comparableName(name)) ?? []
+    const number = sharing.length > 1 && sharing.find((pupil) => pupil.id === id)?.number
+    return number ? `${name} ${number}号` : name
+  }
+}
+
 /** 2 before 10, and whoever has no number last. */
 export const inNumberOrder = <Who extends Pick<Pupil, 'id' | 'number'>>(pupils: readonly Who[]): Who[] =>
   [...pupils].sort(

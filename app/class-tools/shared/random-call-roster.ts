@@ -1,4 +1,4 @@
-import { pupilId, pupilName } from '../../class-data/shared/pupils'
+import { calledAmong, pupilName, readPupils } from '../../class-data/shared/pupils'
 import { readGroupSchemes } from '../../class-data/shared/student-groups'
 import { firstText } from '../../desktop/shared/read'
 
@@ -18,21 +18,18 @@ export function trayRandomCallRoster({
   students: readonly unknown[]
   studentGroups: unknown
 }): TrayRandomCallRoster {
-  const names = new Map<string, string>()
-  for (const [position, student] of students.entries()) {
-    const name = pupilName(student)
-    if (name) names.set(pupilId(student) || `row-${position}`, name)
-  }
+  const pupils = readPupils(students).filter(({ record }) => pupilName(record))
+  const ids = new Set(pupils.map(({ id }) => id))
 
   const schemes = readGroupSchemes(studentGroups).map(({ name, groups }) => ({
     name: name || '班级分组',
     groups: groups
-      .map((group): StudentGroup => ({ name: group.name, members: group.studentIds.filter((id) => names.has(id)).length }))
+      .map((group): StudentGroup => ({ name: group.name, members: group.studentIds.filter((id) => ids.has(id)).length }))
       .filter((group) => group.name && group.members),
   }))
   return {
     className: firstText(auth, 'className') || '当前班级',
-    students: [...names.values()],
+    students: pupils.map(calledAmong(pupils)),
     schemes: schemes.filter(({ groups }) => groups.length),
   }
 }

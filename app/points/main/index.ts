@@ -1,4 +1,5 @@
 import type { Broadcast } from '../../broadcast/main'
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { ClientStart } from '../../desktop/main/process'
@@ -17,9 +18,16 @@ export function createPoints(
   {
     start,
     connection,
+    classData,
     broadcast,
     registrations,
-  }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'>; registrations: Registrations },
+  }: {
+    start: ClientStart
+    connection: Connection
+    classData: Pick<ClassData, 'called'>
+    broadcast: Pick<Broadcast, 'deliverTo'>
+    registrations: Registrations
+  },
 ): void {
   const { channels, senders } = core
   const isPointsPage = senders.page('points')
@@ -30,14 +38,14 @@ export function createPoints(
   channels.answer('get-point-periods', isPointsPage, (wanted) => {
     const query = fields(fields(wanted).filters) as Record<string, string>
     const path = (classId: string) => `/point-periods/class/${classId}`
-    return readForClass(wanted, { path, query, failed: '积分统计加载失败' }, readPointPeriodStatistics)
+    return readForClass(wanted, { path, query, failed: '积分统计加载失败' }, (data) => readPointPeriodStatistics(data, classData.called()))
   })
   channels.answer('get-ranking-data', senders.page('ranking'), (wanted) => {
     const path = (classId: string) => `/student-points/ranking/${classId}`
     const query = { limit: number(fields(wanted).limit) || 20 }
-    return readForClass(wanted, { path, query }, (data) => (isFields(data) ? readPointsRows(data.ranking) : undefined))
+    return readForClass(wanted, { path, query }, (data) => (isFields(data) ? readPointsRows(data.ranking, classData.called()) : undefined))
   })
-  petChannels({ channels, isPointsPage, connection, readForClass })
+  petChannels({ channels, isPointsPage, connection, classData, readForClass })
 
   const ranking = createRankingWindow(core)
   connection.onLogin('left', ranking.close)

@@ -1,3 +1,4 @@
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Channels, Sender } from '../../desktop/main/channels'
 import { fields, firstText } from '../../desktop/shared/read'
@@ -19,11 +20,13 @@ export function petChannels({
   channels,
   isPointsPage,
   connection,
+  classData,
   readForClass,
 }: {
   channels: Channels
   isPointsPage: Sender
   connection: Connection
+  classData: Pick<ClassData, 'called'>
   readForClass: ReadForClass
 }): void {
   const locate = connection.server.resolveServerUrl
@@ -31,9 +34,9 @@ export function petChannels({
   channels.answer('get-student-pets', isPointsPage, async (wanted) => {
     const failed = '宠物积分加载失败'
     const [pets, ranked] = await Promise.all([
-      readForClass(wanted, { path: (id) => `/student-pets/class/${id}`, failed }, (data) => readPets(data, locate)),
+      readForClass(wanted, { path: (id) => `/student-pets/class/${id}`, failed }, (data) => readPets(data, locate, classData.called())),
       readForClass(wanted, { path: (id) => `/student-pets/ranking/${id}`, query: { limit: RANKED_PETS }, failed }, (data) => ({
-        ranking: readPetRanking(fields(data).ranking, locate),
+        ranking: readPetRanking(fields(data).ranking, locate, classData.called()),
         summary: readPetSummary(fields(data).summary),
       })),
     ])

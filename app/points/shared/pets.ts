@@ -1,3 +1,4 @@
+import type { CallPupil } from '../../class-data/shared/pupils'
 import { fields, first, firstText, isTrue, list, number } from '../../desktop/shared/read'
 
 /** Makes an address of what the school says of a picture; empty for none. */
@@ -35,9 +36,9 @@ function count(row: unknown, names: readonly string[], otherwise = 0): number {
 
 const PET_NAMES = ['pet_name', 'petName', 'display_name', 'displayName']
 
-export const readPets = (rows: unknown, locate: Locate): Pet[] => list(rows).map((row) => readPet(row, locate))
+export const readPets = (rows: unknown, locate: Locate, called: CallPupil): Pet[] => list(rows).map((row) => readPet(row, locate, called))
 
-function readPet(row: unknown, locate: Locate): Pet {
+function readPet(row: unknown, locate: Locate, called: CallPupil): Pet {
   const stage = count(row, ['pet_stage', 'petStage'], 1)
   const food = count(row, ['pet_food_points', 'petFoodPoints'])
   const feedings = count(row, ['pet_total_feed_count', 'petTotalFeedCount'])
@@ -47,10 +48,11 @@ function readPet(row: unknown, locate: Locate): Pet {
     ['is_max_level', 'isMaxLevel', 'is_graduated'].some((name) => fields(row)[name] === 1) ||
     stage >= count(row, ['max_stage', 'maxStage'], 10) ||
     food >= count(row, ['max_food_points', 'maxFoodPoints'], 100)
+  const studentId = firstText(row, 'student_id', 'studentId', 'id')
   const studentName = firstText(row, 'student_name', 'studentName') || '未命名学生'
   return {
-    studentId: firstText(row, 'student_id', 'studentId', 'id'),
-    studentName,
+    studentId,
+    studentName: called({ id: studentId, name: studentName }),
     name: firstText(row, ...PET_NAMES) || `${studentName}的宠物`,
     kind: firstText(row, 'pet_type', 'petType'),
     stage,
@@ -62,9 +64,9 @@ function readPet(row: unknown, locate: Locate): Pet {
   }
 }
 
-export const readPetRanking = (rows: unknown, locate: Locate): PetRank[] =>
+export const readPetRanking = (rows: unknown, locate: Locate, called: CallPupil): PetRank[] =>
   list(rows).map((row) => ({
-    studentName: firstText(row, 'student_name') || '未命名学生',
+    studentName: called({ id: firstText(row, 'student_id'), name: firstText(row, 'student_name') || '未命名学生' }),
     name: firstText(row, ...PET_NAMES) || '未命名宠物',
     kind: firstText(row, 'pet_type', 'petType'),
     stage: count(row, ['pet_stage'], 1),

@@ -1,4 +1,4 @@
-import { pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 
 /** What a pupil has gained and lost. */
@@ -59,12 +59,12 @@ export type PointPeriodStatistics = {
   range: { startDate: string; endDate: string }
 }
 
-export function readPointsRows(ranking: unknown): PointsRow[] {
+export function readPointsRows(ranking: unknown, called: CallPupil): PointsRow[] {
   return list(ranking).map((row, index) => {
     const count = (name: string) => number(fields(row)[name]) || 0
     return {
       place: count('rank') || index + 1,
-      name: pupilName(row) || '未命名学生',
+      name: called({ id: pupilIdIn(row), name: pupilName(row) || '未命名学生' }),
       earned: count('earned_points'),
       earnedCount: count('earned_count'),
       deducted: count('deducted_points'),
@@ -76,14 +76,14 @@ export function readPointsRows(ranking: unknown): PointsRow[] {
 }
 
 /** Undefined for an answer without a ranking. */
-export function readPointPeriodStatistics(data: unknown): PointPeriodStatistics | undefined {
+export function readPointPeriodStatistics(data: unknown, called: CallPupil): PointPeriodStatistics | undefined {
   const { ranking, summary, basePoints, categories, periods, currentPeriodId, range } = fields(data)
   if (!Array.isArray(ranking)) return undefined
   const known = (value: unknown) => (Number.isFinite(number(value)) ? number(value) : undefined)
   const { totalStudents, totalAdded, totalDeducted, totalRecords, netPoints } = fields(summary)
   return {
     // The rows come in the order that was asked for, in which places are counted.
-    ranking: readPointsRows(ranking).map((row, index) => ({ ...row, place: index + 1 })),
+    ranking: readPointsRows(ranking, called).map((row, index) => ({ ...row, place: index + 1 })),
     summary: {
       students: known(totalStudents) ?? ranking.length,
       added: known(totalAdded),

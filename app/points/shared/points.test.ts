@@ -1,8 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { calledAmong } from '../../class-data/shared/pupils'
 import { growthOf, readPets, readShopItems } from './pets'
 import { pointsValue, readPointsTemplate } from './points-categories'
 import { averagePoints, dateFault, readPointPeriodStatistics, readPointsRows, START_FILTERS } from './points-statistics'
+
+const called = calledAmong([
+  { id: '7', name: '王芳', number: '7' },
+  { id: '9', name: '王芳', number: '9' },
+])
 
 test('an entry counts as its leading whole number, from 1 to 100', () => {
   const cases = { '250': 100, '-5': 1, '': 1, '2.7': 2, abc: 1, '37': 37 }
@@ -29,23 +35,19 @@ test('a template lists each reason once, under its category, in the order of its
 })
 
 test('statistics name the periods that have ended, and say what the school left out', () => {
-  assert.equal(readPointPeriodStatistics({ summary: {} }), undefined)
+  assert.equal(readPointPeriodStatistics({ summary: {} }, called), undefined)
   const periods = [
     { id: 2, name: '本学期' },
     { id: 1, name: '上学期' },
   ]
-  const read = readPointPeriodStatistics({
-    ranking: [{ student_name: '', total_points: '12' }, {}],
-    periods,
-    currentPeriodId: '2',
-    basePoints: 0,
-  })
+  const ranking = [{ student_id: 9, student_name: '王芳', total_points: '12' }, {}]
+  const read = readPointPeriodStatistics({ ranking, periods, currentPeriodId: '2', basePoints: 0 }, called)
   assert.deepEqual(read?.periods, [{ id: '1', name: '上学期' }])
   assert.deepEqual([read?.summary.students, read?.summary.base, read?.summary.added], [2, 0, undefined])
   assert.deepEqual(
     read?.ranking.map(({ place, name, total }) => [place, name, total]),
     [
-      [1, '未命名学生', 12],
+      [1, '王芳 9号', 12],
       [2, '未命名学生', 0],
     ],
   )
@@ -60,7 +62,13 @@ test('dates that a teacher has chosen are asked for only when they make a range'
 })
 
 test('the average is rounded away from zero', () => {
-  const average = (...totals: number[]) => averagePoints(readPointsRows(totals.map((total_points) => ({ total_points }))))
+  const average = (...totals: number[]) =>
+    averagePoints(
+      readPointsRows(
+        totals.map((total_points) => ({ total_points })),
+        called,
+      ),
+    )
   assert.deepEqual([average(12, 10, 3, 0), average(-1, -1.5), average(1, 1.5), average()], ['6.3', '-1.3', '1.3', '0'])
 })
 
@@ -77,6 +85,7 @@ test('only a new or a grown pet gives way to another kind', () => {
   const pets = readPets(
     cases.map(([pet]) => pet),
     () => '',
+    called,
   )
   assert.deepEqual(
     pets.map(({ canChange }) => canChange),

@@ -1,3 +1,4 @@
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Speaker } from '../../desktop/main/channels'
 import type { Core } from '../../desktop/main/core'
@@ -14,7 +15,10 @@ import { rememberUnsentMarks } from './unsent-marks'
  */
 export function createRegistrations(
   core: Core,
-  { connection }: { connection: Pick<Connection, 'onLogin' | 'register' | 'classId' | 'storageKey'> },
+  {
+    connection,
+    classData,
+  }: { connection: Pick<Connection, 'onLogin' | 'register' | 'classId' | 'storageKey'>; classData: Pick<ClassData, 'called'> },
 ) {
   const notice = createUnregisteredWindow(core)
   const unfinished = createUnfinishedLists(core, { connection })
@@ -46,10 +50,11 @@ export function createRegistrations(
     pupils: readonly ListedPupil[],
     { what, register, progress = () => {} }: { what: string; register: Register; progress?: (done: number) => void },
   ) {
+    const nameOf = classData.called()
     const list = await unfinished.begin(what, pupils.map(nameOf))
     const registerOne: Register = async (pupil) => {
       const answer = await register(pupil)
-      if (answer.success) list.stored(pupil.name)
+      if (answer.success) list.stored(nameOf(pupil))
       return answer
     }
     const { stored, left, unconfirmed, reason, hasClassLeft } = await registerEach(pupils, registerOne, progress).finally(list.end)
@@ -98,4 +103,3 @@ function readPupil(said: unknown): ListedPupil {
 }
 
 const idOf = ({ id }: ListedPupil) => id
-const nameOf = ({ name }: ListedPupil) => name

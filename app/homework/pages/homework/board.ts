@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil } from '../../../class-data/kit/student-picker'
+import { calledAmong } from '../../../class-data/shared/pupils'
 import { failure } from '../../../desktop/shared/outcome'
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { ask, textForPeople } from '../../../page-kit/channels'
@@ -111,15 +112,15 @@ export function createBoard(
     closeDialog = askOperator({
       title: ACTIONS[action],
       context: `${own.date} · ${own.subject} · ${about.length} 人`,
-      names: about.map(({ name }) => name).join('、'),
+      names: about.map(calledAmong(pupils())).join('、'),
       danger: action === 'cancel',
       async run(operatorCode) {
-        const listed = open.map(({ id, pupil }) => ({ id, name: pupil.name, studentId: id }))
+        const listed = open.map(({ id, pupil }) => ({ id: pupil.id, name: pupil.name, studentId: id }))
         const changed = await ask('change-missing-homework', { press: '', entry: { ...own, action, operatorCode }, pupils: listed })
         if (!changed || own.classId !== classId) return
         const fault = await load()
         // The screen names those for whom it has failed. Here they stay chosen for another try, if there still is something to do.
-        const left = open.filter(({ id, pupil }) => changed.left.includes(id) && owes(pupil))
+        const left = open.filter(({ pupil }) => changed.left.includes(pupil.id) && owes(pupil))
         chosen = new Set(left.map(({ pupil }) => keyOf(pupil)))
         if (changed.stored) say(`已${ACTIONS[action]} ${changed.stored} 条记录。${fault}`, Boolean(fault))
         else draw()

@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Pupil } from '../../../class-data/kit/student-picker'
+import { calledAmong } from '../../../class-data/shared/pupils'
 import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
@@ -218,13 +219,14 @@ export function createPetDialogs({
   }
 
   function exchange({ id, name, price }: ShopItem) {
+    const called = calledAmong(pupils())
     open({
       title: '积分兑换',
       subtitle: `${name} · ${price} 积分`,
       body: () => html`
         <label class="field"><span>兑换学生</span><select class="input" name="student">
           <option value="">请选择学生</option>
-          ${pupils().map((pupil) => html`<option value=${pupil.id}>${pupil.name}</option>`)}
+          ${pupils().map((pupil) => html`<option value=${pupil.id}>${called(pupil)}</option>`)}
         </select></label>
         ${entry('备注', 'remark', '桌面端积分兑换', 120)}`,
       confirm: '确认兑换',
