@@ -1,4 +1,5 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
+import { NAME_DOTS } from '../../desktop/shared/name-dots'
 import { type Fields, firstNamed, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** One of the class, as every page that shows pupils knows them. */
@@ -18,7 +19,7 @@ const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_
 /** The name of the pupil in a row of the school, whether it is the pupil's own row or one about them. Empty for nobody. */
 export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
 
-const BLANKS_AND_DOTS = /[\s·•・．‧∙]/g
+const BLANKS_AND_DOTS = new RegExp(`[\\s${NAME_DOTS}]`, 'g')
 
 /** A name as names are compared: registers write 张　三 too, and the dot within a long name in many ways. */
 export const comparableName = (name: string): string => name.replace(BLANKS_AND_DOTS, '').toLowerCase()

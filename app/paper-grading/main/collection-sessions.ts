@@ -15,6 +15,7 @@ import {
   summarize,
 } from '../shared/collection'
 import type { CapturedPaper, GradingMode, PaperGradingStudent, PaperRecord, TaskView } from '../shared/papers'
+import { seatNumberFault } from '../shared/seat-numbers'
 import { clip } from '../shared/task'
 import type { AiGrading } from './ai-grading'
 import type { OpenArchive, PaperArchive } from './paper-archive'
@@ -263,8 +264,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
 
   async function seatOrder(own: Loaded): Promise<PaperGradingStudent[]> {
     const students = await archive.roster(own.scope)
-    const seats = new Set(students.map(({ seatNumber }) => seatNumber))
-    if (seats.has('') || seats.size < students.length) refuse('按座号收取需要每位学生有唯一座号，请先完善名单或改用二维码')
+    const fault = seatNumberFault(students)
+    if (fault) refuse(`按座号收取需要每位学生有唯一座号，请先完善名单或改用二维码。${fault}`)
     if (!students.length) refuse('当前班级没有学生')
     return students.sort((one, other) => inChineseOrder(one.seatNumber, other.seatNumber))
   }

@@ -10,7 +10,7 @@ import { type ArchivePage, type IdentitySource, type PaperDetail, type PaperRow,
 import { call, currentScope } from './bridge'
 import { openSettings } from './capture-view'
 import { chosenModel } from './collection'
-import { roster } from './roster'
+import { calledIn, roster } from './roster'
 import { draw, notice, page, safe } from './state'
 import { withFormulas } from './task-panel'
 
@@ -255,16 +255,18 @@ function pupils(): TemplateResult {
   const listed = page.context?.students ?? []
   const all = [...listed, ...(list?.students ?? []).filter(({ id }) => !listed.some((student) => student.id === id))]
   const chosen = all.find(({ id }) => id === filter.studentId)
+  const called = calledIn(all)
   return html`<section class="card archive-pupils">
     <header>
       <button class=${chosen ? 'button quiet' : 'button soft'} aria-pressed=${!chosen} @click=${() => filterBy({ studentId: '' })}>本班全部学生</button>
-      <span class="grow faint one-line">${chosen?.name ?? '按姓名查看档案'}</span>
+      <span class="grow faint one-line">${chosen ? called(chosen) : '按姓名查看档案'}</span>
     </header>
     ${roster(
       all.map(({ id, name, seatNumber }) => {
         const count = list?.studentCounts[id] ?? 0
         return {
           name,
+          called: called({ id, name }),
           note: count ? `${count} 份` : '',
           look: `${count ? 'done' : ''} ${id === filter.studentId ? 'next' : ''}`,
           title: `${name}${seatNumber ? ` · ${seatNumber}号` : ''} · 当前筛选已保存${count}份`,

@@ -13,7 +13,7 @@ import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera } fr
 import { shootByHand } from './keep-photo'
 import { isSaid } from './photo'
 import { pauseCapture, updateProgress } from './progress'
-import { type RosterCell, roster } from './roster'
+import { calledIn, type RosterCell, roster } from './roster'
 import {
   draw,
   isCapturing,
@@ -236,8 +236,9 @@ function pupils(entries: readonly CollectionEntry[]): TemplateResult {
     return { all: true, unsubmitted: !entry, submitted: !!entry, review: !!entry && isDoubtful(entry) }[page.filter]
   })
   if (!shown.length) return html`<p class="empty">${listed.length ? '当前筛选下没有学生' : '班级名单还没有学生'}</p>`
+  const called = calledIn(listed)
   return roster(
-    shown.map((student) => pupilCell(student, entryOf.get(student.id))),
+    shown.map((student) => ({ ...pupilCell(student, entryOf.get(student.id)), called: called(student) })),
     COLUMNS,
     '学生提交状态',
   )

@@ -1,8 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { calledAmong } from '../../../class-data/shared/pupils'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
+import type { PaperGradingStudent } from '../../shared/papers'
+import { shortName } from './short-name'
 
 export interface RosterCell {
   name: string
+  /** The name as it stands where there is no room for a note: with what tells it from another pupil's. */
+  called?: string
   /** Stands small below the name where there is room. */
   note?: string
   look: string
@@ -15,21 +20,19 @@ export interface RosterCell {
 /** From this many pupils on, the names have all the room. */
 const MANY = 40
 
-/** The first part of a long name, which ends at a dot, and as much more as it takes to tell it from another pupil's. */
-function calledBy(name: string, all: readonly RosterCell[]): string {
-  let length = givenName(name).length
-  const others = all.filter((other) => other.name !== name && givenName(other.name) === givenName(name))
-  while (length < name.length && others.some((other) => other.name.startsWith(name.slice(0, length)))) length++
-  return name.slice(0, length)
-}
-const givenName = (name: string) => name.split(/[·•]/)[0] || name
 /** Where rows are low, a name below this width, in ems, is larger in one line than in two. */
 const ONE_LINE = 7
 
-function linesOf(name: string, all: readonly RosterCell[]): string[] {
-  if (all.length < MANY) return nameLines(name)
-  const called = calledBy(name, all)
-  return nameWidth(called) < ONE_LINE ? [called] : nameLines(called)
+/** Makes a function that says what a pupil is called among these where nothing but the name stands. */
+export const calledIn = (students: readonly PaperGradingStudent[]) =>
+  calledAmong(students.map(({ id, name, seatNumber }) => ({ id, name, number: seatNumber })))
+
+const calledName = ({ called, name }: RosterCell) => called ?? name
+
+function linesOf(cell: RosterCell, all: readonly RosterCell[]): string[] {
+  if (all.length < MANY) return nameLines(cell.name)
+  const short = shortName(calledName(cell), all.map(calledName))
+  return nameWidth(short) < ONE_LINE ? [short] : nameLines(short)
 }
 
 /** Pupils in columns, as large as all of them fit. One that `scrolls` has room for whole names. */
@@ -38,8 +41,9 @@ export function roster(cells: readonly RosterCell[], columns: number, label: str
   const isDense = cells.length >= MANY
   return html`<div class="roster-place">
     <ul class=${isDense ? 'roster dense' : 'roster'} aria-label=${label} style="--columns: ${columns}; --rows: ${rows}">
-      ${cells.map(({ name, note, look, title, spoken, isPressed, press }) => {
-        const lines = scrolls ? nameLines(name) : linesOf(name, cells)
+      ${cells.map((cell) => {
+        const { note, look, title, spoken, isPressed, press } = cell
+        const lines = scrolls ? nameLines(calledName(cell)) : linesOf(cell, cells)
         const width = Math.max(3, ...lines.map(nameWidth))
         return html`<li>
           <button class=${look} title=${title} aria-label=${spoken} aria-pressed=${isPressed ?? nothing} @click=${press}

@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { shortName } from './short-name'
+
+test('names that are cut stay different, however their dots are coded', () => {
+  const names: [name: string, short: string][] = [
+    ['阿不都热依木·买买提', '阿不都热依木·买买提'],
+    ['阿不都热依木•买买提江', '阿不都热依木•买买提江'],
+    ['阿不都热依木・艾力', '阿不都热依木・艾'],
+    ['古丽扎尔·艾尼瓦尔', '古丽扎尔'],
+    ['努尔艾力·吐尔逊 7号', '努尔艾力·吐尔逊 7号'],
+    ['努尔艾力·吐尔逊 17号', '努尔艾力·吐尔逊 17号'],
+    ['王芳 3号', '王芳 3号'],
+    ['王芳（大）', '王芳（大）'],
+  ]
+  const all = names.map(([name]) => name)
+  for (const [name, short] of names) assert.equal(shortName(name, all), short)
+})
