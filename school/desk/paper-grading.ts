@@ -11,6 +11,7 @@ const GRADINGS: Record<keyof typeof Gradings, string> = {
   unsure: '拿不准',
   beyond: '分数超出满分',
   refuses: '不收图片',
+  busy: '忙不过来',
   silent: '没有回答',
 }
 

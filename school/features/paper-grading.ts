@@ -15,6 +15,7 @@ export const GRADINGS = {
   unsure: '拿不准',
   beyond: '分数超出满分',
   refuses: '不收图片',
+  busy: '忙不过来',
   silent: '没有回答',
 } as const
 
@@ -51,6 +52,7 @@ export function paperGrading({ now, next, byClass, findClass, pupils, broadcasts
 
   models.judge('classroom-grading', ({ messages }): Reply | Promise<Reply> => {
     if (way === 'silent') return new Promise(() => {})
+    if (way === 'busy') return refuse(429, '请求太多，请稍后再试')
     if (way === 'refuses') return refuse(400, 'this model does not support image input')
     const [words] = list(fields(list(messages)[1]).content)
     const maxScore = number(fields(parse(text(fields(words).text))).maxScore) || 10

@@ -52,6 +52,19 @@ test('a failure says whether the school may have kept what it was told', async (
   }
 })
 
+test('a school that has too much to do says when to ask again', async (context) => {
+  const date = 'Tue, 01 Sep 2026 00:00:00 GMT'
+  for (const [said, ms] of [
+    ['20', 20_000],
+    ['Tue, 01 Sep 2026 00:01:00 GMT', 60_000],
+    ['soon', undefined],
+  ] as const) {
+    const answer = () => ({ status: 429, body: {}, headers: { date, 'retry-after': said } })
+    const told = await createFakeConnection(context, { auth: AUTH, answer }).request({ path: '/points' })
+    assert.equal(!told.success && told.retryAfterMs, ms)
+  }
+})
+
 test('a record is kept for the class that is logged in, and for no other', async (context) => {
   const { register, requests } = createFakeConnection(context, { auth: { ...AUTH, schoolId: 12 } })
   assert.equal((await register('/points', { class_id: '7', student_id: 3 })).success, true)

@@ -77,8 +77,13 @@ export function createSchoolRequest({ http, ...school }: School & { http: Http }
       body: content,
       signal,
     } = request
-    const fail = (cause: SchoolFailure, message: string, { status = 0, body }: Partial<HttpReply> = {}): SchoolAnswer => {
-      return { success: false, message, data: fields(body).data, status, cause, ...(isFields(body) && { bySchool: true }) }
+    const fail = (cause: SchoolFailure, message: string, { status = 0, headers, body }: Partial<HttpReply> = {}): SchoolAnswer => {
+      const retryAfterMs = headers && retryAfter(headers)
+      return {
+        ...{ success: false, message, data: fields(body).data, status, cause },
+        ...(retryAfterMs !== undefined && { retryAfterMs }),
+        ...(isFields(body) && { bySchool: true }),
+      }
     }
     const asked = prepare(school, request)
     if (typeof asked === 'string') return fail('left', asked)
@@ -138,6 +143,12 @@ export const createRegister =
     const body = { ...school, ...record, class_id: classId }
     return request({ method: 'POST', path, body, classId: firstText(record, 'class_id'), failed })
   }
+
+/** The header names seconds, or a moment by the school's clock. */
+function retryAfter({ 'retry-after': said = '', date }: HttpReply['headers']): number | undefined {
+  const ms = /^\s*\d+\s*$/.test(said) ? Number(said) * 1000 : parseTime(said) - parseTime(date)
+  return ms > 0 ? ms : undefined
+}
 
 /** Some routes answer with the rows alone. */
 const enveloped = (body: unknown) => (Array.isArray(body) ? { success: true, data: body } : body)

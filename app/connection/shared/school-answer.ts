@@ -21,6 +21,8 @@ export type SchoolAnswer =
       /** 0 without an answer. */
       status: number
       cause: SchoolFailure
+      /** For how long to wait before asking again, where the school has said so. */
+      retryAfterMs?: number
       /** Whether the refusal is the school's own, and not that of a gateway or of a network's log-in page. */
       bySchool?: boolean
     }

@@ -40,8 +40,11 @@ export interface ModelReply {
   usage?: unknown
 }
 
-/** Asks one of the school's models. When that fails, it refuses in words for people. */
-export type AskModel = (request: { model: string; messages: unknown[] }) => Promise<ModelReply>
+/**
+ * Asks one of the school's models. When that fails, it refuses in words for people. `delayed` hears when the model has too much
+ * to do, and when it is about to be asked again; without it, nobody waits.
+ */
+export type AskModel = (request: { model: string; messages: unknown[]; delayed?: (isDelayed: boolean) => void }) => Promise<ModelReply>
 
 type Analysed = Omit<PaperGradingAnalysis, 'gradingBasis' | 'identityWarnings'>
 
@@ -160,7 +163,12 @@ export function createAiGrading({ clock, archive, askModel }: { clock: Clock; ar
       }))
       try {
         const [image = '', ...questionImages] = await Promise.all([photo, ...(task.questionPhotos ?? [])].map(store.photo))
-        const { content, usage } = await askModel({ model, messages: buildMessages(task, image, questionImages) })
+        const delayed = (isDelayed: boolean) => {
+          // Another class may be logged in by now.
+          ensureCurrent()
+          store.delay(found.id, isDelayed)
+        }
+        const { content, usage } = await askModel({ model, messages: buildMessages(task, image, questionImages), delayed })
         ensureCurrent()
         const analysed = parseAI(content, task.maxScore)
         const graded = await store.change(found.id, (paper) => {
@@ -193,6 +201,7 @@ export function createAiGrading({ clock, archive, askModel }: { clock: Clock; ar
         throw failure
       }
     } finally {
+      store.delay(found.id, false)
       store.busy.delete(found.id)
     }
   }

@@ -164,7 +164,8 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   async function progressOf(own: Loaded): Promise<PaperCollectionProgress> {
     const { scope, session, report, store } = own
     const { classId } = scope
-    if (!session) return { classId, session: null, stats: null, queued: 0, grading: 0, latestResult: null }
+    const isModelBusy = store.isDelayed()
+    if (!session) return { classId, session: null, stats: null, queued: 0, grading: 0, isModelBusy, latestResult: null }
     const papers = session.status === 'finished' && report ? report.papers : withStatus(own, papersOf(own, session))
     const { id, taskId, title, mode, model, deferGrading, status, outcome, error, seatOrder, collectionMethod } = session
     const count = (...wanted: string[]) => papers.filter((paper) => wanted.includes(paper.status)).length
@@ -176,6 +177,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
       stats: (!papers.length && session.summary) || summarize(papers, session.rosterIds, collectionMethod),
       queued: count('awaiting_ai', 'interrupted'),
       grading: count('grading'),
+      isModelBusy,
       latestResult: report ? report.latestResult : latest ? archive.shown(own, await store.read(latest.id)) : null,
       collection: {
         method: collectionMethod,

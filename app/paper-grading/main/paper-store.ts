@@ -36,6 +36,8 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
   const held = new Map<string, StoredPaper>()
   /** Ids of papers that are being graded. */
   const busy = new Set<string>()
+  /** Those among them whose model has too much to do. It is asked again by itself. */
+  const delayed = new Set<string>()
   const states = new Map<string, string>()
   let task = readTask(join(folder, 'task.json'))
   let stopWaiting: (() => void) | undefined
@@ -134,6 +136,13 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
 
   return {
     busy,
+    isDelayed: () => delayed.size > 0,
+    delay(id: string, isDelayed: boolean): void {
+      if (delayed.has(id) === isDelayed) return
+      if (isDelayed) delayed.add(id)
+      else delayed.delete(id)
+      changed()
+    },
     all: (): readonly PaperSummary[] => summaries,
     find: (id: string) => summaries.find((summary) => summary.id === id),
     read,
