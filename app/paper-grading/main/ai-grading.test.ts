@@ -27,6 +27,7 @@ test('a model judges a paper, and what it doubts waits for a teacher', async (co
     [{ ...GOOD, score: null }, 'pending_review', []],
     [{ ...GOOD, annotations: [{ verdict: 'uncertain' }] }, 'pending_review', []],
     [{ ...GOOD, recognizedIdentity: { name: '王一诺', seatNumber: '2' } }, 'pending_review', ['姓名', '座号']],
+    [{ ...GOOD, recognizedIdentity: { name: '丁　诺', seatNumber: '010', school: '实验 小学' } }, 'ai_graded', []],
   ]
   for (const [given, status, warnings] of answers) {
     reply = given
@@ -41,7 +42,7 @@ test('a model judges a paper, and what it doubts waits for a teacher', async (co
   }
   const failed = await archive.detail(id)
   assert.deepEqual([failed.status, failed.error, failed.review?.score], ['failed', '今天的次数用完了', 9])
-  assert.deepEqual([failed.revisions.length, failed.aiAttempts?.length], [5, 7])
+  assert.deepEqual([failed.revisions.length, failed.aiAttempts?.length], [6, 8])
 })
 
 test('a paper that was being graded when the login changed or the client ended can be graded again', async (context) => {
@@ -73,7 +74,7 @@ test('a model suggests whose paper it is only where it can be one pupil', async 
     identity = seen
     return (await grading.recognize({ image: photo(), model: 'shuangyu' })).candidate?.id
   }
-  assert.equal(await suggested({ name: '丁诺' }), '11')
+  assert.equal(await suggested({ name: '丁·诺', seatNumber: '010' }), '11')
   assert.equal(await suggested({ seatNumber: '2', school: '实验小学' }), '12')
   assert.equal(await suggested({ name: '丁诺', seatNumber: '2' }), undefined)
   assert.equal(await suggested({}), undefined)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { comparableName } from '../../class-data/shared/pupils'
 import type { Clock } from '../../desktop/main/clock'
 import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { fields, isFields, list, number, text } from '../../desktop/shared/read'
@@ -116,12 +117,16 @@ function identityOf(given: unknown): RecognizedIdentity {
   return { name: clip(name, 80), school: clip(school, 120), seatNumber: clip(seatNumber, 40), className: clip(className, 80) }
 }
 
+/** Whether a paper and the class's list mean the same name or number: one may have 张三 and 2, the other 张　三 and 02. */
+const isSame = (read: string, known: string) => comparable(read) === comparable(known)
+const comparable = (said: string) => comparableName(said).replace(/^0+(?=\d)/, '')
+
 /** What a model has read on a paper that does not fit the pupil whose paper it is. */
 function identityWarnings({ name, seatNumber, school }: RecognizedIdentity, student: PaperGradingStudent | null): string[] {
   if (!student) return []
-  const differs = (read: string, known: string) => read !== '' && known !== '' && read !== known
+  const differs = (read: string, known: string) => read !== '' && known !== '' && !isSame(read, known)
   return [
-    ...(name && name !== student.name ? ['姓名'] : []),
+    ...(name && !isSame(name, student.name) ? ['姓名'] : []),
     ...(differs(seatNumber, student.seatNumber) ? ['座号'] : []),
     ...(differs(school, student.schoolName) ? ['学校'] : []),
   ]
@@ -225,9 +230,9 @@ export function createAiGrading({ clock, archive, askModel }: { clock: Clock; ar
     const { name, seatNumber, school } = recognizedIdentity
     const fits = (student: PaperGradingStudent) =>
       (name || seatNumber) &&
-      (!name || name === student.name) &&
-      (!seatNumber || seatNumber === student.seatNumber) &&
-      (!school || !student.schoolName || school === student.schoolName)
+      (!name || isSame(name, student.name)) &&
+      (!seatNumber || isSame(seatNumber, student.seatNumber)) &&
+      (!school || !student.schoolName || isSame(school, student.schoolName))
     const candidates = students.filter(fits)
     const [candidate = null] = candidates.length === 1 ? candidates : []
     return { recognizedIdentity, candidate, requiresConfirmation: true as const }
