@@ -58,7 +58,16 @@ test('a drop-down field is chosen from with buttons and arrow keys', async () =>
     // Seats get their width from the names that stand on them.
     const [two, four] = (await page.evaluate(`['王一', '欧阳一诺'].map(kit.nameWidth)`)) as [number, number]
     assert.ok(two > 1.5 && four > 1.8 * two)
-    const names = ['欧阳一诺', '阿卜杜拉·买买提江', '阿卜杜热合曼买买提江', 'Christopher', 'Anna-Maria Schneider', '𬱟𬱟𬱟𬱟𬱟']
+    const names = [
+      '欧阳一诺',
+      '阿卜杜拉·买买提江',
+      '阿卜杜热合曼买买提江',
+      'Christopher',
+      'Anna-Maria Schneider',
+      '𬱟𬱟𬱟𬱟𬱟',
+      '王芳（大）',
+      '努尔・买买提',
+    ]
     assert.deepEqual(await page.evaluate(`${JSON.stringify(names)}.map((name) => kit.nameLines(name).join('|'))`), [
       '欧阳一诺',
       '阿卜杜拉·|买买提江',
@@ -66,6 +75,8 @@ test('a drop-down field is chosen from with buttons and arrow keys', async () =>
       'Christopher',
       'Anna-Maria |Schneider',
       '𬱟𬱟𬱟|𬱟𬱟',
+      '王芳|（大）',
+      '努尔・|买买提',
     ])
   } finally {
     await browser.close()

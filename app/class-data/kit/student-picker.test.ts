@@ -130,6 +130,8 @@ test('pupils are chosen in every view, found by name or number, and let go with 
     assert.deepEqual(await names(), [found])
     await page.keyboard.press('Backspace')
   }
+  await page.getByRole('searchbox').fill('张　雨')
+  assert.deepEqual(await names(), ['张雨桐'])
   await page.keyboard.press('Escape')
   assert.equal((await names()).length, 3)
 

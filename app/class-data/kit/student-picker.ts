@@ -8,7 +8,7 @@ import { showToast } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
 import { insteadOfContent } from '../../page-kit/instead-of-content'
 import type { ClassDataModule } from '../shared/class-data'
-import { type Pupil, readPupils } from '../shared/pupils'
+import { comparableName, type Pupil, readPupils } from '../shared/pupils'
 import { seatNumber } from '../shared/seat-grid-layout'
 import { seatPupils } from '../shared/seat-plan'
 import { type GroupScheme, groupPupils, readGroupSchemes } from '../shared/student-groups'
@@ -290,8 +290,8 @@ const message = (words: string) => html`<p class="faint">${words}</p>`
 const below = ({ width, height }: Box): Box => ({ width, height: height - 30 })
 
 function matches({ id, name, number, record }: Pupil, search: string): boolean {
-  const wanted = search.toLowerCase()
-  return [name, number, id, text(record.student_id)].some((known) => known.toLowerCase().includes(wanted))
+  const wanted = comparableName(search)
+  return [name, number, id, text(record.student_id)].some((known) => comparableName(known).includes(wanted))
 }
 
 function failureOf(answer: PromiseSettledResult<{ message?: unknown }> | undefined): string {

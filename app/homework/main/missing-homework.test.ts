@@ -253,6 +253,7 @@ test('the history is filtered by day, subject, state and pupil, the latest first
     [{ startDate: '2026-08-02', endDate: '2026-08-03', subject: '数学' }, '3'],
     [{ status: 'overdue' }, '21'],
     [{ keyword: '学生3' }, '3'],
+    [{ keyword: '学　生·3' }, '3'],
     [{ limit: 1 }, '3'],
     [{ status: 'deleted' }, '状态筛选无效'],
     [{ endDate: 'morgen' }, '结束日期格式无效'],

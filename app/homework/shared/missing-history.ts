@@ -1,3 +1,4 @@
+import { comparableName } from '../../class-data/shared/pupils'
 import { validDate } from '../../desktop/shared/china-time'
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { between, fields, firstText, number } from '../../desktop/shared/read'
@@ -35,7 +36,7 @@ export function queryHistory(records: readonly MissingHomework[], filters: unkno
   if (end && !validDate(end)) return '结束日期格式无效'
   if (!['', 'overdue', 'submitted'].includes(status)) return '状态筛选无效'
   const { expiredOnly, limit } = fields(filters)
-  const keyword = wanted.toLowerCase()
+  const keyword = comparableName(wanted)
 
   const found = records.filter(
     (record) =>
@@ -45,7 +46,7 @@ export function queryHistory(records: readonly MissingHomework[], filters: unkno
       (!end || record.due_date <= end) &&
       (!subject || record.subject === subject) &&
       (!status || record.status === status) &&
-      `${record.student_name} ${record.student_id} ${record.subject}`.toLowerCase().includes(keyword),
+      comparableName(`${record.student_name} ${record.student_id} ${record.subject}`).includes(keyword),
   )
   const later = (one: MissingHomework, other: MissingHomework) =>
     Number(one.due_date < other.due_date) - Number(one.due_date > other.due_date)
