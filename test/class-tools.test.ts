@@ -1,8 +1,11 @@
+import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaWeekday, WEEKDAYS } from '../app/desktop/shared/china-time'
 import { passTime, setClock } from '../browser-shell/control'
+import { fullUntidyClasses } from '../school/sample'
+import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 import type { Room } from './room'
@@ -52,6 +55,20 @@ test('without the school’s server the class still sees its day and the date of
   const timetable = await openClassTool(room, '课程表')
   await timetable.getByRole('button', { name: '立即刷新' }).click()
   await timetable.getByText(/先看/).waitFor({ state: 'hidden' })
+})
+
+test('a class with evening lessons sees its whole day on a small screen, and which pupil of two of one name is meant', async (context) => {
+  const school = await startSchool({ classes: fullUntidyClasses() })
+  context.after(() => school.stop())
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], size: { width: 1366, height: 768 }, school })
+  const timetable = await openClassTool(room, '课程表')
+  await timetable.getByText('晚自习第四节').first().waitFor()
+  const box = await timetable.locator('#timetable').evaluate((element) => [element.scrollHeight, element.clientHeight])
+  assert.equal(box[0], box[1])
+
+  const points = await openClassTool(room, '学生积分')
+  await points.getByRole('tab', { name: '积分统计' }).click()
+  for (const name of ['王芳 1号', '王芳 7号', '王芳（大）']) await points.getByRole('rowheader', { name, exact: true }).waitFor()
 })
 
 const weekday = (at: number) => `${WEEKDAYS[chinaWeekday(at) - 1]} 今天`

@@ -93,7 +93,7 @@ test('the roster has each pupil once, and the groups and schemes that hold any o
       { student_id: '2', student_name: ' 李沐辰 ' },
       { id: '1', name: '王一诺（转班）' },
       { name: '张雨桐' },
-      { name: '张雨桐' },
+      { name: '张雨桐', seat_number: 8 },
       { id: 5, student_name: ' ', name: '陈思远' },
       { id: 6, student_name: ' ' },
       null,
@@ -114,7 +114,7 @@ test('the roster has each pupil once, and the groups and schemes that hold any o
   })
   assert.deepEqual(roster, {
     className: '三年级二班',
-    students: ['王一诺（转班）', '李沐辰', '张雨桐', '张雨桐', '陈思远'],
+    students: ['王一诺（转班）', '李沐辰', '张雨桐', '张雨桐 8号', '陈思远'],
     schemes: [{ name: '班级分组', groups: [{ name: '晨星组', members: 2 }] }],
   })
 })
