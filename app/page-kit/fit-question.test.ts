@@ -49,4 +49,14 @@ test('a question is as large as its place allows, and its words are whole', asyn
     `<div class="choices" style="display: grid; grid-template-columns: repeat(2, minmax(0, 1fr))">${words.replace(/\S+/g, '<button><b>$&</b></button>')}</div>`
   const { lines } = await draw(choices('Internationalization 二 三'), 600, 400)
   assert.deepEqual(lines, [1, 1, 1])
+
+  const small = await browser.newPage({ viewport: { width: 1366, height: 768 } })
+  await small.evaluate(script ?? '')
+  const least = await small.evaluate(() => {
+    document.body.innerHTML = `<div style="width: 300px; height: 100px; overflow: auto">${'很长的题目'.repeat(200)}</div>`
+    const area = document.body.firstElementChild as HTMLElement
+    kit.fitToScreen(area)
+    return Math.round(Number.parseFloat(getComputedStyle(area).fontSize))
+  })
+  assert.equal(least, 20, 'the last row reads it as on a large screen')
 })

@@ -1,5 +1,5 @@
 import { OWN_PICTURE } from '../../../desktop/shared/markup'
-import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
+import { fitToScreen, scaleWithScreen } from '../../../page-kit/fit-question'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { type PictureFor, written } from '../../../page-kit/safe-html'
 import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
@@ -32,7 +32,7 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
   beside.append(...left.map((place, index) => picture(area, place, `题目配图${index + 1}`, view)))
   area.replaceChildren(stem, beside, choices)
   typesetFormulas(area)
-  fitQuestion(area)
+  fitToScreen(area)
   area.scrollTo(0, 0)
   area.querySelector('input')?.focus()
 }
@@ -41,7 +41,7 @@ function emptyPicture(area: HTMLElement, alt: string): HTMLImageElement {
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
     scaleWithScreen(image)
-    fitQuestion(area)
+    fitToScreen(area)
   }
   return image
 }
