@@ -69,7 +69,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
   assert.equal(foreign, 0)
 
   // As textbooks write them. What fails stays as it was written.
-  const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array} \left\{ \begin{align}x&=1\\y&=2\end{align} \right. \left[\begin{gather*}a\\b\end{gather*}\right] \left\{\begin{eqnarray}x&=&1\end{eqnarray}\right.`
+  const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array} \left\{ \begin{align}x&=1\\y&=2\end{align} \right. \left[\begin{gather*}a\\b\end{gather*}\right] \left\{\begin{eqnarray}x&=&1\end{eqnarray}\right. a \textless b \textbar c \left { a \right } \underline{}`
   const unknown = await page.evaluate((tex) => typesetFormula(tex, false).querySelectorAll('[data-mjx-error]').length, textbook)
   assert.equal(unknown, 0)
   const percents = await page.evaluate(() => typesetFormula('20% + 5\\%', false).querySelectorAll('[data-latex="\\\\%"]').length)
@@ -92,7 +92,8 @@ test('formulas in a text are typeset by a script that comes with the first of th
       kit.typesetFormulas(area)
       kit.typesetFormulas(area)
       for (const formula of area.querySelectorAll('mjx-container')) {
-        formula.replaceWith(`[${formula.querySelector('[data-latex]')?.getAttribute('data-latex')?.slice(0, 20)}]`)
+        const place = formula.hasAttribute('display') ? 'alone: ' : ''
+        formula.replaceWith(`[${place}${formula.querySelector('[data-latex]')?.getAttribute('data-latex')?.slice(0, 20)}]`)
       }
       return area.innerHTML.replace(/<.?mjx-dollar>/g, '')
     }
@@ -102,6 +103,10 @@ test('formulas in a text are typeset by a script that comes with the first of th
       '一支 \\$5，两支 \\$9',
       '\\begin{cases}x\\end{cases} 和 $\\nothing$',
       '一半是 <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>',
+      // Banks write formulas as displays wherever they stand.
+      '距$$A$$<b>地</b>，<span>$$B$$</span>地<math display="block"><mi>C</mi></math>。<p>$$D$$ \\[E\\]</p>得<br>$$F$$<br>$$G\\tag{1}$$ 是',
+      // Prices are no formulas.
+      'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where $x$ or $ y $ is left, or $ 7 and $ 8',
     ].map(show)
   }, `${long}y`)
   assert.deepEqual(areas, [
@@ -110,6 +115,8 @@ test('formulas in a text are typeset by a script that comes with the first of th
     '一支 $5，两支 $9',
     '[\\begin{cases}x\\end{c] 和 $\\nothing$',
     '一半是 [undefined]',
+    '距[A]<b>地</b>，<span>[B]</span>地[undefined]。<p>[alone: D] [alone: E]</p>得<br>[alone: F][alone: G\\tag{1}] 是',
+    'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where [x] or [ y ] is left, or $ 7 and $ 8',
   ])
 
   // The oldest of more than 128 formulas is forgotten.

@@ -2,7 +2,7 @@ import { AmsMethods } from '@mathjax/src/js/input/tex/ams/AmsMethods.js'
 import BaseMethods from '@mathjax/src/js/input/tex/base/BaseMethods.js'
 import { Configuration } from '@mathjax/src/js/input/tex/Configuration.js'
 import ParseMethods from '@mathjax/src/js/input/tex/ParseMethods.js'
-import { CommandMap, EnvironmentMap } from '@mathjax/src/js/input/tex/TokenMap.js'
+import { CommandMap, DelimiterMap, EnvironmentMap } from '@mathjax/src/js/input/tex/TokenMap.js'
 import type { ParseMethod } from '@mathjax/src/js/input/tex/Types.js'
 
 // What the formulas of Chinese textbooks and question banks use, and TeX has only with packages of its own.
@@ -30,20 +30,34 @@ const circled: ParseMethod = (parser, command) => {
   Macro(parser, name, drawn, 0)
 }
 
+/** Underlines a wide space where nothing is underlined: such a place is a blank to write in. The usual method goes on with it. */
+const underline: ParseMethod = (parser) => {
+  const rest = parser.string.slice(parser.i)
+  if (!/^\s*\{\s*\}/.test(rest)) return false
+  parser.string = rest.replace('{', '{\\qquad')
+  parser.i = 0
+  return false
+}
+
 new CommandMap('textbook', {
   bm: macro('\\boldsymbol{#1}', 1),
   textcircled: circled,
+  underline,
   wideparen: macro('\\overparen{#1}', 1),
   overarc: macro('\\overparen{#1}', 1),
   // Sums in columns are written with `\cline`, where it always means the whole line.
   cline: macro('\\hline', 1),
   parallelogram: macro('\\mathord{\\text{▱}}'),
   sslash: macro('\\mathrel{/\\!/}'),
+  textless: macro('<'),
+  textgreater: macro('>'),
   permil: macro('\\text{‰}'),
   Rt: macro('\\mathrm{Rt}'),
   ...Object.fromEntries(['tg', 'ctg', 'arctg', 'arcctg', 'arccot'].map((name) => [name, macro(`\\operatorname{${name}}`)])),
   xrightleftharpoons: [xArrow, 0x21cc, 10, 10],
 })
+// Scanners read `\left\{` as `\left {`.
+new DelimiterMap('textbook-delimiters', ParseMethods.delimiter as ParseMethod, { '{': '{', '}': '}' })
 /** Lines of equations: TeX takes them only where they stand alone, but formula editors write them into braces too. */
 const lines = (columns: string, baselines: string, gaps = ''): unknown[] => [
   ((parser, begin) => {
@@ -71,7 +85,7 @@ new EnvironmentMap(
 )
 
 Configuration.create('textbook', {
-  handler: { macro: ['textbook'], environment: ['textbook-environments'] },
+  handler: { macro: ['textbook'], delimiter: ['textbook-delimiters'], environment: ['textbook-environments'] },
   // These meanings come before the usual ones of the same names.
   priority: 5,
 })

@@ -15,6 +15,7 @@ import '@mathjax/src/js/input/tex/enclose/EncloseConfiguration.js'
 import '@mathjax/src/js/input/tex/extpfeil/ExtpfeilConfiguration.js'
 import '@mathjax/src/js/input/tex/gensymb/GensymbConfiguration.js'
 import '@mathjax/src/js/input/tex/mhchem/MhchemConfiguration.js'
+import '@mathjax/src/js/input/tex/textcomp/TextcompConfiguration.js'
 import '@mathjax/src/js/input/tex/textmacros/TextMacrosConfiguration.js'
 import '@mathjax/src/js/input/tex/upgreek/UpgreekConfiguration.js'
 import './textbook-macros'
@@ -37,6 +38,7 @@ const packages = [
   'extpfeil',
   'gensymb',
   'mhchem',
+  'textcomp',
   'textmacros',
   'upgreek',
   'textbook',

@@ -46,6 +46,73 @@ test('signs that only look like markup stay', () => {
   assert.equal(tidyMarkup(pasted), '<p>由$\\begin{align} x=1\\\\ y=2\\end{align}$<br>得</p>', 'equations are one formula')
 })
 
+/** As banks draw them, with tables in tables. */
+const drawn = (...rows: string[]) =>
+  `<table cellspacing="-1" style="margin-right:1px"><tbody><tr>${rows.join('</tr><tr>')}</tr></tbody></table>`
+const fraction = (above: string, below: string) =>
+  drawn(`<td style="border-bottom:1px solid black;padding-bottom:1px">${above}</td>`, `<td>${below}</td>`)
+
+test('blanks and formulas that a bank has drawn with markup are there for everybody who reads the text', () => {
+  const square = 'x<span style="vertical-align:super;font-size:90%">2</span>'
+  const sign = `<td><div style="background: url('sign.png')"></div></td>`
+  const root = drawn(`${sign}<td style="padding:0; border-top: black 1px solid">1−${square}</td>`)
+  const texts: [written: string, text: string][] = [
+    [
+      'We should <input type="text" class="blank"><input size=4> go<input type="hidden" name="a"><input type=radio name="b">',
+      'We should ____ ____ go',
+    ],
+    [
+      '地球<!--BA--><div class=\'quizPutTag\' contenteditable="true">&nbsp;</div>（填“可以”）<span class="blank">是</span>',
+      '地球____（填“可以”）是',
+    ],
+    [`<span>${fraction('5', '9')}</span>÷2${fraction('a&lt;1', '3%')}`, '\\(\\frac{5}{9}\\)÷2\\(\\frac{a<1}{3\\%}\\)'],
+    [`y=${fraction(root, fraction('1', '$\\pi$'))}`, 'y=\\(\\frac{\\sqrt{1−x^{2}}}{\\frac{1}{\\pi}}\\)'],
+    [drawn('<td>甲</td>', '<td style="border:0;border-top:1px solid">the number</td>'), '\\(\\frac{甲}{\\text{the number}}\\)'],
+    ['<img src="a.png" data-latex="$\\frac{a}{b}&lt;1$">，<img src="b.png">', '\\(\\frac{a}{b}<1\\)，□'],
+    [drawn('<td><img src="sign.png"></td><td style="border-top:1px solid">2</td>'), '\\(\\sqrt{2}\\)'],
+    // What is a table stays one.
+    [fraction('甲', '乙').replace('<table', '<table border="1"'), '甲\n乙\n'],
+    [fraction('甲</td><td>丙', '乙</td><td>丁'), '甲\t丙\n乙\t丁\n'],
+    [fraction('<img src="a.png">', '乙'), '□\n乙\n'],
+    [drawn('<td style="border: 1px solid">甲</td>', '<td style="border: 1px solid">乙</td>'), '甲\n乙\n'],
+  ]
+  for (const [written, text] of texts) assert.equal(textOf(written, '□'), text)
+  assert.equal(tidyMarkup(`<p>${fraction('1', 'a&amp;b')}</p>`), '<p>\\(\\frac{1}{a\\&amp;b}\\)</p>')
+  assert.equal(readWritten('5 9', `<p>${fraction('5', '9')}</p>`).text, '\\(\\frac{5}{9}\\)', 'the plain text has lost it')
+})
+
+test('what a scanned paper has around its formulas is read as well', () => {
+  const paper = String.raw`如下表:
+
+\begin{tabular}{|c|c|c|}
+\hline \multirow{2}{*}{\begin{tabular}{c}产业\\结构\end{tabular}} & \multicolumn{2}{|c|}{ 比例 (\%) } \\
+\cline { 2 - 3 } & $a&b$ & {$[0,1)$} \\
+\hline\end{tabular}
+
+第一行
+则 a \textless b，\underline{\quad}。\\`
+  assert.equal(
+    layoutOf(paper),
+    '如下表:<table><tr><td colspan="1" rowspan="2">产业<br>结构</td><td colspan="2" rowspan="1">比例 (%)</td></tr>' +
+      '<tr><td colspan="1" rowspan="1">$a&b$</td><td colspan="1" rowspan="1">$[0,1)$</td></tr></table>第一行<br>则 a &lt; b，____。',
+  )
+  const texts: [written: string, text: string][] = [
+    [String.raw`\begin{array}{|c|c|}\hline \text { 组 } & x_1 \\ \hline 1 & 2.5 \\ \hline\end{array}`, '组\t\\(x_1\\)\n1\t2.5\n'],
+    [
+      String.raw`$\begin{array}{l}\text { 向 } \mathrm{NaBr} \text { 溶液中 } \\ \text { 加氯水 }\end{array}$`,
+      '向 \\( \\mathrm{NaBr} \\) 溶液中 加氯水',
+    ],
+    [
+      String.raw`$\begin{array}{r}12\\ \hline 3\end{array}$ 和 $\underline{}$`,
+      String.raw`$\begin{array}{r}12\\ \hline 3\end{array}$ 和 $\underline{}$`,
+    ],
+    [String.raw`<code>\underline{}</code>`, String.raw`\underline{}`],
+    [String.raw`用斜线（\）划掉，C:\\a`, String.raw`用斜线（\）划掉，C:\\a`],
+  ]
+  for (const [written, text] of texts) assert.equal(textOf(written), text)
+  assert.equal(layoutOf('2<sup>3</sup>，\n$$\nx=1\n$$\n得'), '2<sup>3</sup>，<br>$$ x=1 $$<br>得', 'a formula in lines of its own is one')
+})
+
 test('an element that stands alone is named', () => {
   for (const name of ['<table>', '<p>', '<br>', '<img>', '</p>', '<b>']) {
     assert.deepEqual(readWritten(name), { text: name, html: '' })

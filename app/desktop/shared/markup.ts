@@ -1,13 +1,10 @@
 // Texts of schools are written in editors and by hand: in one of them stands `10<sup>3</sup>`, in the next `若 a<b`, in a
 // third both. Whoever needs such a text reads it here, so that all parts of the client find the same in it.
 
-/** The begin or the end of an element. */
-export interface Tag {
-  /** In lower case. */
-  name: string
-  isEnd: boolean
-  source: string
-}
+import { BLANK, readBankMarkup } from './bank-markup'
+import { joinDisplayLines, joinFormulaLines } from './formulas'
+import { readPaperText } from './paper-text'
+import { attributeOf, decodeEntities, type Mark, markOf, type Part } from './tag'
 
 const words = (names: string) => new Set(names.split(' '))
 /** What is no text that anybody should read. */
@@ -44,9 +41,11 @@ const ONLY_NAME = /^\s*<\/?[a-z][a-z\d]*\s*\/?>\s*$/i
  * Splits a text into its elements and what is written between them. What nobody should read goes, and signs that only
  * look like an element stay text.
  */
-export const readMarkup = (given: string): (string | Tag)[] => (ONLY_NAME.test(given) ? [given] : partsOf(given))
+export const readMarkup = (given: string): Part[] => (ONLY_NAME.test(given) ? [given] : partsOf(readPaperText(given)))
 
-function partsOf(given: string): (string | Tag)[] {
+const partsOf = (markup: string): Part[] => readBankMarkup(splitTags(markup))
+
+function splitTags(given: string): Part[] {
   if (!given.includes('<')) return given ? [given] : []
   let ends: Set<string> | undefined
   /** Whether an element has an end anywhere. The ends are looked for only when this is asked, as most texts have no need of it. */
@@ -54,7 +53,7 @@ function partsOf(given: string): (string | Tag)[] {
     ends ??= new Set([...given.matchAll(/<\/([a-z][\w:-]*)\s*>/gi)].map(([, end = '']) => end.toLowerCase()))
     return ends.has(name)
   }
-  const parts: (string | Tag)[] = []
+  const parts: Part[] = []
   /** The element whose content is being left out. */
   let skipped = ''
   let end = 0
@@ -83,7 +82,7 @@ function partsOf(given: string): (string | Tag)[] {
 /** An element that a text was cut off in, such as a picture, if it has attributes. */
 const LAST_TAG = /<[a-z][\w:-]*\s[^<>]*$/i
 
-export const hasMarkup = (text: string): boolean => readMarkup(text).some((part) => typeof part !== 'string')
+export const hasMarkup = (text: string): boolean => !ONLY_NAME.test(text) && splitTags(text).some((part) => typeof part !== 'string')
 
 /**
  * Whether signs that look like an element are one. `List<String>`, `a<b>c` and `a<b and b>c` hold none. An element that
@@ -111,7 +110,7 @@ const isLeftover = (name: string, attributes: string, beginsText: () => boolean)
 /** What a text says, without its layout. `picture` stands for each picture in it. */
 export function textOf(markup: string, picture = ''): string {
   let text = ''
-  let formula: (string | Tag)[] | undefined
+  let formula: Part[] | undefined
   /** The lines of a table's cell become one. */
   let isInCell = false
   /** Where the elements began that are not ended yet, by their names. */
@@ -148,21 +147,6 @@ export function textOf(markup: string, picture = ''): string {
   return joinFormulaLines(formula ? text + texOf(formula) : text)
 }
 
-/** What changes the meaning of a text: raised, lowered or underlined. */
-type Mark = 'sup' | 'sub' | 'u'
-
-function markOf(part: Tag): Mark | undefined {
-  const { name, source } = part
-  if (name === 'sup' || name === 'sub' || name === 'u') return name
-  if (name === 'td' || name === 'th' || !/style/i.test(source)) return undefined
-  const style = attributeOf(part, 'style').toLowerCase()
-  const [, raised] = /vertical-align\s*:\s*(super|sub)\b/.exec(style) ?? []
-  if (raised) return raised === 'super' ? 'sup' : 'sub'
-  return /text-decoration[\w-]*\s*:[^;:]*underline/.test(style) ? 'u' : undefined
-}
-
-/** Stands for an underlined gap, in which pupils write. */
-const BLANK = '____'
 function withMark(text: string, mark: Mark): string {
   if (mark !== 'u') return moved(text, mark)
   return /^[^\S\n]+$/.test(text) ? BLANK : text
@@ -186,7 +170,7 @@ const TEX: Readonly<Record<string, (parts: readonly string[]) => string>> = {
 }
 
 /** Turns a formula from MathML into TeX, which can be read in a text: the bare words of an `<mfrac>` would say nothing. */
-function texOf(formula: readonly (string | Tag)[]): string {
+function texOf(formula: readonly Part[]): string {
   const open: { name: string; parts: string[] }[] = [{ name: 'math', parts: [] }]
   const innermost = () => open[open.length - 1]
   const add = (part: string) => innermost()?.parts.push(part)
@@ -229,9 +213,8 @@ function moved(text: string, to: 'sup' | 'sub'): string {
 /** The layout of a text that holds markup, with the text's own lines; empty where it holds none. */
 export function layoutOf(text: string): string {
   const parts = readMarkup(text)
-  const names = parts.flatMap((part) => (typeof part === 'string' ? [] : part.name))
-  if (!names.length) return ''
-  const hasLines = names.some((name) => name === 'br' || ENDS_LINE.has(name))
+  if (!parts.some((part) => typeof part !== 'string')) return ''
+  const hasLines = partsOf(text).some((part) => typeof part !== 'string' && (part.name === 'br' || ENDS_LINE.has(part.name)))
   return parts.map((part) => (typeof part === 'string' ? escapeText(part, !hasLines) : part.source)).join('')
 }
 
@@ -239,12 +222,20 @@ export function layoutOf(text: string): string {
 export const PICTURE = '□'
 /** Editors leave `<p><br></p>` where nobody has written. */
 export const isBlank = (written: string): boolean => !textOf(written, PICTURE).trim()
+/** The same for what explains something. Only as an answer, a lone `<br>` may be the element itself. */
+export const isEmptied = (explanation: string): boolean => /^\s*<br\s*\/?>\s*$/i.test(explanation) || isBlank(explanation)
 /** Whether markup adds nothing to its text. */
 export const addsNothing = (html: string) => ONLY_NAME.test(html) || isBlank(html)
 
+/** Which of both to take the words from: a bank's plain text lacks the blanks and formulas that it has drawn with markup. */
+export function wordsIn(text: string, html: string): string {
+  const parts = splitTags(html)
+  return !text || readBankMarkup(parts) !== parts ? html : text
+}
+
 /** What somebody has written: as plain text, and with its layout, which is empty where it has none. */
 export const readWritten = (text: string, html = ''): { text: string; html: string } => ({
-  text: textOf(text || html).trim(),
+  text: textOf(wordsIn(text, html)).trim(),
   html: markupOf(text, hasMarkup(html) ? html : ''),
 })
 
@@ -260,23 +251,12 @@ export const textAsMarkup = (text: string): string => escapeText(text.replace(/&
 
 const escapeText = (text: string, withLines: boolean) => {
   const escaped = text.replace(/</g, '&lt;')
-  return withLines ? joinFormulaLines(escaped).replace(/\r?\n/g, '<br>') : escaped
-}
-
-/** Formula editors write equations in several lines, which are no lines of the text around them. */
-export const joinFormulaLines = (text: string): string =>
-  text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, inOneLine) : text
-
-/** Where a line ends in a text, with its markup or without. */
-const LINE_END = /\n|<br[^<>]*>|<\/p>\s*<p(?:\s[^<>]*)?>/i
-
-const inOneLine = (equations: string) => {
-  const lines = equations.split(LINE_END).map((line) => line.trim())
-  return lines.filter(Boolean).join(' ')
+  return withLines ? joinDisplayLines(escaped).replace(/\r?\n/g, '<br>') : escaped
 }
 
 /** Markup that a browser reads as it is read here. */
-export function tidyMarkup(markup: string): string {
+export function tidyMarkup(given: string): string {
+  const markup = readPaperText(given)
   if (!markup.includes('<')) return markup
   const tidy = partsOf(markup)
     .map((part) => {
@@ -295,42 +275,3 @@ export const OWN_PICTURE = /^data:image\/(?:png|jpeg|webp);base64,([A-Za-z\d+/=]
 /** Where the pictures in a piece of markup lie. */
 export const pictureSources = (markup: string): string[] =>
   readMarkup(markup).flatMap((part) => (typeof part !== 'string' && part.name === 'img' ? attributeOf(part, 'src') : []))
-
-function attributeOf({ source }: Tag, wanted: string): string {
-  for (const [, name, double, single, bare] of source.matchAll(/([^\s"'<>/=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'<>]*))/g))
-    if (name?.toLowerCase() === wanted) return decodeEntities(double ?? single ?? bare ?? '').trim()
-  return ''
-}
-
-const ENTITIES = new Map<string, string>()
-const inOrder = (from: number, names: string) => {
-  for (const [index, name] of names.split(' ').entries()) if (name) ENTITIES.set(name, String.fromCharCode(from + index))
-}
-inOrder(
-  160,
-  'nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest ' +
-    'Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig ' +
-    'agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml',
-)
-inOrder(913, 'Alpha Beta Gamma Delta Epsilon Zeta Eta Theta Iota Kappa Lambda Mu Nu Xi Omicron Pi Rho  Sigma Tau Upsilon Phi Chi Psi Omega')
-inOrder(
-  945,
-  'alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau upsilon phi chi psi omega',
-)
-for (const [, name = '', sign = ''] of (
-  'amp& lt< gt> quot" apos\' ndash– mdash— lsquo‘ rsquo’ sbquo‚ ldquo“ rdquo” bdquo„ lsaquo‹ rsaquo› bull• hellip… permil‰ prime′ Prime″ euro€ trade™ ' +
-  'larr← uarr↑ rarr→ darr↓ harr↔ lArr⇐ uArr⇑ rArr⇒ dArr⇓ hArr⇔ forall∀ part∂ exist∃ empty∅ nabla∇ isin∈ notin∉ ni∋ prod∏ sum∑ minus− lowast∗ radic√ prop∝ infin∞ ' +
-  'ang∠ and∧ or∨ cap∩ cup∪ int∫ there4∴ because∵ becaus∵ sim∼ cong≅ asymp≈ ne≠ equiv≡ le≤ ge≥ sub⊂ sup⊃ nsub⊄ sube⊆ supe⊇ oplus⊕ otimes⊗ perp⊥ parallel∥ par∥ sdot⋅ loz◊ spades♠ clubs♣ hearts♥ diams♦'
-).matchAll(/([a-z0-9]+)([^a-z0-9])(?: |$)/gi))
-  ENTITIES.set(name, sign)
-for (const blank of ['nbsp', 'ensp', 'emsp', 'thinsp']) ENTITIES.set(blank, ' ')
-for (const nothing of ['shy', 'zwnj', 'zwj']) ENTITIES.set(nothing, '')
-
-function decodeEntities(text: string): string {
-  if (!text.includes('&')) return text
-  return text.replace(/&(?:([a-z][a-z0-9]*)|#(?:(\d+)|x([\da-f]+)));/gi, (whole, name?: string, decimal?: string, hex?: string) => {
-    if (name) return ENTITIES.get(name) ?? whole
-    const point = decimal ? Number(decimal) : Number.parseInt(hex ?? '', 16)
-    return point >= 1 && point <= 0x10ffff ? String.fromCodePoint(point) : ''
-  })
-}

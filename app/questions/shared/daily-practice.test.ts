@@ -8,6 +8,8 @@ test("a pupil's answer is compared with the teacher's, in whatever form that was
     ['B', '<b>b</b>&nbsp;'],
     ['A', 'Ａ。'],
     [['A', 'C'], '<p>C、A</p>'],
+    ['5/9', '$\\frac{5}{9}$'],
+    ['5/9', '<table><tr><td style="border-bottom: 1px solid">5</td></tr><tr><td>9</td></tr></table>'],
   ]
   for (const [given, saved] of right) assert.ok(sameAnswer(given, saved), saved)
   for (const saved of ['<p>C</p>', 'B.', '<p><br></p>']) assert.ok(!sameAnswer('B', saved), saved)

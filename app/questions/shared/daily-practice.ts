@@ -186,6 +186,8 @@ const plainAnswer = (answer: PracticeAnswer): string => {
   return [...keys]
     .sort()
     .join('')
+    .replace(/\$|\\[()]/g, '')
+    .replace(/\\[dt]?frac\{([\w.]+)\}\{([\w.]+)\}/g, '$1/$2')
     .normalize('NFKC')
     .replace(/[\s,，、;；。]/g, '')
     .toUpperCase()

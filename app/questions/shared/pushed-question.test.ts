@@ -49,6 +49,8 @@ test('a text with a layout is kept both with the layout and as plain text', () =
   assert.equal(normalizeQuestion({ question_text: '甲', question_html: '第一行\n若 a<b' }, 0).html, '第一行<br>若 a&lt;b')
   const empty = normalizeQuestion({ question_text: '甲', question_html: '<p><br></p>', answer: 'B', answer_html: '<br>' }, 0)
   assert.deepEqual([empty.html, empty.answerHtml], ['', ''])
+  const emptied = normalizeQuestion({ answer: '<br>', explanation: '<br />' }, 0)
+  assert.deepEqual([emptied.answer, emptied.explanation, emptied.answerHtml], ['<br>', '', ''])
   const pasted = `data:image/png;base64,${'A'.repeat(200_000)}`
   const { text, assets } = normalizeQuestion({ question_text: `看图<img src="${pasted}">，选哪个？` }, 0)
   assert.deepEqual([text, assets], ['看图，选哪个？', [pasted]])

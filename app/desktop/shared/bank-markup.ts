@@ -1,0 +1,141 @@
+import { attributeOf, decodeEntities, markOf, type Part, type Tag } from './tag'
+
+// Question banks have markup of their own for what HTML does not know: places to write in, fractions, and roots.
+
+/** Stands for a place in which pupils write. */
+export const BLANK = '____'
+
+/** Fields that are no place to write in. */
+const NO_BLANKS = ['hidden', 'radio', 'checkbox', 'button', 'submit', 'reset', 'image', 'file']
+/** A fraction of fractions has far fewer parts. Larger tables are not looked through. */
+const MOST_PARTS = 200
+
+/** The same parts, with words in place of such markup: blanks, and formulas in TeX. Returns the given ones where they have none. */
+export function readBankMarkup(given: Part[]): Part[] {
+  const parts: Part[] = []
+  const tables: number[] = []
+  /** Where an element begins that is a blank if nothing stands in it. */
+  let blank: { name: string; from: number } | undefined
+  let isChanged = false
+  const replace = (from: number, words: string) => {
+    isChanged = true
+    // Blanks side by side are as many as there were.
+    const before = words === BLANK && parts[from - 1] === BLANK ? ' ' : ''
+    parts.splice(from, Number.POSITIVE_INFINITY, before + words)
+  }
+  for (const part of given) {
+    const at = parts.push(part) - 1
+    if (typeof part === 'string') {
+      if (blank && decodeEntities(part).trim()) blank = undefined
+      continue
+    }
+    const { name, isEnd } = part
+    if (name === 'input' && !NO_BLANKS.includes(attributeOf(part, 'type').toLowerCase())) replace(at, BLANK)
+    else if (name === 'img') {
+      blank = undefined
+      const formula = formulaOf(part)
+      if (formula) replace(at, formula)
+    } else if (name === 'table') {
+      if (!isEnd) tables.push(at)
+      else {
+        const from = tables.pop() ?? at
+        const formula = at - from < MOST_PARTS ? drawnFormula(parts.slice(from)) : undefined
+        if (formula) replace(from, formula)
+      }
+    } else if (!isEnd && /blank|puttag/i.test(part.source) && /blank|puttag/i.test(attributeOf(part, 'class'))) blank = { name, from: at }
+    else if (isEnd && blank?.name === name) {
+      replace(blank.from, BLANK)
+      blank = undefined
+    }
+  }
+  return isChanged ? parts : given
+}
+
+const inText = (tex: string) => `\\(${tex.replace(/&/g, '&amp;')}\\)`
+
+/** The formula that a picture says it was drawn from. */
+function formulaOf(picture: Tag): string | undefined {
+  const tex = /data-latex/i.test(picture.source) ? attributeOf(picture, 'data-latex').replace(/^(?:\$+|\\[([])|(?:\$+|\\[)\]])$/g, '') : ''
+  return tex.trim() && inText(tex)
+}
+
+interface Cell {
+  lines: string
+  parts: Part[]
+}
+
+/** Reads a table that is no table, but a formula drawn with one. */
+function drawnFormula(table: readonly Part[]): string | undefined {
+  const [begin, ...inside] = table
+  if (typeof begin !== 'object' || linesOf(begin) || !['', '0'].includes(attributeOf(begin, 'border'))) return undefined
+  const rows: Cell[][] = []
+  for (const part of inside) {
+    const { name = '', isEnd = false } = typeof part === 'string' ? {} : part
+    const row = rows[rows.length - 1]
+    if (name === 'tr' && !isEnd) rows.push([])
+    else if (typeof part !== 'string' && (name === 'td' || name === 'th') && !isEnd) row?.push({ lines: linesOf(part), parts: [] })
+    else if (!['table', 'tbody', 'tr', 'td', 'th'].includes(name)) row?.[row.length - 1]?.parts.push(part)
+  }
+  const [first, second, ...more] = rows.flat()
+  if (!first || !second || more.length) return undefined
+  const [one, other] = [texOf(first.parts), texOf(second.parts)]
+  const lines = `${first.lines}/${second.lines}`
+  if (rows.length === 2)
+    return one && other && ['bottom/', '/top', 'bottom/top'].includes(lines) ? inText(`\\frac{${one}}{${other}}`) : undefined
+  return other && lines === '/top' && first.parts.length && first.parts.every(isSign) ? inText(`\\sqrt{${other}}`) : undefined
+}
+
+/** Whether a part can belong to a root's sign, which is a letter, a picture, or an element with a background. */
+const isSign = (part: Part) => typeof part !== 'string' || /^[√⎷\s]*$/.test(part)
+
+const SIDES = ['top', 'right', 'bottom', 'left']
+const NO_LINE = /\b(?:none|hidden)\b|(?:^|\s)0(?:[a-z]+)?(?:\s|$)/
+
+/** The sides on which an element has a line. */
+function linesOf(tag: Tag): string {
+  if (!/border/i.test(tag.source)) return ''
+  const sides = new Set<string>()
+  for (const [, side, line = ''] of attributeOf(tag, 'style')
+    .toLowerCase()
+    .matchAll(/border(?:-(top|right|bottom|left))?\s*:([^;]*)/g))
+    for (const each of side ? [side] : SIDES) NO_LINE.test(line.trim()) ? sides.delete(each) : sides.add(each)
+  return [...sides].join()
+}
+
+/** The words of a cell in TeX, if they are all that it holds. */
+function texOf(parts: readonly Part[]): string | undefined {
+  let tex = ''
+  const open: { name: string; end: string }[] = []
+  for (const part of parts) {
+    if (typeof part === 'string') tex += wordsInTex(decodeEntities(part))
+    else if (['img', 'math', 'table'].includes(part.name)) return undefined
+    else if (part.isEnd) {
+      const from = open.map(({ name }) => name).lastIndexOf(part.name)
+      if (from >= 0)
+        tex += open
+          .splice(from)
+          .map(({ end }) => end)
+          .join('')
+    } else {
+      const mark = markOf(part)
+      const isMoved = mark === 'sup' || mark === 'sub'
+      if (isMoved) tex += mark === 'sup' ? '^{' : '_{'
+      open.push({ name: part.name, end: isMoved ? '}' : '' })
+    }
+  }
+  return (tex + open.map(({ end }) => end).join('')).trim()
+}
+
+const IN_TEX = /\\\((.*?)\\\)|\$([^$]+)\$/gs
+/** Words may hold formulas already. */
+function wordsInTex(words: string): string {
+  const pieces = words.split(IN_TEX)
+  return pieces.map((piece = '', index) => (index % 3 ? piece : escapeTex(piece))).join('')
+}
+const escapeTex = (words: string) =>
+  words
+    .replace(/\\/g, '')
+    .replace(/[{}#%_&$]/g, '\\$&')
+    .replace(/(?:\\_){2,}/g, '\\underline{\\qquad}')
+    .replace(/([(（])\s+([)）])/g, '$1\\quad $2')
+    .replace(/[a-z]+(?:\s+[a-z]+)+/gi, '\\text{$&}')

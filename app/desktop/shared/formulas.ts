@@ -1,0 +1,22 @@
+/** Where a line ends in a text, with its markup or without. */
+export const LINE_END = /\n|<br[^<>]*>|<\/p>\s*<p(?:\s[^<>]*)?>/i
+
+/**
+ * The formulas in a question, with or without delimiters, and dollar signs behind a backslash. Prices are none: no formula ends
+ * before a digit, as in `$5 or $6`, nor after a space, as in `$5 for a $2 pen`, unless it began with one too.
+ */
+export const FORMULAS =
+  /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)(?:(?<!\s)\$(?!\d)|(?<=\$\s[^$]*\s)\$(?!\s*\d))|(\\begin\{((?!tabular)[^{}]+)\}.*?\\end\{\6\})|\\\$/gs
+
+/** Formula editors write equations in several lines, which are no lines of the text around them. */
+export const joinFormulaLines = (text: string): string =>
+  text.includes('\\end{') ? text.replace(/\\begin\{([^{}]+)\}[^$]*?\\end\{\1\}/g, inOneLine) : text
+
+/** The same for formulas that stand alone between lines of their own, for a page that breaks lines where the text does. */
+export const joinDisplayLines = (text: string): string =>
+  joinFormulaLines(text).replace(/\$\$[^$]*\$\$|\\\[(?:(?!\\[[\]])[^$])*\\\]/g, inOneLine)
+
+const inOneLine = (equations: string) => {
+  const lines = equations.split(LINE_END).map((line) => line.trim())
+  return lines.filter(Boolean).join(' ')
+}
