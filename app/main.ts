@@ -88,7 +88,7 @@ export function startClient(start: ClientStart) {
   join(createInbox, { connection, broadcast, media })
   const speech = join(createSpeech, { connection, broadcast })
   join(createTimedPlayback, { connection, classData, broadcast, speech })
-  join(createSmartAttendance, { start, connection, remoteControl, registrations, attendance })
+  join(createSmartAttendance, { start, connection, remoteControl, registrations, attendance, confirmations })
 
   const widgets = join(createWidgets, { broadcast, connection, classData, displaySettings, mainWindow, speech })
   const welcome = join(createWelcome, { connection, classData, displaySettings, mainWindow, start })

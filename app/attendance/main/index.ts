@@ -3,10 +3,9 @@ import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { failure } from '../../desktop/shared/outcome'
-import { text } from '../../desktop/shared/read'
 import type { Registrations } from '../../registration/main'
 import { rows } from '../shared/attendance-roster'
-import { recordsNow } from '../shared/records-now'
+import { type DayPart, recordsNow } from '../shared/records-now'
 import { createAttendanceHistory } from './attendance-history'
 import { createScheduledAttendance } from './scheduled-attendance'
 
@@ -28,13 +27,17 @@ export function createAttendance(
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
   channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
   channels.answer('get-attendance-history', isAttendancePage, history.read, () => failure('无权读取考勤记录'))
-  channels.answer('get-attendance-now', senders.page('smart-attendance'), async ({ classId, time }) => {
-    if (!classId || text(connection.classId()) !== classId) return failure('班级已切换')
+
+  /**
+   * The school's records that count in a part of a day, as of `at`. If the school cannot be asked, `isComplete` is false: then it is
+   * only known who is on leave. `isAway`: it may say it a little later.
+   */
+  async function recordsIn(classId: string, time: DayPart, at = connection.schoolTime()) {
     const [day, periods] = await Promise.all([history.readDay(classId, time.date), readPeriods()])
     const overview = classData.read('attendanceToday').data?.data
-    const known = { overview, periods, time, now: connection.schoolTime() }
-    return { success: true, records: recordsNow(day.success ? day.records : [], known), isComplete: day.success }
-  })
+    const records = recordsNow(day.success ? day.records : [], { overview, periods, time, now: at })
+    return { records, isComplete: day.success, isAway: !day.success && day.isAway === true }
+  }
 
   /** Reads the school's bells. Those that this PC has are good enough: nobody waits for a school that cannot be reached. */
   async function readPeriods(): Promise<readonly unknown[]> {
@@ -54,6 +57,7 @@ export function createAttendance(
   return {
     /** Call when somebody else has registered pupils: what was read of the school's records is out of date. */
     registered: history.invalidate,
+    recordsIn,
   }
 }
 

@@ -2,7 +2,6 @@ import type { Outcome } from '../../desktop/shared/outcome'
 import type { PupilList, Registered } from '../../registration/shared/channels'
 import type { AttendanceScopeFields } from './attendance-entry-scope'
 import type { AttendanceStatus } from './attendance-roster'
-import type { DayPart, RecordsNow } from './records-now'
 
 /** An attendance, as the school's server takes it for each pupil. The main process adds the school's id. */
 export type AttendanceEntry = AttendanceScopeFields & {
@@ -63,10 +62,5 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     'submit-attendance': (list: PupilList<AttendanceEntry>) => Registered
     'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
-    /**
-     * The school's records of the class in a part of a day. If the school cannot be asked, `isComplete` is false: then it is only
-     * known who is on leave.
-     */
-    'get-attendance-now': (of: { classId: string; time: DayPart }) => Outcome<{ records: RecordsNow; isComplete: boolean }>
   }
 }

@@ -48,6 +48,12 @@ test("the school's latest record of a part of the day counts, but nobody on leav
     ],
     ['a leave that begins later', 'present', '09:50', [row('present', 'morning', '07:40:00', created('07:40')), fromTen]],
     ['such a leave once it has begun', 'leave', '10:15', [row('present', 'morning', '07:40:00', created('08:10')), fromTen]],
+    [
+      'a roll of before that leave which has come in late',
+      'leave',
+      '10:35',
+      [fromTen, row('present', 'manual', '08:00:00', created('10:31'))],
+    ],
     ['somebody who has come during that leave', 'present', '10:15', [fromTen, row('present', 'manual', '10:10:00', created('10:10'))]],
     [
       'a leave that was registered last evening for today',

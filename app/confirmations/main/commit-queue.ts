@@ -16,6 +16,15 @@ export type Sent = { queued: false; data: Fields } | { queued: true; refusal?: s
 /** Whether what the school has refused is sent again: all of it, or one after the other while the school takes it now. */
 type Again = 'none' | 'while taken' | 'all'
 
+export interface CommitQueueRules<Commit> {
+  /** The same commit may be sent more than once. */
+  send: (commit: Commit) => Promise<SchoolAnswer>
+  /** The day and the session that a commit is of, as `2025-03-10:morning`. */
+  sessionOf: (commit: Commit) => string
+  /** What people are told when too many commits wait already. */
+  full: string
+}
+
 /** Brings what classes have confirmed to the school, in order, and each class's commits only while it is logged in. */
 export function createCommitQueue<Commit extends { id: string }, Kept extends Queue<Commit>>({
   clock,
@@ -23,16 +32,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   send,
   sessionOf,
   full,
-}: {
-  clock: Clock
-  own: () => ClassRecord<Kept> | undefined
-  /** The same commit may be sent more than once. */
-  send: (commit: Commit) => Promise<SchoolAnswer>
-  /** The day and the session that a commit is of, as `2025-03-10:morning`. */
-  sessionOf: (commit: Commit) => string
-  /** What people are told when too many commits wait already. */
-  full: string
-}) {
+}: CommitQueueRules<Commit> & { clock: Clock; own: () => ClassRecord<Kept> | undefined }) {
   let flushedAt = Number.NEGATIVE_INFINITY
   let flushing: Promise<void> | undefined
 

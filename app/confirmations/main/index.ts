@@ -6,6 +6,7 @@ import { createConfirmationWindowLayout } from '../../desktop/main/confirmation-
 import type { Core } from '../../desktop/main/core'
 import type { ConfirmationTask } from '../shared/confirmation'
 import { createConfirmation, type Rest, TICK_MS } from './confirmation'
+import { createKeptQueue } from './kept-queue'
 import type { ConfirmationRules } from './rules'
 import { onSchoolDay } from './school-day'
 
@@ -89,6 +90,10 @@ export function createConfirmations(given: Core, { connection, classData }: Conf
       members.push(member)
       return member
     },
+
+    /** Keeps what a class has said of its own accord until the school has it. */
+    keep: <Commit extends { id: string }>(queue: Omit<Parameters<typeof createKeptQueue<Commit>>[1], 'connection'>) =>
+      createKeptQueue<Commit>(core, { connection, ...queue }),
   }
 }
 

@@ -47,5 +47,7 @@ export async function registerEach(pupils: readonly ListedPupil[], register: Reg
     unconfirmed: pupils.filter((pupil) => unconfirmed.has(pupil)),
     reason,
     hasClassLeft: end === 'left',
+    /** The school could not be reached, or an answer of its got lost. */
+    isAway: end === 'away',
   }
 }

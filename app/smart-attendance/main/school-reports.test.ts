@@ -3,44 +3,22 @@ import { test } from 'node:test'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
 import type { Connection } from '../../connection/main/connection'
 import { fields, list } from '../../desktop/shared/read'
-import { registerEach } from '../../registration/main/register-each'
 import type { SmartAttendanceResultSubmission } from '../shared/channels'
 import { createSchoolReports } from './school-reports'
 
 const session = { sessionId: 'roll/1', classId: '7' }
-const result = (studentId: string, status: 'present' | 'late' | 'unknown') => ({ studentId, studentName: `学生${studentId}`, status })
-const byHand: SmartAttendanceResultSubmission = {
-  ...{ sessionId: '', classId: '7', schoolId: '1', teacherName: '', summary: {}, finalize: true, reviewRequired: false },
-  results: [result('1', 'present'), result('2', 'unknown'), result('', 'present'), result('3', 'late')],
+const review: SmartAttendanceResultSubmission = {
+  ...{ ...session, schoolId: '1', teacherName: '', summary: {}, finalize: false, reviewRequired: true },
+  results: [{ studentId: '1', studentName: '丁诺', status: 'present' }],
 }
 
 function open(context: Parameters<typeof createFakeConnection>[0], answers: FakeAnswer[] = []) {
   const school = createFakeConnection(context, { auth: { classId: 7, token: 'phrase' }, answer: () => answers.shift() ?? {} })
-  const registrations: Parameters<typeof createSchoolReports>[0]['registrations'] = {
-    async registerAll(pupils, { register }) {
-      const { hasClassLeft, ...registered } = await registerEach(pupils, register, () => {})
-      return hasClassLeft ? null : registered
-    },
-  }
   const connection = school as unknown as Connection
-  const reports = createSchoolReports({ connection, registrations, attendance: { registered() {} } })
+  const reports = createSchoolReports({ connection, attendance: { registered() {} } })
   const told = () => school.requests.map(({ url, body }) => ({ route: url.split('/api/v2')[1], body: fields(body) }))
   return { reports, told }
 }
-
-test('without a session, whoever was found gets a record of today, and whoever is refused is named', async (context) => {
-  const { reports, told } = open(context)
-  const saved = await reports.submitResults(byHand)
-  assert.deepEqual(saved, { success: true, saved: 2, message: '手动考勤已提交 2 条，跳过 2 条未确认记录', left: [] })
-  const { route, body } = told()[1] ?? {}
-  assert.deepEqual([route, body?.student_id, body?.status, body?.session_type], ['/attendance/record', '3', 'late', 'manual'])
-  assert.deepEqual([body?.attendance_date, body?.attendance_time], ['2026-09-01', '08:00:00'])
-
-  const refusing = open(context, [{ body: { success: false, message: '今天已登记' } }])
-  const message = '已提交 1 条，1 人未登记：学生1（今天已登记）'
-  assert.deepEqual(await refusing.reports.submitResults(byHand), { success: false, message, left: ['1'] })
-  assert.equal(refusing.told().length, 2)
-})
 
 test('a roll call tells its session how it goes', async (context) => {
   const kept = { studentId: '1', url: '/uploads/smart-attendance/1.jpg' }
@@ -49,7 +27,7 @@ test('a roll call tells its session how it goes', async (context) => {
     context,
     answers.map((answer) => ({ body: { success: true, ...answer } })),
   )
-  const submitted = await reports.submitResults({ ...byHand, ...session, finalize: false, reviewRequired: true })
+  const submitted = await reports.submitResults(review)
   assert.equal(submitted.success && submitted.saved, 1)
   await reports.reportFailure({ ...session, phase: '', message: '' })
   const crop = { studentId: '1', imageBase64: 'x', mimeType: 'image/jpeg', capturedAt: '', croppedAt: '' } as const
@@ -66,8 +44,7 @@ test('the school hears nothing of another class, of no session, or of no picture
   const { reports, told } = open(context)
   const otherClass = { ...session, classId: '8' }
   const answers = await Promise.all([
-    reports.submitResults({ ...byHand, classId: '8' }),
-    reports.submitResults({ ...byHand, ...otherClass }),
+    reports.submitResults({ ...review, ...otherClass }),
     reports.uploadSnapshot({ ...otherClass, imageBase64: 'x' }),
     reports.heartbeat({ ...session, sessionId: '' }),
     reports.uploadSnapshot({ ...session, imageBase64: '' }),
@@ -76,7 +53,7 @@ test('the school hears nothing of another class, of no session, or of no picture
   ])
   assert.deepEqual(
     answers.map(({ message }) => message),
-    [...Array(3).fill('班级已切换'), '缺少会话ID', '缺少快照图片', '照片太大，无法上传', '没有可上传的学生现场切片'],
+    [...Array(2).fill('班级已切换'), '缺少会话ID', '缺少快照图片', '照片太大，无法上传', '没有可上传的学生现场切片'],
   )
   assert.deepEqual(told(), [])
 })

@@ -1,11 +1,8 @@
 import type { Attendance } from '../../attendance/main'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
-import type { Requests } from '../../desktop/shared/channels'
-import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
-import type { Registrations } from '../../registration/main'
 import type {
   SessionReference,
   SmartAttendanceResultSubmission,
@@ -13,6 +10,7 @@ import type {
   StoredCrop,
   StoredSnapshot,
   StudentCrop,
+  Submitted,
 } from '../shared/channels'
 import { STORED_CROPS } from '../shared/roll-call'
 
@@ -24,20 +22,10 @@ export interface FailureReport extends SessionReference {
   message: string
 }
 
-type Submitted = ReturnType<Requests['smart-attendance-submit-results']>
-
 export type SchoolReports = ReturnType<typeof createSchoolReports>
 
-/** Tells the school how a roll call goes and what came out of it. */
-export function createSchoolReports({
-  connection,
-  registrations,
-  attendance,
-}: {
-  connection: Connection
-  registrations: Pick<Registrations, 'registerAll'>
-  attendance: Pick<Attendance, 'registered'>
-}) {
+/** Tells a session of the school how its roll call goes and what came out of it. */
+export function createSchoolReports({ connection, attendance }: { connection: Connection; attendance: Pick<Attendance, 'registered'> }) {
   /** Tells the school's session something, unless another class is logged in by now: the page may have outlived its class's login. */
   async function tell(
     { sessionId, classId }: SessionReference,
@@ -49,45 +37,11 @@ export function createSchoolReports({
     return connection.request({ method: 'POST', path, classId, ...request })
   }
 
-  /** Without a session of the school, whoever was found gets an attendance record of today. */
-  async function recordEach(submission: SmartAttendanceResultSubmission): Promise<Submitted> {
-    const at = submission.takenAt ?? connection.schoolTime()
-    const results = list(submission.results).map(fields)
-    const confirmed = results.filter(({ studentId, status }) => text(studentId) && text(status) && status !== 'unknown')
-    const entry = {
-      class_id: text(submission.classId),
-      session_type: text(submission.sessionType) || 'manual',
-      operator_code: text(submission.operatorCode) || 'desktop',
-      attendance_date: chinaDate(at),
-      attendance_time: chinaDateTime(at).slice(-8),
-    }
-    const pupils = confirmed.map(({ studentId, studentName }) => ({ id: text(studentId), name: text(studentName), studentId }))
-    const registered = await registrations.registerAll(pupils, {
-      what: '智能考勤',
-      register(pupil) {
-        const { status, remarks } = confirmed.find(({ studentId }) => text(studentId) === pupil.id) ?? {}
-        const record = { ...entry, student_id: pupil.studentId, student_name: pupil.name, status, remarks: text(remarks) || null }
-        return connection.register('/attendance/record', record, '提交智能考勤失败')
-      },
-    })
-    attendance.registered()
-    if (!registered) return failure('班级已切换')
-    const { stored, left, reason } = registered
-    if (left.length) {
-      const message = `已提交 ${stored} 条，${left.length} 人未登记：${left.map(({ name }) => name).join('、')}（${reason}）`
-      return { ...failure(message), left: left.map(({ id }) => id) }
-    }
-    const skipped = results.length - confirmed.length
-    const message = `手动考勤已提交 ${stored} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`
-    return { success: true, saved: stored, message, left: [] }
-  }
-
   return {
     heartbeat: (session: SessionReference) =>
       tell(session, 'heartbeat', { body: { classId: text(session.classId) }, timeoutMs: 5000, failed: '智能考勤心跳失败' }).then(plain),
 
     async submitResults(submission: SmartAttendanceResultSubmission): Promise<Submitted> {
-      if (!text(submission.sessionId)) return recordEach(submission)
       const answer = await tell(submission, 'results', {
         failed: '提交智能考勤失败',
         body: {

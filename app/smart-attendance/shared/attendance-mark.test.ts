@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { RecordNow } from '../../attendance/shared/records-now'
 import { type AttendanceStatus, type Mark, markAfterLook, markBeside, statusOf } from './attendance-mark'
 
-const record = (id: string, status: RecordNow['status'], ...beside: string[]): RecordNow => ({ id, status, beside })
+const record = (id: string, status: RecordNow['status'], ...beside: string[]): RecordNow => ({ id, status, at: 0, beside })
 const mark = (status: AttendanceStatus, by: Mark['by'], over?: Mark['over']): Mark => ({ status, by, over, at: 0 })
 
 test("a mark counts until the school has a record that is newer than the one it was made over, by the records' ids alone", () => {
@@ -22,10 +22,21 @@ test("a mark counts until the school has a record that is newer than the one it 
     ],
     ['an absence that was marked while the school could not be asked gives way to a leave', mark('absent', 'hand'), leave, 'leave'],
     ['but not to a record that says the pupil is there', mark('absent', 'camera'), record('3', 'present'), 'absent'],
+    ['unless that one came later', mark('absent', 'camera'), { ...record('3', 'present'), at: 1 }, 'present'],
+    [
+      'the roll itself has stored what somebody has corrected since',
+      { ...mark('late', 'hand', null), onItsWay: 'absent' },
+      record('7', 'absent'),
+      'late',
+    ],
+    ['somebody else has registered the pupil meanwhile', { ...mark('late', 'hand', null), onItsWay: 'absent' }, leave, 'leave'],
   ]
   for (const [what, made, known, status] of cases) {
     assert.equal(statusOf({ mark: markBeside({ mark: made, record: known }), record: known }), status, what)
   }
+  // What somebody registers after the roll's own record is news again.
+  const own = markBeside({ mark: { ...mark('late', 'hand', null), onItsWay: 'absent' }, record: record('7', 'absent') })
+  assert.equal(markBeside({ mark: own, record: record('8', 'absent') }), undefined)
   // From then on, the mark counts as made over that record.
   const adopted = markBeside({ mark: mark('absent', 'camera'), record: record('3', 'present') })
   assert.equal(markBeside({ mark: adopted, record: record('9', 'present') }), undefined)

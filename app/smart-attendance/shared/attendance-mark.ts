@@ -12,8 +12,8 @@ export interface Mark {
   over?: RecordNow | null
   /** When it was made, by the school's clock. */
   at: number
-  /** The school has it. */
-  isSent?: boolean
+  /** The status that the roll has handed over and that is not on record yet: the record that comes of it is no news. */
+  onItsWay?: AttendanceStatus
 }
 
 /** What there is of a pupil: a mark of the roll call, and the school's own record. */
@@ -33,11 +33,12 @@ const excuses = (record: RecordNow) => record.status === 'leave' || record.statu
 
 /**
  * The mark, if it still counts beside the school's record. A record that the mark was not made over is newer, whatever clocks say,
- * and counts instead.
+ * and counts instead, unless it comes from the same roll. Clocks decide only where the school could not be asked.
  */
 export function markBeside({ mark, record }: Known): Mark | undefined {
-  if (!mark || !record) return mark
-  if (mark.over !== undefined) return isNews(record, mark.over) ? undefined : mark
+  if (!mark || !record || (mark.over !== undefined && !isNews(record, mark.over))) return mark
+  if (record.status === mark.onItsWay) return { ...mark, over: record, onItsWay: undefined }
+  if (mark.over !== undefined || record.at > mark.at) return undefined
   return mark.status === 'absent' && excuses(record) ? undefined : { ...mark, over: record }
 }
 
@@ -49,5 +50,5 @@ export function markAfterLook({ mark, record }: Known, seen: Pick<Mark, 'status'
   if (seen.status === 'unknown' || seen.status === record?.status || (isEmpty && record && excuses(record))) return undefined
   // Whoever has come during a leave may go again: a person has to say how they are.
   const isOnLeave = isEmpty && record?.beside.some((key) => key.endsWith(' leave'))
-  return { ...seen, status: isOnLeave ? 'unknown' : seen.status, by: 'camera' }
+  return { ...seen, status: isOnLeave ? 'unknown' : seen.status, by: 'camera', onItsWay: mark?.onItsWay }
 }

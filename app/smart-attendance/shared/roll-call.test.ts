@@ -12,10 +12,12 @@ import {
   beginRollCall,
   changePupils,
   correct,
+  countUnsent,
   lookAt,
   marksOf,
+  noteHandedOver,
   noteRecords,
-  noteStored,
+  noteRefused,
   progressOf,
   type RollCall,
   studentIdOf,
@@ -43,7 +45,13 @@ const say = (call: RollCall, status: AttendanceStatus, id?: string) =>
 const told = ({ attendees }: RollCall) => attendees.map(({ status }) => status)
 const submit = (call: RollCall, now = NOW) => submissionOf(call, { review: false, now })
 const sent = (call: RollCall) => submit(call).results.map(({ studentId, status }) => [studentId, status])
-const onRecord = (id: string, status: RecordsNow[string]['status']): RecordsNow => ({ 1: { id, status, beside: [] } })
+const note = (call: RollCall, records: RecordsNow, isComplete: boolean) => noteRecords(call, { records, isComplete })
+/** Hands the roll over, of which the school does not get pupil `left`. */
+const handOver = (call: RollCall, left: string, now = NOW) => {
+  noteHandedOver(call, submit(call, now))
+  noteRefused(call, [left])
+}
+const onRecord = (id: string, status: RecordsNow[string]['status']): RecordsNow => ({ 1: { id, status, at: 0, beside: [] } })
 
 test('a picture changes only pupils whom its results name, the last result counts, and a correction made meanwhile stays', () => {
   const call = begin()
@@ -76,16 +84,16 @@ test('a picture changes only pupils whom its results name, the last result count
 
 test('what is registered after the camera has looked counts, also while its pictures are still compared', () => {
   const call = begin({ sessionId: '' })
-  noteRecords(call, {}, true)
+  note(call, {}, true)
   look(call, [{ studentId: 1, status: 'absent' }])
   const before = lookAt(call, NOW)
-  noteRecords(call, onRecord('9', 'present'), true)
+  note(call, onRecord('9', 'present'), true)
   assert.deepEqual(told(call), ['present', 'unknown', 'unknown'])
   applyDetection(call, read({ results: [{ studentId: 1, status: 'absent' }] }).results, before)
   assert.deepEqual(told(call), ['present', 'unknown', 'unknown'])
 
   // Without the school it is only known who is on leave.
-  noteRecords(call, { 2: { id: '10', status: 'leave', beside: [] } }, false)
+  note(call, { 2: { id: '10', status: 'leave', at: 0, beside: [] } }, false)
   assert.deepEqual(told(call), ['present', 'leave', 'unknown'])
   say(call, 'absent', '')
   assert.deepEqual(sent(call), [['', 'absent']])
@@ -120,7 +128,7 @@ test('pictures that have stayed on this PC are not sent as addresses, and a test
 test('whom the school has on record already is not sent again, unless their status has changed', () => {
   const call = begin({ sessionId: '' })
   for (const id of ['1', '2']) say(call, 'present', id)
-  noteStored(call, submit(call), ['2'])
+  handOver(call, '2')
   assert.deepEqual(sent(call), [
     ['2', 'present'],
     ['', 'unknown'],
@@ -129,8 +137,32 @@ test('whom the school has on record already is not sent again, unless their stat
   assert.equal(sent(call).length, 3)
   // A session of the school's own wants to hear of everybody.
   call.session = { ...call.session, sessionId: 's1' }
-  noteRecords(call, onRecord('3', 'late'), true)
+  note(call, onRecord('3', 'late'), true)
   assert.equal(sent(call).length, 3)
+})
+
+test('a page that begins anew goes on with a roll that is still on its way, and with whatever was corrected since', () => {
+  const call = begin({ sessionId: '' })
+  note(call, {}, true)
+  say(call, 'absent')
+  const { marks = {} } = submit(call)
+  noteHandedOver(call, submit(call))
+  assert.equal(countUnsent(call), 0)
+  correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1', { at: NOW + 1 })
+  const kept = JSON.parse(JSON.stringify(marksOf(call)))
+
+  const again = begin({ sessionId: '' })
+  noteRecords(again, { records: {}, isComplete: true, onTheirWay: [{ time, marks }] })
+  assert.deepEqual(told(again), ['absent', 'absent', 'absent'])
+  takeMarks(again, kept)
+  assert.deepEqual(sent(again), [['1', 'late']])
+  // The school has the roll by now, except for one whom it has refused.
+  note(again, onRecord('5', 'absent'), true)
+  assert.deepEqual(told(again), ['late', 'absent', 'absent'])
+  assert.deepEqual(sent(again).slice(0, 2), [
+    ['1', 'late'],
+    ['2', 'absent'],
+  ])
 })
 
 test('while the roll is taken, the school does not hear yet of anybody who is missing', () => {
@@ -156,10 +188,10 @@ test('if the program names nobody for a series as a whole, the picture that stan
 test('a roll call goes on where it was left, begins empty in another part of the day, and comes back without what is out of date', () => {
   const call = begin({ sessionId: '' })
   assert.equal(marksOf(call), null)
-  noteRecords(call, {}, true)
+  note(call, {}, true)
   say(call, 'present')
   say(call, 'absent', '1')
-  noteStored(call, submit(call), ['2'])
+  handOver(call, '2')
   const marks = JSON.parse(JSON.stringify(marksOf(call)))
 
   const again = begin({ sessionId: '' })
@@ -169,7 +201,7 @@ test('a roll call goes on where it was left, begins empty in another part of the
     ['2', 'present'],
     ['', 'unknown'],
   ])
-  noteRecords(again, onRecord('5', 'leave'), true)
+  note(again, onRecord('5', 'leave'), true)
   assert.deepEqual(told(again), ['leave', 'present', 'unknown'])
 
   // A roll call of another part of the day, of another day or of a session of the school does not take them.
@@ -186,10 +218,10 @@ test('a roll call goes on where it was left, begins empty in another part of the
 test('a roll that is sent after its part of the day belongs to when it was taken', () => {
   const call = begin({ sessionId: '' })
   say(call, 'present')
-  assert.equal(submit(call).takenAt, undefined)
+  assert.equal(submit(call, NOW + 60_000).takenAt, NOW + 60_000)
   const noon = chinaMoment('2026-03-04', '12:05')
   correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1', { at: noon })
   assert.equal(submit(call, noon).takenAt, NOW)
-  noteStored(call, submit(call, noon), ['1'])
+  handOver(call, '1', noon)
   assert.equal(submit(call, noon).takenAt, chinaMoment('2026-03-04', '11:59'))
 })

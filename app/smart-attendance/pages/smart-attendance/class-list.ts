@@ -58,7 +58,8 @@ export function createClassList(state: PageState, { say, draw }: { say: (words: 
     const { session, time } = call
     const answer = await ask('get-attendance-now', { classId: session.classId, time })
     if (!answer.success) return
-    noteRecords(call, answer.records, answer.isComplete)
+    noteRecords(call, answer)
+    if (call === state.call) state.isWaiting = answer.onTheirWay?.some(({ marks }) => Object.keys(marks).length > 0) ?? false
     clearTimeout(asking)
     if (!answer.isComplete) asking = setTimeout(load, AGAIN_MS)
   }

@@ -172,10 +172,10 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
   }
 
   function drawFoot() {
-    const { call, line, working } = state
+    const { call, line, working, isWaiting } = state
     const label = working === 'submit' ? '正在上传...' : call.testMedia ? '确认并上传服务器' : '提交考勤'
     return html`
-      <p class="line" role="status">${line}</p>
+      <p class="line" role="status">${isWaiting && !working ? html`<b>等待同步</b>` : nothing}${line}</p>
       <div class="buttons">
         <button type="button" class="button" ?disabled=${working !== '' || !call.attendees.length}
           @click=${() => work('submit', actions.submit)}>${label}</button>

@@ -14,6 +14,8 @@ export interface PageState {
   hasSession: boolean
   /** The last message for people. */
   line: string
+  /** Whether this PC keeps a roll that the school does not have yet. */
+  isWaiting: boolean
   /** What is under way, by the name of its button. */
   working: string
   grid: string
@@ -26,6 +28,7 @@ export const beginning = (): PageState => ({
   call: beginRollCall({ session: sessionOf({ mode: 'manual' }, NOBODY), time: dayPart(schoolTime()) }),
   hasSession: false,
   line: '准备中...',
+  isWaiting: false,
   working: '',
   grid: 'auto',
   seatwiseMode: 'shadow',

@@ -1,7 +1,8 @@
 import { schoolTime } from '../../../connection/kit/school-time'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
-import { noteStored, submissionOf } from '../../shared/roll-call'
+import type { Submitted } from '../../shared/channels'
+import { countUnsent, noteHandedOver, noteRefused, submissionOf } from '../../shared/roll-call'
 import type { PicturedRollCall } from './detection'
 import type { PictureSource } from './picture-source'
 import { dataUrlOf, EVIDENCE_QUALITY } from './pictures'
@@ -18,11 +19,20 @@ export async function submitResults(
     await uploadSnapshot(call, source, say)
   }
   const submission = submissionOf(call, { review, now: schoolTime() })
-  const answer = await ask('smart-attendance-submit-results', submission)
-  if (answer.left) noteStored(call, submission, answer.left)
-  if (!answer.success) say(answer.message || '提交失败')
-  else say(review ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : `提交成功，已写入 ${answer.saved} 条考勤结果。`)
+  const answering = ask('smart-attendance-submit-results', submission)
+  if (!call.session.sessionId) noteHandedOver(call, submission)
+  const answer = await answering
+  if (!answer.success) noteRefused(call, answer.left ?? submission.results.map(({ studentId }) => studentId))
+  const changed = countUnsent(call)
+  if (!review) say(`${wordsOf(answer)}${answer.success && changed ? `另有 ${changed} 人刚刚改过，请再次提交。` : ''}`)
+  else say(answer.success ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : wordsOf(answer))
   return answer
+}
+
+/** What became of a roll, for people. */
+export function wordsOf(answer: Submitted & { isWaiting?: boolean }): string {
+  if (!answer.success) return answer.message || '提交失败'
+  return answer.isWaiting ? '已保存到本机，等待同步；尚未写入服务器。' : `提交成功，已写入 ${answer.saved} 条考勤结果。`
 }
 
 /** Gives the school the picture that proves the results. They count without it, too. */
