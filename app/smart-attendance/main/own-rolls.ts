@@ -97,6 +97,7 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
     if (!isOwnClass(classId)) return failure('班级已切换')
     const results = submission.results.filter(({ studentId, status }) => text(studentId) && text(status) && status !== 'unknown')
     const skipped = submission.results.length - results.length
+    if (!results.length) return { success: true, saved: 0, isWaiting: queue.pending().length > 0 }
     const id = randomUUID()
     awaited.set(id, undefined)
     try {
@@ -108,11 +109,7 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
   }
 
   const isOwnClass = (classId: unknown) => text(classId) !== '' && text(connection.classId()) === text(classId)
-  const onTheirWay = () =>
-    queue.pending().map(({ takenAt, marks, results }) => ({
-      time: dayPart(takenAt),
-      marks: Object.fromEntries(results.flatMap(({ studentId }) => (marks[studentId] ? [[studentId, marks[studentId]]] : []))),
-    }))
+  const onTheirWay = () => queue.pending().map(({ takenAt, marks }) => ({ time: dayPart(takenAt), marks }))
 
   return {
     /** Keeps a roll and sends it. Settles once the school has it, or cannot be reached. */

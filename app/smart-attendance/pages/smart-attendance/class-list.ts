@@ -59,7 +59,7 @@ export function createClassList(state: PageState, { say, draw }: { say: (words: 
     const answer = await ask('get-attendance-now', { classId: session.classId, time })
     if (!answer.success) return
     noteRecords(call, answer)
-    if (call === state.call) state.isWaiting = answer.onTheirWay?.some(({ marks }) => Object.keys(marks).length > 0) ?? false
+    if (call === state.call) state.isWaiting = Boolean(answer.onTheirWay?.length)
     clearTimeout(asking)
     if (!answer.isComplete) asking = setTimeout(load, AGAIN_MS)
   }

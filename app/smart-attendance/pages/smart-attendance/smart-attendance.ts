@@ -276,7 +276,8 @@ async function confirmAndSubmitResults(): Promise<void> {
   }
   const submitting = submit(call, { review: false })
   keepMarks()
-  await submitting
+  const { isWaiting } = await submitting
+  state.isWaiting ||= isWaiting === true
   void classList.load()
 }
 

@@ -1,5 +1,4 @@
 import { schoolTime } from '../../../connection/kit/school-time'
-import type { Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import type { Submitted } from '../../shared/channels'
 import { countUnsent, noteHandedOver, noteRefused, submissionOf } from '../../shared/roll-call'
@@ -12,7 +11,7 @@ import { uploadPortraits } from './portraits'
 export async function submitResults(
   call: PicturedRollCall,
   { source, say, review }: { source: PictureSource; say: (text: string) => void; review: boolean },
-): Promise<Outcome> {
+): Promise<Submitted & { isWaiting?: boolean }> {
   if (call.session.sessionId) {
     if (call.testMedia && call.crops) await uploadPortraits(call, call.crops, say)
     call.crops = undefined
@@ -23,7 +22,7 @@ export async function submitResults(
   if (!call.session.sessionId) noteHandedOver(call, submission)
   const answer = await answering
   if (!answer.success) noteRefused(call, answer.left ?? submission.results.map(({ studentId }) => studentId))
-  const changed = countUnsent(call)
+  const changed = call.session.sessionId ? 0 : countUnsent(call)
   if (!review) say(`${wordsOf(answer)}${answer.success && changed ? `另有 ${changed} 人刚刚改过，请再次提交。` : ''}`)
   else say(answer.success ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : wordsOf(answer))
   return answer
@@ -32,7 +31,7 @@ export async function submitResults(
 /** What became of a roll, for people. */
 export function wordsOf(answer: Submitted & { isWaiting?: boolean }): string {
   if (!answer.success) return answer.message || '提交失败'
-  return answer.isWaiting ? '已保存到本机，等待同步；尚未写入服务器。' : `提交成功，已写入 ${answer.saved} 条考勤结果。`
+  return answer.isWaiting ? '已保存到本机，尚未写入服务器。' : `提交成功，已写入 ${answer.saved} 条考勤结果。`
 }
 
 /** Gives the school the picture that proves the results. They count without it, too. */
