@@ -204,7 +204,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
 
   stage.report(() => {
     const isAnswered = opened?.service.isGoingOn() || (screenQuiz.isSeen() && screenQuiz.isRunning())
-    return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown', corner: presentation.corner() }] : []
+    return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown', corner: screenQuiz.corner() ?? presentation.corner() }] : []
   })
 
   /** Answers one of the quiz's requests, in words for people whatever goes wrong. */

@@ -1,4 +1,5 @@
 import { pathToFileURL } from 'node:url'
+import type { Rectangle } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { textOf } from '../../desktop/shared/markup'
@@ -93,6 +94,10 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
     })
     return reply.success ? { success: true, message: '已请求开始答题，请稍候...' } : failure(reply.message)
   })
+  let keys = { width: 0, height: 0 }
+  channels.hear('desktop-quiz-keys', isPupil, ({ width, height }) => {
+    keys = { width: number(width) || 0, height: number(height) || 0 }
+  })
   const minimize = () => window.current()?.minimize()
   channels.hear('quiz-minimize-to-taskbar', isOwn, minimize)
   channels.hear('desktop-quiz-minimize', senders.anyPage, minimize)
@@ -101,6 +106,15 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
   return {
     isSeen: window.isSeen,
     isRunning: () => quiz.state === 'running',
+    /** Where pupils enter their codes, while they can. */
+    corner(): Rectangle | undefined {
+      const shown = window.current()
+      if (!shown || !window.isSeen() || !keys.width) return undefined
+      const { x, y, width, height } = shown.getBounds()
+      const zoom = shown.webContents.getZoomFactor()
+      const [wide, high] = [Math.round(keys.width * zoom), Math.round(keys.height * zoom)]
+      return { x: x + width - wide, y: y + height - high, width: wide, height: high }
+    },
   }
 }
 

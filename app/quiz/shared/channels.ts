@@ -230,6 +230,8 @@ declare module '../../desktop/shared/channels' {
   interface Messages {
     'quiz-minimize-to-taskbar': () => void
     'desktop-quiz-minimize': () => void
+    /** How far the keys for pupils' codes reach in from the window's lower right corner; nothing while nobody needs them. */
+    'desktop-quiz-keys': (keys: { width: number; height: number }) => void
     'close-quiz': () => void
     /** The console in a window of its own. */
     'open-quiz-esp32': () => void
