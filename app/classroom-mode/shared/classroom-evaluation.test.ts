@@ -16,8 +16,8 @@ const sound = (dbfs: number, more: Partial<SoundSignal> = {}): SoundSignal => ({
 /** A class that reads: louder and softer by turns. */
 const reading = (index: number) => [-40, -34, -30, -28, -30, -34][index % 6] as number
 
-function listen(mode: ClassroomMode = 'reading', style: ReadingStyle = 'choral') {
-  const evaluation = new ClassroomEvaluation({ mode, style })
+function listen(mode: ClassroomMode = 'reading', style: ReadingStyle = 'choral', quiet?: number) {
+  const evaluation = new ClassroomEvaluation({ mode, style, profile: quiet === undefined ? null : { baseline: quiet, reference: null } })
   let now = 1_000_000
   let last: EvaluationTick | undefined
   return {
@@ -103,6 +103,140 @@ test('a quiet class is called too loud no longer than until its room was quiet f
   room.hear(10, SOUNDS.chair)
   room.hear(10, SOUNDS.silence)
   assert.deepEqual([room.hear(60, SOUNDS.reading).loud, room.hear(60, SOUNDS.reading).active], [false, true])
+})
+
+/** How sounds in real rooms swell and fall around their middle, a quarter of a second each, in dB. */
+const SWELLS = {
+  /** Forty children, each reading for itself. */
+  class: [-1, 0, 2, 0, -2, -2, 1, -3, 0, 0, -1, -1, 0, 1, -3, -3, 2, 0, -1, 1, 1, -2, -2, 1],
+  fan: [1, 1, 0, 2, -1, -1, -2, 1, -1, -1, -1, 0, 1, 0, 1, 0, -2, 0, 0, 1, 1, -1, -2, -1],
+  rain: [0, 0, 0, 2, 1, 0, 1, 0, 1, 1, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 1],
+  /** Three early readers, or a few who chat. */
+  few: [4, -4, -2, 1, -1, 0, -11, -9, 0, -2, 1, 1, 2, -3, -1, 0, -1, 7, 4, 5, 0, -9, -3, -1],
+  teacher: [-16, -14, -15, 5, 2, 12, 2, 6, 1, -1, 9, 0, -14, -17, -3, 13, 2, 5, 9, 1, -17, -16, 22, 22, 22, 20, 19, 19, 18, 18, 13, -1],
+}
+type Part = [seconds: number, sound: keyof typeof SWELLS, dbfs: number]
+
+const ROOMS: [what: string, mode: ClassroomMode, quiet: number | undefined, parts: Part[], score: readonly [number, number]][] = [
+  [
+    'a teacher speaks, then all read',
+    'reading',
+    undefined,
+    [
+      [30, 'teacher', -40],
+      [330, 'class', -20],
+    ],
+    [90, 100],
+  ],
+  [
+    'three read, then all',
+    'reading',
+    undefined,
+    [
+      [40, 'few', -45],
+      [320, 'class', -25],
+    ],
+    [95, 100],
+  ],
+  [
+    'all read over a fan that ran before',
+    'reading',
+    undefined,
+    [
+      [20, 'fan', -42],
+      [340, 'class', -20],
+    ],
+    [95, 100],
+  ],
+  [
+    'all read, then softer',
+    'reading',
+    undefined,
+    [
+      [60, 'class', -25],
+      [300, 'class', -36],
+    ],
+    [95, 100],
+  ],
+  [
+    'all read, then only a fan is heard',
+    'reading',
+    undefined,
+    [
+      [180, 'class', -25],
+      [180, 'fan', -47],
+    ],
+    [50, 70],
+  ],
+  ['all read into a soft microphone', 'reading', -81, [[360, 'class', -52]], [95, 100]],
+  ['nobody reads under a fan', 'reading', -57, [[360, 'fan', -42]], [0, 40]],
+  [
+    'a fan is switched on, and nobody reads',
+    'reading',
+    undefined,
+    [
+      [60, 'fan', -57],
+      [300, 'fan', -42],
+    ],
+    [0, 40],
+  ],
+  ['a fan', 'study', -57, [[360, 'fan', -42]], [95, 100]],
+  [
+    'a fan is switched on',
+    'study',
+    undefined,
+    [
+      [60, 'fan', -57],
+      [300, 'fan', -42],
+    ],
+    [95, 100],
+  ],
+  [
+    'rain begins',
+    'study',
+    undefined,
+    [
+      [60, 'fan', -67],
+      [300, 'rain', -46],
+    ],
+    [95, 100],
+  ],
+  ['all talk', 'study', -57, [[360, 'class', -25]], [0, 40]],
+  ['some chat near a soft microphone', 'study', -81, [[360, 'few', -60]], [0, 40]],
+]
+
+test('forty voices are told from a fan by the room and by what was heard before', () => {
+  for (const [what, mode, quiet, parts, [lowest, highest]] of ROOMS) {
+    const { evaluation, hear } = listen(mode, 'choral', quiet)
+    for (const [seconds, sound, dbfs] of parts) hear(seconds, (index) => dbfs + Number(SWELLS[sound][index % SWELLS[sound].length]))
+    const score = Number(evaluation.summary().score)
+    assert.ok(score >= lowest && score <= highest, `${mode}, ${what}: ${score}`)
+  }
+  // Where the microphone levels what it hears, a class is hardly louder than its room.
+  const levelled = listen('reading', 'choral', -40)
+  assert.equal(levelled.hear(60, (index) => -28 + Number(SWELLS.class[index % 24]), { automaticGain: true }).active, true)
+})
+
+test('only the floor of a quiet room is kept of a microphone', () => {
+  const heard = (quiet: number | undefined, sound: keyof typeof SWELLS, dbfs: number, mode: ClassroomMode = 'reading') => {
+    const { evaluation, hear } = listen(mode, 'choral', quiet)
+    hear(20, (index) => dbfs + Number(SWELLS[sound][index % 24]))
+    return Math.round(evaluation.quiet ?? 0)
+  }
+  assert.equal(heard(undefined, 'class', -25), 0)
+  assert.equal(heard(-60, 'class', -25), -60)
+  assert.equal(heard(-60, 'fan', -45, 'study'), -60)
+  assert.equal(heard(-60, 'fan', -66), -66)
+  // Somebody has turned the microphone up.
+  assert.equal(heard(-80, 'fan', -52, 'study'), -52)
+  const { evaluation, hear } = listen('reading', 'choral', -90)
+  for (const [sound, dbfs] of [
+    ['fan', -60],
+    ['class', -23],
+    ['fan', -60],
+  ] as const)
+    hear(20, (index) => dbfs + Number(SWELLS[sound][index % 24]))
+  assert.equal(evaluation.quiet, -60)
 })
 
 const LOOKS = 2400

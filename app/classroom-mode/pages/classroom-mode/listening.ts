@@ -93,7 +93,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
     const { session, evaluation } = heard
     if (session.deviceKey) return void turn(session.mode)
     session.deviceKey = key
-    evaluation.profile ??= preferences().profiles[key] ?? null
+    if (!evaluation.profile) evaluation.know(preferences().profiles[key] ?? null)
   }
 
   const isInTime = ({ window }: ClassroomSession, now: number) => !window.scheduled || (now >= window.startAt && now <= window.endAt)
@@ -123,11 +123,13 @@ export function createListening({ microphone, preferences, save, changed, warn }
     const sound = microphone.read()
     signal = sound?.signal
     if (sound) {
-      const { profile } = evaluation
+      const { quiet } = evaluation
       const { automaticGain, key } = microphone.state()
       const paused = isPlaying || isPaused || sound.isResting || !isInTime(session, now)
       last = evaluation.tick(sound.signal, moment, { paused, muted: sound.isMuted, automaticGain })
-      if (evaluation.profile && evaluation.profile !== profile) save({ profiles: { ...preferences().profiles, [key]: evaluation.profile } })
+      // Below a class that reads, or under a fan, the floor is only guessed: the next session is to know one of a quiet room.
+      if (evaluation.quiet !== undefined && evaluation.quiet !== quiet)
+        save({ profiles: { ...preferences().profiles, [key]: { baseline: evaluation.quiet, reference: null } } })
       if (last.valid) {
         session.measurementCount += 1
         session.measurementSum += sound.signal.dbfs
