@@ -104,7 +104,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
       '\\begin{cases}x\\end{cases} 和 $\\nothing$',
       '一半是 <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>',
       // Banks write formulas as displays wherever they stand.
-      '距$$A$$<b>地</b>，<span>$$B$$</span>地<math display="block"><mi>C</mi></math>。<p>$$D$$ \\[E\\]</p>得<br>$$F$$<br>$$G\\tag{1}$$ 是',
+      '距$$A$$<b>地</b>，<span>$$B$$</span>地<math display="block"><mi>C</mi></math>。<p>$$D$$ \\[E\\]</p>得<br>$$F$$<br><br>$$G\\tag{1}$$ 是',
       // Prices are no formulas.
       'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where $x$ or $ y $ is left, or $ 7 and $ 8',
     ].map(show)
@@ -115,7 +115,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
     '一支 $5，两支 $9',
     '[\\begin{cases}x\\end{c] 和 $\\nothing$',
     '一半是 [undefined]',
-    '距[A]<b>地</b>，<span>[B]</span>地[undefined]。<p>[alone: D] [alone: E]</p>得<br>[alone: F][alone: G\\tag{1}] 是',
+    '距[A]<b>地</b>，<span>[B]</span>地[undefined]。<p>[alone: D] [alone: E]</p>得<br>[alone: F]<br>[alone: G\\tag{1}] 是',
     'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where [x] or [ y ] is left, or $ 7 and $ 8',
   ])
 

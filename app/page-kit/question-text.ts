@@ -83,7 +83,7 @@ export function typesetFormulas(area: Element, options?: TypesetOptions): void {
     for (const [node, parts] of found) node.replaceWith(...parts.map(drawn))
     for (const formula of marked) formula.replaceWith(drawMarkup(formula))
     keepInLines(area)
-    for (const formula of area.querySelectorAll('mjx-container[display]')) joinLineEnd(formula)
+    for (const formula of area.querySelectorAll('mjx-container[display]:not([display="line"])')) endLine(formula)
     return
   }
   if (typesetter !== 'failed') {
@@ -101,8 +101,10 @@ function keepInLines(area: Element): void {
   for (const formula of within) formula.removeAttribute('display')
 }
 
-/** Drops the line's end behind a formula that stands alone: it would be an empty line. */
-function joinLineEnd({ nextSibling: next }: Element): void {
+/** Drops the line's end behind a formula that stands alone, once: it would be an empty line. */
+function endLine(formula: Element): void {
+  formula.setAttribute('display', 'line')
+  const next = formula.nextSibling
   if (next instanceof Text) next.data = next.data.replace(/^[^\S\n]*\n/, '')
   else if (next instanceof HTMLBRElement) next.remove()
 }
