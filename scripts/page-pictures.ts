@@ -64,8 +64,8 @@ const answerAtScreen = async (room: Room) => {
   await quiz.getByText('确认提交').click()
 }
 
-/** Has papers collected in the order of the seats, and lays the first one down. */
-const collectPapers = (mode: string, begin: string) => async (room: Room) => {
+/** Has papers collected in the order of the seats, as far as the class's seat numbers allow that. */
+const awaitPapers = (mode: string, begin: string) => async (room: Room) => {
   await playDocumentCamera(room)
   await tell('open-ai-grading')(room)
   const page = await room.page('ai-grading')
@@ -76,6 +76,12 @@ const collectPapers = (mode: string, begin: string) => async (room: Room) => {
   await press(mode)
   await page.getByText('预览中').waitFor()
   await press(begin)
+  return page
+}
+
+/** Lays the first paper down. */
+const collectPapers = (mode: string, begin: string) => async (room: Room) => {
+  const page = await awaitPapers(mode, begin)(room)
   await page.getByText('请放上当前学生的作业').waitFor()
   await lay(page, 1)
   await page
@@ -220,8 +226,9 @@ const WINDOWS: Record<string, { page: string; show: Show; ofClass?: true }> = {
       (await openClassTool(room, 'AI助手', '课堂应用', 'AI 助手 - Tavrel')).getByRole('button', { name: '屏幕选题' }).click(),
   },
   'paper grading': { page: 'paper-grading-window', show: tell('open-ai-grading') },
-  'papers collected': { page: 'ai-grading', ofClass: true, show: collectPapers('拍照收集', '启动拍照收集') },
-  'papers graded': { page: 'ai-grading', ofClass: true, show: collectPapers('现场 AI 批改', '启动批改') },
+  'papers awaited': { page: 'ai-grading', ofClass: true, show: awaitPapers('拍照收集', '启动拍照收集') },
+  'papers collected': { page: 'ai-grading', show: collectPapers('拍照收集', '启动拍照收集') },
+  'papers graded': { page: 'ai-grading', show: collectPapers('现场 AI 批改', '启动批改') },
   'attendance question': { page: 'scheduled-attendance', ofClass: true, show: fromEdge('手动考勤') },
   'cleaning question': {
     page: 'hygiene-confirmation',

@@ -1,3 +1,4 @@
+import type { CallPupil } from '../../class-data/shared/pupils'
 import type { PaperMark } from './paper-marks-model'
 
 // What is kept of photographed papers, and what pages read of it.
@@ -171,8 +172,10 @@ export interface PaperRow {
 }
 
 /** Whose paper it is, for people. */
-export const recordName = ({ student, paperNumber }: Pick<PaperRow, 'student' | 'paperNumber'>): string =>
-  student?.name ?? `第 ${paperNumber ?? ''} 份作业`
+export const recordName = (
+  { student, paperNumber }: Pick<PaperRow, 'student' | 'paperNumber'>,
+  called: CallPupil = ({ name }) => name,
+): string => (student ? called(student) : `第 ${paperNumber ?? ''} 份作业`)
 
 /** Said of a code that is no pupil's here. */
 export const NOBODYS_CODE = '二维码未匹配本班有效学生码'

@@ -203,8 +203,7 @@ const reminder = () =>
     : nothing
 
 function caption() {
-  if (page.notice)
-    return html`<p class="words one-line ${page.notice.tone}" role="alert" title=${page.notice.message}>${page.notice.message}</p>`
+  if (page.notice) return html`<p class="words ${page.notice.tone}" role="alert" title=${page.notice.message}>${page.notice.message}</p>`
   const task = page.context?.task
   const words = task && task.source !== 'external' ? `当前题目 · ${task.title}` : '现场拍题 · 完整题目与作答入镜'
   return html`<p class="words one-line faint">${page.panel === 'capture' ? words : ''}</p>`

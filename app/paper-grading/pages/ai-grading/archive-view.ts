@@ -10,7 +10,7 @@ import { type ArchivePage, type IdentitySource, type PaperDetail, type PaperRow,
 import { call, currentScope } from './bridge'
 import { openSettings } from './capture-view'
 import { chosenModel } from './collection'
-import { calledIn, roster } from './roster'
+import { calledNow, roster } from './roster'
 import { draw, notice, page, safe } from './state'
 import { withFormulas } from './task-panel'
 
@@ -143,13 +143,14 @@ const filterBy = (filter: Partial<typeof archive.filter>) => {
 
 function paperList(): TemplateResult {
   const { rows, list, isReading, hasFailed, shown, filter } = archive
+  const called = calledNow()
   const nobody = filter.studentId ? '该学生暂无符合条件的已保存记录' : '暂无符合条件的已保存记录'
   return html`<section class="card archive-list">
     <header class="faint one-line">${list ? `已保存 ${list.total} 份记录 · 本机档案` : hasFailed ? '本机档案' : '正在读取本机档案…'}</header>
     <div class="list scroll">
       ${rows.map(
         (row) => html`<button aria-current=${row.id === shown?.id || nothing} @click=${() => safe(() => showDetail(row.id))}>
-          <span class="grow"><b class="one-line">${recordName(row)}</b><small class="one-line faint">${row.title}</small></span>
+          <span class="grow"><b class="one-line">${recordName(row, called)}</b><small class="one-line faint">${row.title}</small></span>
           <span class=${['pending_review', 'failed', 'interrupted'].includes(row.status) ? 'pill warn' : 'pill faint'}>${statusLabel(row.status)}</span>
         </button>`,
       )}
@@ -200,7 +201,7 @@ function detail(): TemplateResult {
   return html`<section class="card paper-detail">
     <header>
       <div class="grow">
-        <h2 class="one-line">${recordName(paper)} · ${task.title}</h2>
+        <h2 class="one-line">${recordName(paper, calledNow())} · ${task.title}</h2>
         <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
@@ -255,7 +256,7 @@ function pupils(): TemplateResult {
   const listed = page.context?.students ?? []
   const all = [...listed, ...(list?.students ?? []).filter(({ id }) => !listed.some((student) => student.id === id))]
   const chosen = all.find(({ id }) => id === filter.studentId)
-  const called = calledIn(all)
+  const called = calledNow()
   return html`<section class="card archive-pupils">
     <header>
       <button class=${chosen ? 'button quiet' : 'button soft'} aria-pressed=${!chosen} @click=${() => filterBy({ studentId: '' })}>本班全部学生</button>

@@ -13,7 +13,7 @@ import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera } fr
 import { shootByHand } from './keep-photo'
 import { isSaid } from './photo'
 import { pauseCapture, updateProgress } from './progress'
-import { calledIn, type RosterCell, roster } from './roster'
+import { calledNow, type RosterCell, roster } from './roster'
 import {
   draw,
   isCapturing,
@@ -181,7 +181,7 @@ function liveResult(): TemplateResult | typeof nothing {
   const words = mode === 'teacher' ? collected : `${warning}${error || analysis?.feedback || '已拍照，正在排队批改。'}`
   return html`<section class="card result" data-doubtful=${isDoubtful}>
     <div class="grow">
-      <b class="one-line">${recordName(paper)} · ${statusLabel(status)}</b>
+      <b class="one-line">${recordName(paper, calledNow())} · ${statusLabel(status)}</b>
       <p class="text" ${ref(withFormulas(words))}></p>
     </div>
     ${score ? html`<strong class="numbers">${score}</strong>` : nothing}
@@ -236,7 +236,7 @@ function pupils(entries: readonly CollectionEntry[]): TemplateResult {
     return { all: true, unsubmitted: !entry, submitted: !!entry, review: !!entry && isDoubtful(entry) }[page.filter]
   })
   if (!shown.length) return html`<p class="empty">${listed.length ? '当前筛选下没有学生' : '班级名单还没有学生'}</p>`
-  const called = calledIn(listed)
+  const called = calledNow()
   return roster(
     shown.map((student) => ({ ...pupilCell(student, entryOf.get(student.id)), called: called(student) })),
     COLUMNS,
@@ -244,17 +244,19 @@ function pupils(entries: readonly CollectionEntry[]): TemplateResult {
   )
 }
 
-const papers = (entries: readonly CollectionEntry[]) =>
-  entries.length
+function papers(entries: readonly CollectionEntry[]): TemplateResult {
+  const called = calledNow()
+  return entries.length
     ? html`<div class="list papers scroll" aria-label="按份拍照记录">
         ${[...entries].reverse().map(
           (entry) => html`<button @click=${() => safe(() => showPaper(entry.id))}>
-            <b class="grow">${recordName(entry)}</b>
+            <b class="grow">${recordName(entry, called)}</b>
             <span class=${isDoubtful(entry) ? 'pill warn' : 'pill faint'}>${entry.score === null ? '' : `${entry.score} / ${entry.maxScore} · `}${statusLabel(entry.status)}</span>
           </button>`,
         )}
       </div>`
     : html`<p class="empty">${icon('paper')}<b>拍下的作业和批改结果会显示在这里</b></p>`
+}
 
 function progressPanel(): TemplateResult {
   const { progress } = page

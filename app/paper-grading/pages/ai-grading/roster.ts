@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { calledAmong } from '../../../class-data/shared/pupils'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
-import type { PaperGradingStudent } from '../../shared/papers'
 import { shortName } from './short-name'
+import { page } from './state'
 
 export interface RosterCell {
   name: string
@@ -23,9 +23,9 @@ const MANY = 40
 /** Where rows are low, a name below this width, in ems, is larger in one line than in two. */
 const ONE_LINE = 7
 
-/** Makes a function that says what a pupil is called among these where nothing but the name stands. */
-export const calledIn = (students: readonly PaperGradingStudent[]) =>
-  calledAmong(students.map(({ id, name, seatNumber }) => ({ id, name, number: seatNumber })))
+/** Makes a function that says what a pupil of this class is called where nothing but the name stands. */
+export const calledNow = () =>
+  calledAmong((page.context?.students ?? []).map(({ id, name, seatNumber }) => ({ id, name, number: seatNumber })))
 
 const calledName = ({ called, name }: RosterCell) => called ?? name
 

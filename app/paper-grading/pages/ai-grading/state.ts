@@ -81,15 +81,20 @@ export function draw(): void {
 }
 
 const NOTICE_MS = { error: 6000, success: 2500 }
+/** A notice that names pupils takes longer to read. */
+const CHARACTER_MS = 200
 let noticeTimer: ReturnType<typeof setTimeout> | undefined
 
 export function notice(message: string, tone: 'error' | 'success'): void {
   clearTimeout(noticeTimer)
   page.notice = { message, tone }
-  noticeTimer = setTimeout(() => {
-    page.notice = undefined
-    draw()
-  }, NOTICE_MS[tone])
+  noticeTimer = setTimeout(
+    () => {
+      page.notice = undefined
+      draw()
+    },
+    Math.max(NOTICE_MS[tone], message.length * CHARACTER_MS),
+  )
   draw()
 }
 
