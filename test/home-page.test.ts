@@ -18,6 +18,8 @@ test('every lesson is shown whole and covers no other, however many the day has 
     [1290, 858],
     [1640, 870],
     [908, 640],
+    // What large letters leave on a small screen.
+    [705, 300],
   ] as const) {
     const page = await (await browser).newPage({ viewport: { width, height } })
     for (const count of [5, 9, 12]) {
@@ -53,6 +55,7 @@ test('every lesson is shown whole and covers no other, however many the day has 
         }).map((place) => place.textContent), // biome-ignore format: as a table
       )
       assert.deepEqual(lapping, [], `${count} lessons at ${width}`)
+      assert.equal(await page.evaluate(() => document.documentElement.scrollHeight), height)
     }
     await page.close()
   }
