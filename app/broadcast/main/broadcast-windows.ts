@@ -186,6 +186,7 @@ export function createBroadcastWindows({
       if (broadcast.isUp && !core.isQuiting()) queue().noteSeen(window)
     })
     window.on('minimize', () => {
+      announcer.pushToWindow(window, 'fullscreen-minimized')
       queue().noteSeen(window)
       queue().release(window)
     })

@@ -55,6 +55,8 @@ declare module '../../desktop/shared/channels' {
     'banner-data': (message: BroadcastMessage) => void
     'popup-data': (message: BroadcastMessage) => void
     'fullscreen-data': (message: BroadcastMessage) => void
+    /** To the full screen: somebody has minimised its window, by whatever means. The page itself does not notice. */
+    'fullscreen-minimized': () => void
     'daily-safety-display-data': (message: DailySafetyDisplayData) => void
     /** To the banner, the popup and the full screen: starts the badge, or starts it anew. Counted from its arrival. */
     'broadcast-close-countdown': (countdown: CloseCountdown) => void

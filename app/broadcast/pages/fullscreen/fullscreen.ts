@@ -44,6 +44,8 @@ listen('broadcast-close-countdown', ({ seconds, waiting }) => {
   countDown(seconds * 1000, waiting)
   if (hasOwnCountdown) startOwnCountdown(seconds)
 })
+// A film is not heard while nobody can see it.
+listen('fullscreen-minimized', () => content.querySelector('video')?.pause())
 void followFontSize('fullscreenFontSize', messageScale(screen))
 
 listen('fullscreen-data', (message) => {
