@@ -72,7 +72,7 @@ test('a file whose download was cut off is fetched after a restart or with the n
   assert.deepEqual([fetched, after.memory.missingFiles().all()], [['a.pdf'], []])
 })
 
-test('a file for which the disk was full comes without a new connection, and to its own class', async (context) => {
+test('a file for which the disk was full comes with ever longer pauses, whatever the connection does, and to its own class', async (context) => {
   const pc = openPc(context)
   const { clock } = pc
   const { memory } = pc.start()
@@ -82,12 +82,13 @@ test('a file for which the disk was full comes without a new connection, and to 
   const asked: number[] = []
   async function receiveFile() {
     asked.push(Math.round((clock.now() - start) / 60_000))
-    if (isFull) throw new Error('ENOSPC')
+    if (isFull) throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
   }
   const files = createMessageFiles({ clock, memory, receiveFile })
   context.mock.method(console, 'error', () => {})
   files.fetchFile({ file: '1', url: 'http://school.test/a.pdf', fileName: 'a.pdf', printOptions: { enablePrinting: true, printCopies: 1 } })
   await clock.advance(4 * 60_000)
+  files.fetchMissing()
   memory.leave()
   memory.enter(8)
   await clock.advance(4 * 60_000)
@@ -95,9 +96,12 @@ test('a file for which the disk was full comes without a new connection, and to 
   memory.leave()
   memory.enter(7)
   files.fetchMissing()
+  await clock.advance(5 * 86_400_000)
+  const hours = asked.splice(0).map((minutes) => Math.floor(minutes / 60))
+  assert.deepEqual(hours, [0, 0, 0, 0, 0, 0, 1, 2, 4, 8, 17, 34, 58, 82, 106])
   isFull = false
-  await clock.advance(60 * 60_000)
-  assert.deepEqual([asked, memory.missingFiles().all(), clock.waiting()], [[0, 1, 3, 8, 9], [], 0])
+  await clock.advance(86_400_000)
+  assert.deepEqual([asked.length, memory.missingFiles().all(), clock.waiting()], [1, [], 0])
 })
 
 test('a file that came while the clock was wrong by years is still fetched, and one that no school has is given up', async (context) => {

@@ -9,12 +9,11 @@ const DOWNLOAD_DELAY = 500
  * because the PC's clock may have been wrong by years.
  */
 const LONGEST_MISSING_MS = 30 * 86_400_000
-/**
- * How long to wait before missing files are fetched again, though the connection has held: somebody may have cleared a full
- * disk. It doubles each time.
- */
+/** How long to wait before missing files are fetched again, though the connection has held. It doubles each time. */
 const FIRST_AGAIN_MS = 60_000
 const LONGEST_AGAIN_MS = 60 * 60_000
+/** The same for a file that found the disk full: it comes over the line each time, and somebody may clear the disk only next week. */
+const LONGEST_FULL_MS = 86_400_000
 
 /**
  * Fetches the files that messages bring, in the background. The school was told that they have come, so those that were
@@ -30,9 +29,22 @@ export function createMessageFiles({
   /** Settles when the file lies on this PC. */
   receiveFile: (file: ReceivedFile, attempt: { isNew: boolean }) => Promise<void>
 }) {
+  /** The files that are being fetched, or wait for room. */
   const underWay = new Set<MissingFile>()
   let againMs = FIRST_AGAIN_MS
   let cancelAgain = () => {}
+  const pauses = new WeakMap<MissingFile, number>()
+
+  /** Lets a file wait for room on the disk. No new connection brings it sooner. */
+  function waitForRoom(file: MissingFile): void {
+    const pauseMs = pauses.get(file) ?? FIRST_AGAIN_MS
+    pauses.set(file, Math.min(pauseMs * 2, LONGEST_FULL_MS))
+    clock.after(pauseMs, () => {
+      underWay.delete(file)
+      // Another class may have logged in, which neither needs nor prints it.
+      void get(file, memory.missingFiles())
+    })
+  }
 
   function tryAgainLater(): void {
     cancelAgain()
@@ -57,6 +69,7 @@ export function createMessageFiles({
     } catch (error) {
       console.error('[broadcast] file not received, and tried again later:', file.fileName, error)
       if (clock.now() - file.since > LONGEST_MISSING_MS) missing.delete(file)
+      else if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return waitForRoom(file)
       else tryAgainLater()
     }
     underWay.delete(file)

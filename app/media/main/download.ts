@@ -29,7 +29,15 @@ export interface Download extends FilePlace {
 /** Resolves with the path of the finished file; rejects with a text for the user when all attempts have failed. */
 export type DownloadFile = (download: Download) => Promise<string>
 
-class DownloadFailure extends Error {}
+/** With the system's code, where it has one. */
+class DownloadFailure extends Error {
+  constructor(
+    message: string,
+    readonly code = '',
+  ) {
+    super(message)
+  }
+}
 
 export function createDownloadFile({
   clock,
@@ -101,7 +109,7 @@ export function createDownloadFile({
       await syncFile(partial)
       return await putInPlace(partial, place, { release, platform })
     } catch (error) {
-      throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException))
+      throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException), (error as NodeJS.ErrnoException).code)
     } finally {
       // Where this fails, the next download removes the file.
       await rm(partial, { force: true }).catch(() => {})
@@ -114,7 +122,8 @@ export function createDownloadFile({
       try {
         return await attempt(download)
       } catch (error) {
-        if (!(error instanceof DownloadFailure) || retry === RETRIES) throw error
+        // A full disk is no broken line: the same bytes would come once more, for nothing.
+        if (!(error instanceof DownloadFailure) || error.code === 'ENOSPC' || retry === RETRIES) throw error
         console.warn(`[download] attempt ${retry + 1} of ${RETRIES + 1}:`, error.message)
         await pause(clock, 1000 * (retry + 1))
       }
