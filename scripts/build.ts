@@ -91,7 +91,7 @@ export async function buildApp(out: string) {
     }),
     build({
       ...common,
-      entryPoints: named([...pageParts('ts'), ...pageParts('css'), ...sources.filter((path) => /\/pages\/[\w-]+-worker\.ts$/.test(path))]),
+      entryPoints: named([...pageParts('ts'), ...pageParts('css')]),
       outdir: join(out, 'renderer'),
       platform: 'browser',
       target: 'chrome108',
@@ -102,6 +102,15 @@ export async function buildApp(out: string) {
       // The maker's name, for the wallpaper, which asks the client for nothing but the class's day.
       define: { BRAND_LINE: JSON.stringify([displayName, new URL(websiteUrl).host].join(' | ')) },
       plugins: [gathered()],
+    }),
+    // What works beside a page has no document, and so no presses either.
+    build({
+      ...common,
+      entryPoints: named(sources.filter((path) => /\/pages\/[\w-]+-worker\.ts$/.test(path))),
+      outdir: join(out, 'renderer'),
+      platform: 'browser',
+      target: 'chrome108',
+      format: 'iife',
     }),
     // Apart, since only classrooms with a receiver at a cable need it. It looks for the system's part one folder above its own.
     build({

@@ -92,6 +92,8 @@ test('a code held in front of the camera lights its pupil; an answer that gets l
   const camera = join(createTestFolder(context), 'homework.y4m')
   writeFileSync(camera, filmOf(sheetWithCode(school.homework.codeOf('丁诺'))))
   const { room, page } = await openHomework({ school, camera })
+  // Otherwise nobody could press anything while a slow PC searches.
+  room.screen.on('console', (line) => assert.doesNotMatch(line.text(), /codes are read on the thread of the page/))
   const start = () => page.getByRole('button', { name: '开始扫码收作业' }).dblclick()
   const isIn = page.locator('#received .pupil', { hasText: '丁诺' }).getByText('已收')
 
