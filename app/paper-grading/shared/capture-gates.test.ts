@@ -21,22 +21,30 @@ interface Scene {
   /** How far the sheet was pushed to the right, in pixels of a camera that has 1280 in each line. */
   push?: number
   turn?: number
+  /** How dark its letters are. */
+  ink?: number
   /** How much brighter a lamp makes the place, from 0 to 1 in each direction. */
   lamp?: (x: number, y: number) => number
+  /** How far the camera was pushed. The table under it has a grain. */
+  camera?: number
+  /** Somebody holds an arm over the stand, so far from the left. */
+  arm?: number
 }
 
 /** Looks like chance, and is always the same. */
 const chance = (...seeds: number[]) =>
   Math.abs(Math.sin(seeds.reduce((sum, seed, at) => sum + seed * (at * 37.7 + 12.9898), 1)) * 43758.5453) % 1
 
-function greyAt(x: number, y: number, { stand = 90, pupil = 0, push = 0, turn = 0 }: Scene): number {
+function greyAt(x: number, y: number, { stand = 90, pupil = 0, push = 0, turn = 0, ink = 100, camera, arm }: Scene): number {
+  if (arm !== undefined && Math.abs(x - arm - y / 4) < 150 && y > 200) return 60 + 25 * Math.sin(y / 20)
   const [right, down] = [x - 640 - push, y - 360]
   const across = 310 + right * Math.cos(turn) + down * Math.sin(turn)
   const along = 330 + down * Math.cos(turn) - right * Math.sin(turn)
-  if (!pupil || across < 0 || across >= 620 || along < 0 || along >= 660) return stand
+  if (!pupil || across < 0 || across >= 620 || along < 0 || along >= 660)
+    return camera === undefined ? stand : stand + 30 * chance(Math.floor((x + camera) / 40))
   const [line, letter] = [Math.floor(along / 22), Math.floor(across / 9)]
   const isInk = line % 2 ? letter < 45 && chance(line, letter) < 0.5 : letter > 30 && letter < 50 && chance(line, letter, pupil) < 0.3
-  return isInk && line > 0 && line < 29 && letter > 3 ? 100 : 225
+  return isInk && line > 0 && line < 29 && letter > 3 ? ink : 225
 }
 
 /** As the page sees the stand, 48 points in each line. */
@@ -143,6 +151,66 @@ test('a photo that failed is due again, and what came while nobody looked has to
   look(3, {})
   gate.hold()
   assert.deepEqual(look(2, { pupil: 2 }), ['remove', 'remove'])
+})
+
+test('a class in a hurry leaves the stand empty for one look, after which only the sheet that was photographed is none', () => {
+  const { look } = looker()
+  look(5, {})
+  look(5, { pupil: 1 })
+  assert.deepEqual([...look(1, {}), ...look(5, { pupil: 2 })], ['clearing', 'moving', ...times(3, 'stabilizing'), 'ready'])
+  assert.deepEqual([...look(1, {}), ...look(6, { pupil: 2 })].filter(isPhoto), [])
+  assert.equal(look(1, { pupil: 2 })[0], 'remove')
+})
+
+test('real type on a light table is a sheet too, and never the stand', () => {
+  const pale = { stand: 205, ink: 190 }
+  const { gate, look } = looker()
+  look(5, pale)
+  assert.deepEqual(look(12, { ...pale, pupil: 1 }).filter(isPhoto), ['ready'])
+  gate.reset()
+  assert.equal(look(6, { ...pale, ink: 100, pupil: 1 }).at(-1), 'covered')
+})
+
+test('a photographed sheet stays known when the light goes and when nobody has looked for a while', () => {
+  const { gate, look } = looker()
+  look(5, {})
+  look(5, { pupil: 1 })
+  for (const share of [0.5, 0.05, 0, 1]) assert.deepEqual(look(6, { pupil: 1, lamp: () => share - 1 }), times(6, 'remove'), `${share}`)
+  gate.unseen()
+  assert.equal(gate.isTaken(), true)
+  assert.equal(look(1, { pupil: 1 })[0], 'remove')
+  assert.equal(gate.isChanged(), false)
+  gate.unseen()
+  assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'unclear')
+  assert.equal(gate.isTaken(), false)
+})
+
+test('a sheet on top of the last one is told from it, and is due once it lies there alone', () => {
+  const { gate, look } = looker()
+  look(5, {})
+  look(6, { pupil: 1 })
+  assert.equal(gate.isChanged(), false)
+  assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'remove')
+  assert.equal(gate.isChanged(), true)
+  look(2, {})
+  assert.equal(look(5, { pupil: 2 }).at(-1), 'ready')
+})
+
+test('a camera that somebody has pushed learns its stand anew, and takes no sheet for it', () => {
+  const { look } = looker()
+  look(5, { camera: 0 })
+  assert.equal(look(6, { camera: 25 }).at(-1), 'empty')
+  assert.equal(look(5, { camera: 25, pupil: 1 }).at(-1), 'ready')
+  assert.equal(look(3, { camera: 25 }).at(-1), 'empty')
+})
+
+test('an arm that somebody holds over the stand is no paper', () => {
+  const { gate, look } = looker({ threshold: 5, motionResetThreshold: 10 })
+  look(5, {})
+  const held = times(16, 0).map((_, at) => gate.sample(picture({ arm: 600 + 4 * Math.sin(at) })).state)
+  assert.deepEqual(held.filter(isPhoto), [])
+  look(3, {})
+  assert.equal(look(5, { pupil: 1 }).at(-1), 'ready')
 })
 
 test('a picture that trembles or shakes delays the photo of a paper no longer than it must', () => {
