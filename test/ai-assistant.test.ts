@@ -92,7 +92,7 @@ test('the class reads what went wrong, the question stays, and nobody is left wa
   const odd = models.dictate()
   await askFor(page, '奇怪的回答')
   await odd.asked
-  odd.send(`${eventLine({ content: `${'> '.repeat(4000)}到底` })}data: [DONE]\n\n`)
+  odd.send(`${eventLine({ content: `${'> '.repeat(1900)}到底` })}data: [DONE]\n\n`)
   await page.getByText('到底').waitFor()
   await odd.left
   await page.getByRole('button', { name: '新建对话' }).click()

@@ -26,6 +26,11 @@ test('a growing answer keeps its finished parts, and none ends within a formula 
     assert.deepEqual(sofar.slice(0, -1), answer.slice(0, sofar.length - 1), whole.slice(0, length))
   }
   assert.deepEqual(splitAnswer('先\n```\n没有完').length, 2)
+  const endless = '所以 $x$，'.repeat(2000)
+  const [looped, after] = splitAnswer(`${endless}\n\n完`)
+  assert.deepEqual([looped?.isCut, after], [true, { text: '完', isCode: false }])
+  // What grows no more is not drawn anew.
+  assert.deepEqual(splitAnswer(endless.slice(0, 5000)), [looped])
   assert.equal(withoutControlTokens(' <|im_start|>你好<|im_end|>\n'), '你好')
 })
 

@@ -17,10 +17,12 @@ export interface AnswerSection {
   text: string
   /** Shown as it was written. */
   isCode: boolean
+  /** There was more of it. */
+  isCut?: true
 }
 
-/** So much without a single blank line is nothing that people write; to look for marks in it may take minutes. */
-export const LONGEST_PART = 10_000
+/** So much without a single blank line says the same again and again, and a slow PC would draw it anew at each word. */
+const LONGEST_PART = 4000
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
 const LIST_ITEM = /^(?:[-*+]|\d+[.)])\s/
@@ -41,7 +43,9 @@ export function splitAnswer(answer: string): AnswerSection[] {
 
   const finish = (isCode = false) => {
     const text = lines.join('\n').trimEnd()
-    if (text.trim()) sections.push({ text, isCode })
+    const isCut = !isCode && text.length > LONGEST_PART
+    if (isCut) sections.push({ text: readableSoFar(text.slice(0, LONGEST_PART)), isCode, isCut })
+    else if (text.trim()) sections.push({ text, isCode })
     lines = []
   }
 

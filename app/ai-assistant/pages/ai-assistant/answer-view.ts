@@ -2,7 +2,7 @@ import { Marked, type Tokens } from 'marked'
 import { escapeMarkup } from '../../../desktop/shared/escape-markup'
 import { typesetFormulas } from '../../../page-kit/question-text'
 import { safeHtml } from '../../../page-kit/safe-html'
-import { type AnswerSection, LONGEST_PART, protectFormulas, restoreFormulas, splitAnswer } from '../../shared/answer-text'
+import { type AnswerSection, protectFormulas, restoreFormulas, splitAnswer } from '../../shared/answer-text'
 
 /** Markup that means something in a school's text; any other is shown as it was written, such as `List<String>`. */
 const KNOWN_MARKUP = /^<\/?(?:br|sub|sup|b|i|strong|em|table|thead|tbody|tr|td|th|p|ul|ol|li)\s*\/?>$/i
@@ -68,16 +68,15 @@ function draw(section: AnswerSection): Element {
   const part = document.createElement('div')
   drawn.set(part, section.text)
   try {
-    if (section.isCode || section.text.length <= LONGEST_PART) {
-      part.append(formatted(section))
-      return part
-    }
+    part.append(formatted(section))
   } catch (error) {
     // Whatever a model has said, its chat can be opened.
     console.warn('[ai-assistant] shown as it was written:', error)
+    part.className = 'as-written'
+    part.textContent = section.text
   }
-  part.className = 'as-written'
-  part.textContent = section.text
+  if (section.isCut)
+    part.append(Object.assign(document.createElement('p'), { className: 'faint', textContent: '这一段太长，后面的不再显示。' }))
   return part
 }
 

@@ -98,9 +98,20 @@ const notice = ({ type, title, message, detail, hint }: AssistantFeedback) => ht
 
 export type AwaitedAnswer = ReturnType<typeof createAnswer>
 
+/** So many letters more are drawn at once. Formulas take a slow PC a while, and nobody reads faster. */
+const LETTERS_AT_ONCE = 300
+/** A page that draws for no longer than a frame is not felt. After longer work it is free for twice as long. */
+const FRAME_MS = 17
+const REST = 2
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
 function createAnswer(content: HTMLElement) {
   let text = ''
-  let frame = 0
+  /** How many letters are drawn. */
+  let shown = 0
+  let isDrawn = true
+  let isDrawing = false
+  let isOver = false
   let answer: HTMLElement | undefined
   let box: HTMLElement | undefined
   render(html`<p class="status"><i class="spinner"></i>AI 思考中...</p>`, content)
@@ -124,15 +135,34 @@ function createAnswer(content: HTMLElement) {
     render(html`${isOver ? null : html`<i class="spinner"></i>`}${words}`, box)
   }
 
-  function draw(isWhole = false): void {
-    frame = 0
+  /** Draws what has come once for each frame of the screen, and less often where that takes long. */
+  function drawSoon(): void {
+    isDrawn = false
+    if (isDrawing) return
+    isDrawing = true
+    requestAnimationFrame(async () => {
+      const from = performance.now()
+      if (!isDrawn) draw()
+      // The frame is painted once this is over.
+      await pause(0)
+      const took = performance.now() - from
+      if (took > FRAME_MS) await pause(took * REST)
+      isDrawing = false
+      if (!isDrawn) drawSoon()
+    })
+  }
+
+  function draw(): void {
     const said = withoutControlTokens(text)
-    const readable = isWhole ? said : readableSoFar(said)
+    shown = Math.min(said.length, shown + LETTERS_AT_ONCE)
+    isDrawn = shown === said.length
+    const readable = isOver && isDrawn ? said : readableSoFar(said.slice(0, shown))
     // While the model only thinks, people go on reading that it does.
     if (readable) renderMarkdownAndMath(begin(), readable)
   }
 
   function fail(feedback: AssistantFeedback): void {
+    isDrawn = true
     const place = begin()
     if (box && feedback.type === 'error') {
       box.classList.add('failed')
@@ -148,15 +178,14 @@ function createAnswer(content: HTMLElement) {
     hear({ words, status, end }: Omit<AiAnswerNews, 'id'>): void {
       text += words
       if (status) say('tool' in status ? html`正在执行: <b>${status.tool}</b>` : status.text)
-      // However many pieces come at once, the answer is drawn once for each frame of the screen.
-      if (words && !frame) frame = requestAnimationFrame(() => draw())
+      if (words) drawSoon()
       if (!end) return
-      cancelAnimationFrame(frame)
+      isOver = true
       if (end.feedback) fail(end.feedback)
       else {
         // Not every PC's fonts have that sign.
         if (box) say(html`<span class="spoken">✅ </span>${icon('check')}已完成: 任务工具调用`, true)
-        draw(true)
+        drawSoon()
       }
     },
   }
