@@ -34,7 +34,7 @@ import { createUsbReceivers } from './usb-receivers'
 export interface QuizNeeds {
   start: Pick<ClientStart, 'environment' | 'identity'>
   connection: Connection
-  classData: Pick<ClassData, 'ensure' | 'read' | 'isLesson'>
+  classData: Pick<ClassData, 'ensure' | 'read' | 'called' | 'isLesson'>
   mainWindow: Pick<MainWindowControl, 'current' | 'on' | 'reveal' | 'hideMainWindowAndRestoreFloating'>
   questions: Questions
   widgets: Pick<Widgets, 'floatingWindows'>
@@ -281,7 +281,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     const key = scopeKey()
     await classData.ensure(['students'])
     if (scopeKey() !== key) refuse('班级已切换')
-    return readPupils(rows(classData.read('students').data)).map(({ id, name }) => ({ id, name }))
+    const called = classData.called()
+    return readPupils(rows(classData.read('students').data)).map((pupil) => ({ id: pupil.id, name: called(pupil) }))
   })
   answer('wireless-quiz-image', images.request)
   answer('wireless-quiz-catalog', banks.catalog)

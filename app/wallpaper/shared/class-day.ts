@@ -1,4 +1,4 @@
-import { dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { namesById } from '../../class-data/shared/students'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
@@ -14,12 +14,12 @@ export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>
   firstText(snapshot, 'startDate') === chinaDate(now - (chinaWeekday(now) - 1) * DAY)
 
 /** Ranks are counted before rows without a name or points are left out, so everybody else keeps their place. */
-export function ranking(snapshot: unknown, limit: number, now: number) {
+export function ranking(snapshot: unknown, { limit, now, called }: { limit: number; now: number; called: CallPupil }) {
   return (isRankingCurrent(snapshot, now) ? list(fields(snapshot).ranking) : [])
     .slice(0, limit)
     .map((row, index) => ({
       rank: index + 1,
-      name: pupilName(row),
+      name: called({ id: pupilIdIn(row), name: pupilName(row) }),
       className: firstText(row, 'class_name', 'className'),
       points: number(first(row, 'total_points', 'totalPoints', 'points') ?? 0),
     }))

@@ -2,6 +2,7 @@ import { projectAttendance } from '../../attendance/shared/attendance-validity'
 import type { ClassDataModule } from '../../class-data/shared/class-data'
 import { homework, missingHomework } from '../../class-data/shared/homework'
 import { lessonPeriods, lessonsOfDay } from '../../class-data/shared/lessons'
+import { calledAmong, readPupils } from '../../class-data/shared/pupils'
 import { birthdays, praise } from '../../class-data/shared/students'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, firstText } from '../../desktop/shared/read'
@@ -48,6 +49,7 @@ export type WallpaperData = ReturnType<typeof wallpaperData>
 export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares, headerNotifications }: ClassDay) {
   const preferences = settings.dynamicDesktop
   const students = rowsOf('students')
+  const called = calledAmong(readPupils(students))
   const periods = rowsOf('periods')
   const lessons = lessonsOfDay({ courses: rowsOf('courses'), periods, term: preferences }, now)
   const courses = withinReason(lessons.filter(({ subject }) => subject))
@@ -78,8 +80,12 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
     questions: on('questions', () => shares.questions?.() ?? null, null),
     homework: on('homework', () => homework(rowsOf('homework'), now), []),
     missingHomework: on('missingHomework', () => missingHomework(rowsOf('studentHomework'), students, classId, now), []),
-    ranking: on('ranking', () => ranking(recordOf('ranking'), preferences.rankingLimit, now), []),
-    schoolRanking: on('schoolRanking', () => ranking(recordOf('schoolRanking'), preferences.schoolRankingLimit, now), []),
+    ranking: on('ranking', () => ranking(recordOf('ranking'), { limit: preferences.rankingLimit, now, called }), []),
+    schoolRanking: on(
+      'schoolRanking',
+      () => ranking(recordOf('schoolRanking'), { limit: preferences.schoolRankingLimit, now, called }),
+      [],
+    ),
     checkins: on('checkins', () => checkins(rowsOf('checkins'), now), []),
     reading: on('reading', () => shares.reading?.() ?? [], []),
     groups: on('groups', () => groups(recordOf('studentGroups')), []),

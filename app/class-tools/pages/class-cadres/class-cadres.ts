@@ -7,6 +7,7 @@ import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
 import type { IconName } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
+import { jointedName } from '../../../page-kit/jointed-name'
 import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
 
 const NONE = '当前班级还没有设置班干部。'
@@ -35,7 +36,7 @@ function showCadres(answer: ClassToolReadResult): void {
 
 function renderCadres(cadres: readonly CadreRecord[]): void {
   const card = ({ role, student, scope }: CadreRecord) =>
-    html`<li class="card"><span class="pill">${role}</span><b>${student}</b><p>${scope}</p></li>`
+    html`<li class="card"><span class="pill">${role}</span><b>${jointedName(student)}</b><p>${scope}</p></li>`
   render(html`<ul>${cadres.map(card)}</ul>`, element('cadres'))
 }
 
