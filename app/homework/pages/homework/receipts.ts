@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil, StudentPicker } from '../../../class-data/kit/student-picker'
+import { calledAmong } from '../../../class-data/shared/pupils'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { type CameraState, cameraChoice, cameraPicture, createCamera } from '../../../media/kit/camera'
 import { type Box, boxOf, fillBox } from '../../../page-kit/box'
@@ -160,9 +161,11 @@ export function createReceipts(picker: () => StudentPicker) {
   function tellOf({ pupil, isRepeated, points: given }: ReceiptScan) {
     if (!pupil) return note('bad', '未知学生码')
     latest = keyOf(pupil)
-    if (speaks) speak(`${pupil.name}，${isRepeated ? '重复' : '已通过'}。`, VOICE)
-    if (isRepeated) note('known', `重复 ${pupil.name}`)
-    else note('good', `已收 ${pupil.name}`, given)
+    const called = calledAmong(picker().pupils.map(({ record, ...each }) => ({ ...each, id: pupilKey(record) })))
+    const name = called({ id: pupil.studentId, name: pupil.name })
+    if (speaks) speak(`${name}，${isRepeated ? '重复' : '已通过'}。`, VOICE)
+    if (isRepeated) note('known', `重复 ${name}`)
+    else note('good', `已收 ${name}`, given)
   }
 
   function note(next: Tone, text: string, given = 0) {
