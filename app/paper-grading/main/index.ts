@@ -104,17 +104,27 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
       return { success: true }
     }, '暂时无法打开作业批改')(undefined)
 
+  function isLoginOver(scopeKey: string): boolean {
+    try {
+      return ![archive.scope().session, ''].includes(scopeKey)
+    } catch {
+      return true
+    }
+  }
+
   /** Answers one request of the grading page, unless it was meant for another login. */
   function serve<Name extends GradingRequest>(
     name: Name,
     run: (said: GradingInput<Name>, speaker: Speaker) => ReturnType<GradingRequests[Name]> | Promise<ReturnType<GradingRequests[Name]>>,
   ): void {
-    const answer = (said: unknown, speaker: Speaker): Promise<GradingAnswer<Name>> =>
-      told(async () => {
-        const scopeKey = firstText(said, 'scopeKey')
+    const answer = async (said: unknown, speaker: Speaker): Promise<GradingAnswer<Name>> => {
+      const scopeKey = firstText(said, 'scopeKey')
+      const answered = await told(async () => {
         if (scopeKey && scopeKey !== archive.scope().session) refuse('账号或班级已切换，请重试')
         return { success: true as const, data: await run(fields(said) as GradingInput<Name>, speaker) }
       }, '批改操作失败')(undefined)
+      return answered.success ? answered : { ...answered, isLoginOver: isLoginOver(scopeKey) }
+    }
     // What `run` takes and gives is what the channel of that name carries; the compiler can't tell for all of them at once.
     channels.answer(
       `paper-grading-${name}` as never,

@@ -6,7 +6,7 @@ import { icon } from '../../../page-kit/icons'
 import { findTypesetterBy } from '../../../page-kit/question-text'
 import type { GradingOpening, GradingPanel, PaperGradingHostState, PresentationAction } from '../../shared/channels'
 import { archiveFilters, archiveView, clearArchive, loadArchive } from './archive-view'
-import { bridge, call, currentScope, enterScope } from './bridge'
+import { bridge, call, currentScope, enterScope, LoginOver } from './bridge'
 import { forgetPupils } from './by-code'
 import { captureButtons, captureView, dialogs } from './capture-view'
 import { whenTaskIsNew } from './collection'
@@ -107,9 +107,8 @@ async function readState(): Promise<void> {
     if (key === currentScope()) await updateProgress()
     else await enter(key)
   } catch (error) {
-    const words = textForPeople(error)
-    if (page.context && /登录|切换|班级/.test(words)) forgetClass()
-    notice(words || '没有读到最新进度', 'error')
+    if (page.context && error instanceof LoginOver) forgetClass()
+    notice(textForPeople(error) || '没有读到最新进度', 'error')
   } finally {
     isReading = false
     if (isWanted) {

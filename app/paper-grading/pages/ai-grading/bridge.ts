@@ -1,5 +1,5 @@
-import { type Failure, refuse } from '../../../desktop/shared/outcome'
-import type { GradingInput, GradingRequest, GradingRequests, PaperGradingBridge } from '../../shared/channels'
+import { Refusal } from '../../../desktop/shared/outcome'
+import type { GradingAnswer, GradingInput, GradingRequest, GradingRequests, PaperGradingBridge } from '../../shared/channels'
 
 declare const paperGrading: PaperGradingBridge
 
@@ -14,12 +14,17 @@ export function enterScope(key: string): void {
   scopeKey = key
 }
 
+/** Says that the login for which the page has asked is over. */
+export class LoginOver extends Refusal {}
+
 /** Asks the main process, and refuses in its words where it has failed. */
 export async function call<Name extends GradingRequest>(
   name: Name,
   input: GradingInput<Name> = {} as GradingInput<Name>,
 ): Promise<ReturnType<GradingRequests[Name]>> {
-  const ask = bridge.requests[name] as (said: object) => Promise<{ success: true; data: unknown } | Failure>
+  const ask = bridge.requests[name] as (said: object) => Promise<GradingAnswer<Name>>
   const answer = await ask({ ...(input as object), ...(scopeKey && name !== 'scope' && { scopeKey }) })
-  return (answer.success ? answer.data : refuse(answer.message || '操作失败')) as ReturnType<GradingRequests[Name]>
+  if (answer.success) return answer.data
+  const Kind = answer.isLoginOver ? LoginOver : Refusal
+  throw new Kind(answer.message || '操作失败')
 }
