@@ -57,15 +57,17 @@ function openClass(context: TestContext) {
   const missed: string[] = []
   /** What lies over the question. */
   let over: BrowserWindow[] = []
+  let held = 0
   let rest: Rest
 
   function createWindow() {
-    const state = { shown: false, gone: false, raised: 0 }
+    const state = { shown: false, focused: false, gone: false, raised: 0 }
     const window = Object.assign(new EventEmitter(), {
       isDestroyed: () => state.gone,
       isVisible: () => state.shown,
       isMinimized: () => false,
       isAlwaysOnTop: () => true,
+      isFocused: () => state.focused,
       getBounds: () => ({ x: 100, y: 100, width: 400, height: 300 }),
       moveTop: () => void state.raised++,
       focus() {},
@@ -83,7 +85,7 @@ function openClass(context: TestContext) {
       channels: { answer() {} },
       senders: { page: () => () => true },
       stage: createStage(),
-      layers: { seenAbove: () => over },
+      layers: { seenAbove: () => over, holdUp: () => void held++ },
       isQuiting: () => false,
       openPage() {
         const opened = createWindow()
@@ -154,6 +156,10 @@ function openClass(context: TestContext) {
       over = bounds
         ? [Object.assign(createWindow().window, { isVisible: () => true, getBounds: () => bounds }) as unknown as BrowserWindow]
         : []
+    },
+    held: () => held,
+    type() {
+      for (const { state } of windows) state.focused = true
     },
     raised: () => windows.reduce((sum, { state }) => sum + state.raised, 0),
     windows: () => windows.filter(({ state }) => !state.gone).length,
@@ -312,7 +318,7 @@ test('a question steps aside for what goes on in the class, comes back as it was
   assert.equal(room.task()?.session, 'noon')
 })
 
-test('what lies over a question is noticed, and the question comes to the front when it has gone', async (context) => {
+test('a question is held above slides; what else lies over it is noticed, and it comes to the front when that has gone', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)
   const popup = room.confirmation.ready()
@@ -325,7 +331,10 @@ test('what lies over a question is noticed, and the question comes to the front 
   assert.equal(await covered({ x: 0, y: 0, width: 1920, height: 1080 }), true)
   assert.equal(room.raised(), 0)
   assert.equal(await covered(), false)
-  assert.equal(room.raised(), 1)
+  assert.deepEqual([room.raised(), room.held()], [1, 3])
+  room.type()
+  await room.pass(5000)
+  assert.equal(room.held(), 3)
 })
 
 test('a plan that is switched on after its time does not ask any more, and one that is switched off closes its question', async (context) => {

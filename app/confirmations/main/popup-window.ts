@@ -75,8 +75,12 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
       })
     },
 
-    /** Notes whether people can see the popup, and brings it to the front when they can see it again. */
+    /**
+     * Notes whether people can see the popup, and brings it to the front when they can see it again. Slides and whiteboards that
+     * somebody touches would cover it; while somebody types in it, only the keyboard on the screen lies above it.
+     */
     look(shown: OwnPopup): void {
+      if (!shown.window.isFocused()) layers.holdUp(shown.window)
       const was = shown.isCovered
       shown.isCovered = !isUp(shown) || isCovered(shown.window, layers.seenAbove(shown.window))
       if (was && !shown.isCovered) shown.window.moveTop()

@@ -113,7 +113,6 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (task.preview || isDone) return
       if (window.isMinimized()) window.restore()
       if (!window.isVisible()) confirmation.show(window)
-      core.layers.holdUp(window)
     },
     // Nobody cleans while the class reads or answers its teacher, and this question cannot be closed.
     hasToWait: () =>
