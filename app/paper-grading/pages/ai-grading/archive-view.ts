@@ -205,7 +205,7 @@ function detail(): TemplateResult {
         <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
-      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded !== paper.id ? '重新AI批改' : page.progress?.isModelBusy ? '模型太忙，稍后自动再批…' : '正在批改…'}</button>`}
+      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded !== paper.id ? '重新AI批改' : page.progress?.isModelBusy ? '模型太忙，请稍候…' : '正在批改…'}</button>`}
     </header>
     <div class="scroll sheet">
       ${markedPaper({ image, marks, change: isFinal ? undefined : change })}
