@@ -9,10 +9,11 @@ import { archiveFilters, archiveView, clearArchive, loadArchive } from './archiv
 import { bridge, call, currentScope, enterScope, LoginOver } from './bridge'
 import { forgetPupils } from './by-code'
 import { captureButtons, captureView, dialogs } from './capture-view'
+import { forgetChoices, missModels, offerModels, recallChoices } from './choices'
 import { whenTaskIsNew } from './collection'
 import { camera, maybePreview, rememberCamera } from './eye'
 import { forgetResult, pauseCapture, takeProgress, updateProgress } from './progress'
-import { AT_REST, draw, drawWith, isCapturing, isShown, notice, noWord, page, recallChoices, recallModel, safe, session } from './state'
+import { AT_REST, draw, drawWith, isCapturing, isShown, notice, noWord, page, safe, session } from './state'
 import { closeQuestion } from './task-panel'
 
 const LOOK_EVERY_MS = 800
@@ -44,14 +45,11 @@ async function readModels(): Promise<void> {
   try {
     const models = await call('models')
     if (isLate()) return
-    Object.assign(page, { models, modelsState: 'ready' })
-    recallModel()
+    offerModels(models)
   } catch (error) {
     if (isLate()) return
-    page.modelsState = 'failed'
+    missModels()
     throw error
-  } finally {
-    draw()
   }
 }
 
@@ -63,19 +61,16 @@ function forgetClass(): void {
   closeQuestion()
   forgetResult()
   Object.assign(page, {
-    hasChosen: false,
     context: null,
     progress: null,
     scan: AT_REST,
     newest: '',
-    models: [],
-    model: '',
-    modelsState: 'loading',
     trouble: undefined,
     word: noWord(),
     typedCode: '',
   })
   forgetPupils()
+  forgetChoices()
   draw()
 }
 

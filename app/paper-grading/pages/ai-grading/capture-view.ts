@@ -8,29 +8,14 @@ import { zoomPaper } from '../../kit/paper-marks-view'
 import { type CollectionEntry, type CollectionMethod, REVIEWED } from '../../shared/collection'
 import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
+import { choices, choose, keepChoices, methodNow, modelValue, modeNow } from './choices'
 import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } from './collection'
-import { camera, chosenCamera, learnStandAnew, maybePreview, rememberCamera } from './eye'
+import { camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
 import { shootByHand } from './keep-photo'
 import { isSaid } from './photo'
 import { pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
-import {
-  draw,
-  isCapturing,
-  isOpen,
-  methodNow,
-  modelValue,
-  modeNow,
-  notice,
-  noWord,
-  page,
-  type RosterFilter,
-  rememberChoices,
-  rememberModel,
-  type Scan,
-  safe,
-  session,
-} from './state'
+import { draw, isCapturing, isOpen, notice, noWord, page, type RosterFilter, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
 
 const MODES: Readonly<Record<GradingMode, string>> = { ai: '现场 AI 批改', teacher: '拍照收集' }
@@ -43,28 +28,25 @@ const valueIn = ({ target }: Event) => (target as HTMLInputElement).value
 // ---- Left: how it is collected, the stand, and what came of the last paper
 
 function setMode(mode: GradingMode): void {
-  page.mode = mode
-  page.hasChosen = true
-  rememberChoices(chosenCamera())
+  choose({ mode })
   page.mayPreview = true
   maybePreview()
   draw()
 }
 
-export const modelChoice = (): TemplateResult => html`<select class="input" aria-label="批改模型" ?disabled=${isOpen() || page.isActing}
-  @change=${(event: Event) => {
-    page.model = valueIn(event)
-    rememberModel()
-    draw()
-  }}>
-  <option value="" .selected=${live(!page.model)}>${page.modelsState === 'failed' ? '模型加载失败' : page.models.length ? '请选择批改模型' : page.modelsState === 'loading' ? '正在读取模型…' : '暂无可用模型'}</option>
-  ${page.models.map((model) => {
+export function modelChoice(): TemplateResult {
+  const { model: chosen, models, modelsState } = choices()
+  return html`<select class="input" aria-label="批改模型" ?disabled=${isOpen() || page.isActing}
+  @change=${(event: Event) => choose({ model: valueIn(event) })}>
+  <option value="" .selected=${live(!chosen)}>${modelsState === 'failed' ? '模型加载失败' : models.length ? '请选择批改模型' : modelsState === 'loading' ? '正在读取模型…' : '暂无可用模型'}</option>
+  ${models.map((model) => {
     const { id, provider, source, imageSupported } = model
     const ability = imageSupported === false ? '（不支持图片）' : imageSupported ? '' : '（图片兼容性待确认）'
     const label = `${provider}${source === 'authorized' ? '（班级授权）' : ''}${provider ? ' · ' : ''}${id}${ability}`
-    return html`<option value=${modelValue(model)} .selected=${live(modelValue(model) === page.model)}>${label}</option>`
+    return html`<option value=${modelValue(model)} .selected=${live(modelValue(model) === chosen)}>${label}</option>`
   })}
 </select>`
+}
 
 const startBar = () => html`<div class="bar">
   <div class="tabs">
@@ -324,13 +306,14 @@ export function captureView(): TemplateResult {
 
 export function captureButtons(): TemplateResult {
   const status = session()?.status
+  const { mode, model } = choices()
   const isBusy = page.isActing || page.isSending
-  const isStartable = !page.isActing && page.context && (status === 'paused' || page.mode === 'teacher' || page.model)
-  const start = status === 'paused' ? '继续收取' : page.mode === 'ai' ? '启动批改' : '启动拍照收集'
+  const isStartable = !page.isActing && page.context && (status === 'paused' || mode === 'teacher' || model)
+  const start = status === 'paused' ? '继续收取' : mode === 'ai' ? '启动批改' : '启动拍照收集'
   return html`
     ${isOpen() || modeNow() === 'teacher' ? nothing : html`<button class="button quiet" ?disabled=${page.isActing} @click=${chooseSource}>选择题源</button>`}
     <button class="button quiet" @click=${openSettings}>更多设置</button>
-    <button class="button quiet" ?disabled=${status === 'closing' || isBusy || !page.context || (isAiNow() && !isOpen() && !page.model)} @click=${chooseFile}>上传图片</button>
+    <button class="button quiet" ?disabled=${status === 'closing' || isBusy || !page.context || (isAiNow() && !isOpen() && !model)} @click=${chooseFile}>上传图片</button>
     ${
       isCapturing()
         ? html`<button class="button soft" data-moves-on ?disabled=${isBusy} @click=${() => safe(shootByHand)}>${methodNow() === 'paper' ? '手动拍照' : '手动补拍 / 确认当前份'}</button>
@@ -398,7 +381,7 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
             page.camera,
             (deviceId) => {
               rememberCamera(deviceId)
-              rememberChoices(deviceId)
+              keepChoices(deviceId)
               camera.select(deviceId)
             },
             '默认摄像头',
@@ -407,10 +390,7 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
     }
     <label class="field"><span>收取方式</span>
       <select class="input" ?disabled=${isOpen() || page.isActing} @change=${(event: Event) => {
-        page.method = valueIn(event) as CollectionMethod
-        page.hasChosen = true
-        rememberChoices(chosenCamera())
-        draw()
+        choose({ method: valueIn(event) as CollectionMethod })
       }}>
         ${Object.entries(METHODS).map(([method, label]) => html`<option value=${method} .selected=${live(method === methodNow())}>${label}</option>`)}
       </select>
@@ -429,15 +409,14 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
 
 const seatSettings = () => html`<label class="field"><span>起始学生</span>
     <select class="input" ?disabled=${isOpen()} @change=${(event: Event) => {
-      page.startStudentId = valueIn(event)
-      draw()
+      choose({ startStudentId: valueIn(event) })
     }}>
       <option value="">从第一位开始</option>
       ${[...(page.context?.students ?? [])]
         .sort((one, other) => inChineseOrder(one.seatNumber, other.seatNumber))
         .map(
           ({ id, name, seatNumber }) =>
-            html`<option value=${id} .selected=${live(id === page.startStudentId)}>${seatNumber || '未设座号'} · ${name}</option>`,
+            html`<option value=${id} .selected=${live(id === choices().startStudentId)}>${seatNumber || '未设座号'} · ${name}</option>`,
         )}
     </select>
   </label>

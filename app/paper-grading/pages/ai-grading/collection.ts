@@ -3,25 +3,13 @@ import { NOBODYS_CODE } from '../../shared/papers'
 import { call, currentScope } from './bridge'
 import { isRecognized } from './by-code'
 import { turnChanged } from './by-seat'
+import { choices, choose, keepChoices, methodNow, modelValue, modeNow } from './choices'
 import { camera, chosenCamera } from './eye'
 import { keepPhoto } from './keep-photo'
 import { blankPhoto, encode, identify, whenSent } from './photo'
 import { photographNow } from './pictures'
 import { forgetResult, takeProgress } from './progress'
-import {
-  AT_REST,
-  draw,
-  isCapturing,
-  isShown,
-  methodNow,
-  modelValue,
-  modeNow,
-  notice,
-  noWord,
-  page,
-  rememberChoices,
-  session,
-} from './state'
+import { AT_REST, draw, isCapturing, isShown, notice, noWord, page, session } from './state'
 import { ways } from './ways'
 
 const MOST_BYTES = 9 * 2 ** 20
@@ -35,9 +23,10 @@ export const whenTaskIsNew = (read: () => Promise<void>) => {
 
 /** The chosen model, which must read photos. */
 export function chosenModel(): string {
-  const chosen = page.models.find((model) => modelValue(model) === page.model)
+  const { model, models } = choices()
+  const chosen = models.find((each) => modelValue(each) === model)
   if (chosen?.imageSupported === false) refuse(`${chosen.id} 不支持图片输入，请换用支持图片的模型。`)
-  return page.model
+  return model
 }
 
 /** Runs one action at a time; a press meanwhile was a double one. */
@@ -65,15 +54,15 @@ export const begin = (withCamera = true) =>
   act(async () => {
     const scope = currentScope()
     const isResumed = session()?.status === 'paused'
-    const model = isResumed || page.mode === 'teacher' ? page.model : chosenModel()
-    if (!isResumed && page.mode === 'ai' && !model) refuse('请先选择图片模型')
+    const model = isResumed || choices().mode === 'teacher' ? choices().model : chosenModel()
+    if (!isResumed && choices().mode === 'ai' && !model) refuse('请先选择图片模型')
     if (withCamera && !(await openCamera())) return
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
     const stream = page.camera?.stream
     const before = session()?.id
-    rememberChoices(chosenCamera())
-    const { mode, method: collectionMethod, startStudentId } = page
+    keepChoices(chosenCamera())
+    const { mode, method: collectionMethod, startStudentId } = choices()
     const progress = await call('start', { mode, model, deferGrading: false, autoSave: true, collectionMethod, startStudentId })
     if (currentScope() !== scope) return
     if (!isStillWanted() || (withCamera && page.camera?.stream !== stream)) return takeProgress(await call('pause'))
@@ -81,7 +70,7 @@ export const begin = (withCamera = true) =>
     if (isNew) {
       forgetResult()
       // The next collection begins with the first pupil again, unless somebody chooses another one.
-      page.startStudentId = ''
+      choose({ startStudentId: '' })
     }
     page.trouble = undefined
     for (const way of Object.values(ways)) way.begin({ isNew })

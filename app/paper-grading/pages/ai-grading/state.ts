@@ -1,9 +1,8 @@
 import { textForPeople } from '../../../desktop/shared/outcome'
-import { type Fields, fields, text, word } from '../../../desktop/shared/read'
 import type { CameraState } from '../../../media/kit/camera'
-import type { GradingPanel, PaperGradingHostState, PaperGradingModelOption } from '../../shared/channels'
-import type { CollectionMethod, PaperCollectionProgress } from '../../shared/collection'
-import type { GradingMode, PaperGradingContext, PaperRecord } from '../../shared/papers'
+import type { GradingPanel, PaperGradingHostState } from '../../shared/channels'
+import type { PaperCollectionProgress } from '../../shared/collection'
+import type { PaperGradingContext, PaperRecord } from '../../shared/papers'
 
 /** What those at the stand are told; sometimes they have to answer. */
 export interface Scan {
@@ -31,14 +30,6 @@ export const page = {
   context: null as PaperGradingContext | null,
   progress: null as PaperCollectionProgress | null,
   panel: 'capture' as GradingPanel,
-  mode: 'ai' as GradingMode,
-  method: 'paper' as CollectionMethod,
-  /** A choice was made on this page: the one kept from last time counts no more. */
-  hasChosen: false,
-  startStudentId: '',
-  models: [] as PaperGradingModelOption[],
-  model: '',
-  modelsState: 'loading' as 'loading' | 'ready' | 'failed',
 
   host: undefined as PaperGradingHostState | undefined,
   /** The camera may be opened though nobody has asked for it. */
@@ -124,63 +115,3 @@ export const isOpen = () => !['finished', undefined].includes(session()?.status)
 /** Whose turn it is, in the order of the seats. */
 export const nextStudent = () => page.progress?.collection?.nextStudent
 export const isShown = () => !document.hidden && (!page.host || (page.host.mode !== 'hidden' && page.host.visible))
-
-/** The mode of the collection, or the chosen one while there is none. */
-export const modeNow = () => (isOpen() ? (session()?.mode ?? page.mode) : page.mode)
-export const methodNow = () => (isOpen() ? (page.progress?.collection?.method ?? 'qr') : page.method)
-
-// What the class has chosen last.
-
-const keyOf = (what: string) => `${what}:${page.context?.schoolId ?? ''}:${page.context?.classId ?? ''}`
-
-function read(what: string): string {
-  try {
-    return localStorage.getItem(keyOf(what)) ?? ''
-  } catch {
-    return ''
-  }
-}
-
-function write(what: string, value: string): void {
-  try {
-    localStorage.setItem(keyOf(what), value)
-  } catch {
-    // Keeping the choice only saves a press next time.
-  }
-}
-
-export const rememberChoices = (camera: string) =>
-  write('paper-collection', JSON.stringify({ mode: page.mode, continuousMethod: page.method, camera }))
-
-function readChoices(): Fields {
-  try {
-    return fields(JSON.parse(read('paper-collection')))
-  } catch {
-    return {}
-  }
-}
-
-/** Takes over what the class chose last time, and returns its camera. */
-export function recallChoices(): string {
-  const stored = readChoices()
-  if (!page.hasChosen) {
-    page.mode = word(stored.mode, 'ai', 'teacher')
-    page.method = word(stored.continuousMethod, 'paper', 'qr', 'seat')
-  }
-  return text(stored.camera)
-}
-
-export const rememberModel = () => write('paper-grading-model', page.model)
-
-export const modelValue = ({ value, id }: PaperGradingModelOption) => value ?? id
-
-/** The model of last time, else the only one that surely reads photos. */
-export function recallModel(): void {
-  const remembered = read('paper-grading-model')
-  const images = page.models.filter(({ imageSupported }) => imageSupported)
-  const found =
-    page.models.find((model) => modelValue(model) === remembered) ??
-    page.models.find(({ id, source }) => id === remembered && source === 'platform') ??
-    (images.length === 1 ? images[0] : undefined)
-  page.model = found ? modelValue(found) : ''
-}
