@@ -21,13 +21,24 @@ function hurry() {
 export const seatOf = (page: Frame, name: string) => page.locator('.pupil', { hasText: name })
 export const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
 
+/**
+ * Waits until the camera shows the class. The line that says so may have given way to the next one before a busy test reads it, as when
+ * the seats arrive.
+ */
+export const cameraShows = (page: Frame) =>
+  page.waitForFunction(() => {
+    const video = document.querySelector<HTMLVideoElement>('#camera')
+    const message = document.querySelector<HTMLElement>('#view [role=status]')
+    return video?.srcObject && message?.hidden
+  })
+
 export async function openRollCall(room: Room): Promise<Frame> {
   const shell = await room.page('dashboard-shell')
   // The main window has to come up first, so that it lies below.
   await room.screen.locator('iframe[data-page="dashboard-shell"]').waitFor()
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')
-  await page.getByText('画面已就绪').waitFor()
+  await cameraShows(page)
   // On a quick PC the picture is there while the new window still takes no press.
   await page.waitForFunction(() => performance.now() > 2000)
   return page
