@@ -107,6 +107,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
       '距$$A$$<b>地</b>，<span>$$B$$</span>地<math display="block"><mi>C</mi></math>。<p>$$D$$ \\[E\\]</p>得<br>$$F$$<br><br>$$G\\tag{1}$$ 是',
       // Prices are no formulas.
       'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where $x$ or $ y $ is left, or $ 7 and $ 8',
+      '甲：$x $ 或 $2 \\text{cm} $，若$a$2，则$b$',
     ].map(show)
   }, `${long}y`)
   assert.deepEqual(areas, [
@@ -117,6 +118,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
     '一半是 [undefined]',
     '距[A]<b>地</b>，<span>[B]</span>地[undefined]。<p>[alone: D] [alone: E]</p>得<br>[alone: F]<br>[alone: G\\tag{1}] 是',
     'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where [x] or [ y ] is left, or $ 7 and $ 8',
+    '甲：[x ] 或 [2 \\text{cm} ]，若[a]2，则[b]',
   ])
 
   // The oldest of more than 128 formulas is forgotten.

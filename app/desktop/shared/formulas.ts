@@ -2,11 +2,12 @@
 export const LINE_END = /\n|<br[^<>]*>|<\/p>\s*<p(?:\s[^<>]*)?>/i
 
 /**
- * The formulas in a question, with or without delimiters, and dollar signs behind a backslash. Prices are none: no formula ends
- * before a digit, as in `$5 or $6`, nor after a space, as in `$5 for a $2 pen`, unless it began with one too.
+ * The formulas in a question, with or without delimiters, and dollar signs behind a backslash. Prices are none: what begins with a
+ * digit does not end before one, as in `$5/$6`, and nothing ends at a dollar sign that begins something itself, as in
+ * `$5 for a $2 pen`. One that ended too late would turn all formulas behind it inside out.
  */
 export const FORMULAS =
-  /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)(?:(?<!\s)\$(?!\d)|(?<=\$\s[^$]*\s)\$(?!\s*\d))|(\\begin\{((?!tabular)[^{}]+)\}.*?\\end\{\6\})|\\\$/gs
+  /\\\((.*?)\\\)|\\\[(.*?)\\\]|\$\$(.*?)\$\$|\$((?:\\.|[^$\\\r\n])+)(?:(?<!\s)\$(?:(?!\d)|(?<=\$\D[^$]*\$))|(?<=\s)\$(?!\s*\d|[\w\\([{|+-]))|(\\begin\{((?!tabular)[^{}]+)\}.*?\\end\{\6\})|\\\$/gs
 
 /** Formula editors write equations in several lines, which are no lines of the text around them. */
 export const joinFormulaLines = (text: string): string =>
