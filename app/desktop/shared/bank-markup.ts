@@ -7,6 +7,12 @@ export const BLANK = '____'
 
 /** Fields that are no place to write in. */
 const NO_BLANKS = ['hidden', 'radio', 'checkbox', 'button', 'submit', 'reset', 'image', 'file']
+/** What banks call an element in which pupils write. Others only draw a line below it. */
+const BLANKS = /blank|puttag|underline|\bbk\b/i
+const isPlace = (tag: Tag) =>
+  (BLANKS.test(tag.source) && BLANKS.test(attributeOf(tag, 'class'))) || (tag.name === 'span' && linesOf(tag) === 'bottom')
+/** A table stays one, however empty its cells are. */
+const CELLS = ['tbody', 'tr', 'td', 'th']
 /** A fraction of fractions has far fewer parts. Larger tables are not looked through. */
 const MOST_PARTS = 200
 
@@ -20,7 +26,8 @@ export function readBankMarkup(given: Part[]): Part[] {
   const replace = (from: number, words: string) => {
     isChanged = true
     // Blanks side by side are as many as there were.
-    const before = words === BLANK && parts[from - 1] === BLANK ? ' ' : ''
+    const last = parts[from - 1]
+    const before = words === BLANK && typeof last === 'string' && last.endsWith(BLANK) ? ' ' : ''
     parts.splice(from, Number.POSITIVE_INFINITY, before + words)
   }
   for (const part of given) {
@@ -36,13 +43,14 @@ export function readBankMarkup(given: Part[]): Part[] {
       const formula = formulaOf(part)
       if (formula) replace(at, formula)
     } else if (name === 'table') {
+      blank = undefined
       if (!isEnd) tables.push(at)
       else {
         const from = tables.pop() ?? at
         const formula = at - from < MOST_PARTS ? drawnFormula(parts.slice(from)) : undefined
         if (formula) replace(from, formula)
       }
-    } else if (!isEnd && /blank|puttag/i.test(part.source) && /blank|puttag/i.test(attributeOf(part, 'class'))) blank = { name, from: at }
+    } else if (!isEnd && !CELLS.includes(name) && isPlace(part)) blank = { name, from: at }
     else if (isEnd && blank?.name === name) {
       replace(blank.from, BLANK)
       blank = undefined

@@ -58,13 +58,19 @@ test('blanks and formulas that a bank has drawn with markup are there for everyb
   const root = drawn(`${sign}<td style="padding:0; border-top: black 1px solid">1−${square}</td>`)
   const texts: [written: string, text: string][] = [
     [
-      'We should <input type="text" class="blank"><input size=4> go<input type="hidden" name="a"><input type=radio name="b">',
-      'We should ____ ____ go',
+      'We should <input type="text" class="blank"><input size=4><input size=4> go<input type="hidden" name="a"><input type=radio name="b">',
+      'We should ____ ____ ____ go',
     ],
     [
       '地球<!--BA--><div class=\'quizPutTag\' contenteditable="true">&nbsp;</div>（填“可以”）<span class="blank">是</span>',
       '地球____（填“可以”）是',
     ],
+    [
+      '值为<span class="qml-bk" size="6" style="text-decoration:underline"></span>，<bdo class="mathjye-underline">&nbsp; </bdo>，<span style="width:80px;border-bottom:1px solid"></span>',
+      '值为____，____，____',
+    ],
+    // Cells in which pupils write are there already.
+    ['<div class="blank"><table><tr><td class="blank"></td><td></td></tr></table></div>', '\t\n\n'],
     [`<span>${fraction('5', '9')}</span>÷2${fraction('a&lt;1', '3%')}`, '\\(\\frac{5}{9}\\)÷2\\(\\frac{a<1}{3\\%}\\)'],
     [`y=${fraction(root, fraction('1', '$\\pi$'))}`, 'y=\\(\\frac{\\sqrt{1−x^{2}}}{\\frac{1}{\\pi}}\\)'],
     [drawn('<td>甲</td>', '<td style="border:0;border-top:1px solid">the number</td>'), '\\(\\frac{甲}{\\text{the number}}\\)'],
