@@ -93,3 +93,13 @@ test('every character of a text stands on one of its pages', () => {
   // A comma goes with what stands before it.
   assert.deepEqual(readingPages('春天来了，好', 4, 1), ['春天来了，', '好'])
 })
+
+test('a line of a text is as long as it can be, and ends between words', () => {
+  const widthOf = (character: string) => (character < '\u2000' ? 0.5 : 1)
+  const linesOf = (text: string, columns: number) => readingPages(text, columns, 99, widthOf)[0]?.split('\n')
+  assert.deepEqual(linesOf('university /ˌjuːnɪˈvɜːsəti/ n. 大学 work hard', 13), ['university ', '/ˌjuːnɪˈvɜːsəti/ n. 大学 ', 'work hard'])
+  assert.deepEqual(linesOf('他说：“好。”', 5), ['他说：', '“好。”'])
+  assert.deepEqual(linesOf('床前明月光，  疑是地上霜。', 5), ['床前明月光，  ', '疑是地上霜。'])
+  // Nothing but a word that is longer than a line is parted.
+  assert.deepEqual(linesOf('pneumonia', 3), ['pneumo', 'nia'])
+})
