@@ -16,6 +16,7 @@ import { createPageFilms } from './page-films'
 import { createSoundLine, type Sound } from './sound-line'
 import { createSpeechChain, type SpeechRequest } from './speech-chain'
 import { createSpeechPlayer, type SoundProgress } from './speech-player'
+import { spokenWords } from './spoken-words'
 import { createWindowsTTS } from './windows-tts'
 
 /** Every sound that the client makes, and every word that it speaks. */
@@ -40,8 +41,7 @@ export function createSpeech(
     const { rate, volume, deadlineAt } = fields(asked)
     const request: SpeechRequest = {
       requestId: firstText(asked, 'requestId'),
-      // No program can be handed a text that holds the character which ends texts.
-      text: firstText(asked, 'text').replace(/\0/g, ''),
+      text: spokenWords(firstText(asked, 'text')),
       voice: normalizeTtsVoiceKey(fields(asked).voiceType),
       rate: finite(rate, 0),
       volume: finite(volume, 100),

@@ -10,6 +10,7 @@ import { type RunCommand, runCommand } from '../../desktop/main/run-command'
 import { createCloudSpeech } from './cloud-speech'
 import { createEdgeTTS } from './edge-tts'
 import { createSpeechChain, type SpeechRequest } from './speech-chain'
+import { spokenWords } from './spoken-words'
 import { createWindowsTTS } from './windows-tts'
 
 const CLOUD: FakeAnswer = { body: { success: true, data: { audioUrl: '/public/tts/1.mp3', cached: false } } }
@@ -72,6 +73,15 @@ test('any text is spoken as it stands, and never taken for a command or an optio
     assert.equal(speech.heard(), text.replace('\r\n', ' '))
   }
   assert.ok(!existsSync('hacked'))
+})
+
+test('a voice says that there is a web address, and spells none', () => {
+  const spoken = {
+    '详见 https://www.school.edu.cn/notice?id=2026&from=class，请查看': '详见 网址，请查看',
+    '网址：www.school.cn/a（家长填写）': '网址（家长填写）',
+    '<b>明天</b> 8:30': '<b>明天</b> 8:30',
+  }
+  assert.deepEqual(Object.keys(spoken).map(spokenWords), Object.values(spoken))
 })
 
 test('a stop ends what was asked before it, in every voice, and nothing that comes after', async (context) => {

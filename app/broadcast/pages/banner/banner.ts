@@ -3,6 +3,7 @@ import { createSoundPlayer } from '../../../media/kit/sound-player'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { wholeNames } from '../../../page-kit/written-text'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileTypeIcon, headingOf, mediaAddress, pictureCount, plainTextOf } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
@@ -52,7 +53,7 @@ function wordsOf(message: BroadcastMessage) {
   const { type, fileType, fileName } = message
   if (type === 'audio') return '语音消息'
   if (type === 'image_group') return signed(`🖼️ ${pictureCount(message)} 张图片`)
-  if (type !== 'file') return plainTextOf(message)
+  if (type !== 'file') return wholeNames(plainTextOf(message))
   return signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)
 }
 

@@ -1,5 +1,4 @@
-/** How many characters may pass in a second: faster, nobody could read them. */
-const MOST_CHARACTERS = 10
+import { MOST_CHARACTERS } from '../self-scrolling'
 
 /** How far a text may shrink to stay on one line: on two lines it would be as small. */
 const SMALLEST_FIT = 4 / 6
@@ -38,9 +37,11 @@ export function showStillOrPassing(place: HTMLElement, elapsed: number) {
     const duration = REST_MS + moving
     const begins = REST_MS / duration
     const isOut = begins + (1 - begins) * (width / (width + room))
+    // The first words stand clear of the edge under which they fade.
+    const clear = 3 * Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
     const at = (x: number, offset: number) => ({ transform: `translateX(${x}px)`, offset })
     // Not by style sheet: a system without animations would never show the end of the text.
-    passing = text.animate([at(0, 0), at(0, begins), at(-width, isOut), at(room, isOut), at(0, 1)], {
+    passing = text.animate([at(clear, 0), at(clear, begins), at(-width, isOut), at(room, isOut), at(0, 1)], {
       duration,
       iterations: Number.POSITIVE_INFINITY,
     })

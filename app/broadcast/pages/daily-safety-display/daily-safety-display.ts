@@ -3,6 +3,7 @@ import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { writtenText } from '../../../page-kit/written-text'
 import type { Speech } from '../../../speech/kit/speech'
 import { getPopupDurationSeconds } from '../../shared/broadcast-message'
 import type { DailySafetyDisplayData } from '../../shared/daily-safety-display'
@@ -55,7 +56,7 @@ function show(data: DailySafetyDisplayData) {
 
   const message = element('message')
   const words = data.content.trim() || '请注意课间、放学和校内活动安全。'
-  render(html`<div class="words"><h1 class="text">${titleOf(data)}</h1><p class="text">${words}</p></div>`, message)
+  render(html`<div class="words"><h1 class="text">${titleOf(data)}</h1><p class="text">${writtenText(words)}</p></div>`, message)
   fitText(message)
   scrollByItself(message)
 }

@@ -5,6 +5,7 @@ import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { writtenText } from '../../../page-kit/written-text'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileTypeIcon, headingOf, plainTextOf } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
@@ -101,7 +102,7 @@ function showContent(message: BroadcastMessage) {
   }
   const heading = headingOf(message)
   render(
-    html`<div class="words">${heading && html`<h1 class="text">${heading}</h1>`}<p class="text">${plainTextOf(message)}</p></div>`,
+    html`<div class="words">${heading && html`<h1 class="text">${heading}</h1>`}<p class="text">${writtenText(plainTextOf(message))}</p></div>`,
     content,
   )
   fitText(content)

@@ -3,6 +3,7 @@ import { messageScale } from '../../../desktop/shared/screen-scale'
 import { listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { writtenText } from '../../../page-kit/written-text'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
 import { fileSizeText, fileTypeIcon, headingOf, pictureCount, plainTextOf, sentText } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
@@ -71,7 +72,7 @@ function bodyOf(message: BroadcastMessage) {
   const { type, content, imageGroup } = message
   if (type === 'audio') return voicePlayer(message)
   const heading = headingOf(message) && html`<p class="heading text">${headingOf(message)}</p>`
-  if (type !== 'image_group' && type !== 'file') return html`${heading}<p class="text">${plainTextOf(message)}</p>`
+  if (type !== 'image_group' && type !== 'file') return html`${heading}<p class="text">${writtenText(plainTextOf(message))}</p>`
   if (type === 'file') {
     return html`${heading}${isImageFile(message) ? preview(message, content, '点击放大查看') : null}${fileRow(message)}`
   }
@@ -105,5 +106,6 @@ function neededSize() {
   const size = measure(Math.min(widest, Math.max((hasPicture ? 640 : 520) * scale, characters(12))))
   const wide = measure(Math.min(widest, Math.max(720 * scale, characters(18))))
   card.style.cssText = ''
-  return size.height > screen.availHeight * 0.6 && wide.height < size.height ? wide : size
+  const isLong = size.height > screen.availHeight * 0.6 && wide.height < size.height
+  return isLong || card.querySelector('.table') ? wide : size
 }

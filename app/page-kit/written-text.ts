@@ -1,0 +1,36 @@
+import { html, type TemplateResult } from 'lit-html'
+import { NAME_DOTS } from '../desktop/shared/name-dots'
+import { nameWidth } from './name-width'
+
+// Texts as people write and paste them, for elements with the class `text`.
+
+const DOTTED = `(?:\\p{Script=Han}+[${NAME_DOTS}])+\\p{Script=Han}+`
+/** Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. */
+const NAMES = new RegExp(`(?<![\\p{Script=Han}${NAME_DOTS}])(${DOTTED}|\\p{Script=Han}{2,4})(?![\\p{Script=Han}${NAME_DOTS}])`, 'u')
+
+/** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
+export const wholeNames = (text: string): (string | TemplateResult)[] =>
+  text.split(NAMES).map((part, index) => (index % 2 ? html`<span class="whole">${part}</span>` : part))
+
+/** The same, in which lines with tabs are the rows of a table. */
+export function writtenText(text: string) {
+  const blocks: string[][] = []
+  for (const line of text.split('\n')) {
+    const block = blocks[blocks.length - 1]
+    if (block && isRow(block[0]) === isRow(line)) block.push(line)
+    else blocks.push([line])
+  }
+  return blocks.map((lines) => (isRow(lines[0]) ? table(lines) : wholeNames(lines.join('\n'))))
+}
+
+const isRow = (line = '') => line.includes('\t')
+
+function table(lines: readonly string[]) {
+  const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()))
+  const columns = Math.max(...rows.map(({ length }) => length))
+  const widest = Array.from({ length: columns }, (_, column) => Math.max(...rows.map((row) => nameWidth(row[column] ?? ''))))
+  const ems = widest.reduce((sum, width) => sum + width + 1, 0)
+  return html`<span class="table" style="--ems: ${ems.toFixed(2)}">
+    ${rows.map((row) => html`<span>${row.map((cell) => html`<span>${wholeNames(cell)}</span>`)}</span>`)}
+  </span>`
+}
