@@ -185,6 +185,17 @@ test('notices turn their pages, though the clock was set back, and homework take
   await page.close()
 })
 
+test('a to-do that is longer than its card says that it goes on', async () => {
+  const page = await open(
+    richDay(AT, {}, { notices: [{ kind: 'todo', title: '春游', content: '请带好水杯和雨衣。'.repeat(50), source: '班级待办' }] }),
+  )
+  const shown = () => texts(page, '[data-module="notices"] .content')
+  assert.match((await shown()).join(), /^春游.*。……$/s)
+  await passTime(page, 3 * MINUTE + SECOND)
+  assert.match((await shown()).join(), /。$/)
+  await page.close()
+})
+
 test('small cards for which there is no room take turns, whatever else changes meanwhile', async () => {
   const modules = { cadres: true, quote: true, missingHomework: true }
   const page = await open(richDay(AT, { modules }))

@@ -10,7 +10,7 @@ const NAMES = new RegExp(`(?<![\\p{Script=Han}${NAME_DOTS}])(${DOTTED}|\\p{Scrip
 
 /** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
 export const wholeNames = (text: string): (string | TemplateResult)[] =>
-  text.split(NAMES).map((part, index) => (index % 2 ? html`<span class="whole">${part}</span>` : part))
+  text.split(NAMES).map((part, index) => (index % 2 ? html`<span class="unbroken">${part}</span>` : part))
 
 /** The same, in which lines with tabs are the rows of a table. */
 export function writtenText(text: string) {
@@ -30,7 +30,7 @@ function table(lines: readonly string[]) {
   const columns = Math.max(...rows.map(({ length }) => length))
   const widest = Array.from({ length: columns }, (_, column) => Math.max(...rows.map((row) => nameWidth(row[column] ?? ''))))
   const ems = widest.reduce((sum, width) => sum + width + 1, 0)
-  return html`<span class="table" style="--ems: ${ems.toFixed(2)}">
+  return html`<span class="pasted-table" style="--ems: ${ems.toFixed(2)}">
     ${rows.map((row) => html`<span>${row.map((cell) => html`<span>${wholeNames(cell)}</span>`)}</span>`)}
   </span>`
 }

@@ -69,6 +69,10 @@ test('a long text is shown page by page, cut where a reader would pause', () => 
   assert.deepEqual(lengths(`${words(60)}\n${words(39)}`), [61, 39])
   assert.deepEqual(lengths(`${words(40)}\n${words(29)}，${words(29)}`), [71, 29])
   assert.deepEqual(lengths(`${words(84)}😀`), [84, 2])
+  assert.deepEqual(
+    paginateContent(Array(25).fill('马浩宇').join('、')).map((page) => page.slice(-4)),
+    ['马浩宇、', '、马浩宇'],
+  )
   assert.deepEqual(paginateContent('一\n二\n三\n四\n五\n六\n\n八\n九'), ['一\n二\n三\n四\n五\n六\n', '八\n九'])
   assert.deepEqual(paginateContent(''), ['暂无详细说明'])
   assert.deepEqual([words(85), words(30), words(200)].map(readingTime), [10_200, 8000, 15_000])

@@ -51,12 +51,12 @@ function firstLines(text: string): string {
   return end > 0 ? lines.slice(0, end).join('\n') : text
 }
 
-/** The first page of a text, cut where a line or a sentence ends, if that is far enough. */
+/** The first page of a text, cut where a line, a sentence or a name ends, if that is far enough. */
 function firstPage(text: string): string {
   if (text.length <= PAGE_LENGTH) return text
   const page = text.slice(0, PAGE_LENGTH)
-  const sentence = Math.max(...[...'，。！？；'].map((mark) => page.lastIndexOf(mark)))
-  const end = [page.lastIndexOf('\n'), sentence].find((place) => place >= LEAST_LENGTH)
+  const last = (marks: string) => Math.max(...[...marks].map((mark) => page.lastIndexOf(mark)))
+  const end = [last('\n'), last('，。！？；'), last('、 ')].find((place) => place >= LEAST_LENGTH)
   // Half of an emoji would be drawn as a question mark.
   return end === undefined ? page.replace(/[\ud800-\udbff]$/, '') : page.slice(0, end + 1)
 }

@@ -107,5 +107,5 @@ function neededSize() {
   const wide = measure(Math.min(widest, Math.max(720 * scale, characters(18))))
   card.style.cssText = ''
   const isLong = size.height > screen.availHeight * 0.6 && wide.height < size.height
-  return isLong || card.querySelector('.table') ? wide : size
+  return isLong || card.querySelector('.pasted-table') ? wide : size
 }

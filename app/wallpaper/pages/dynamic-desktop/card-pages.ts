@@ -152,8 +152,9 @@ function split(id: ListId, row: Row, room: Room): Page {
     const units = byName ? [...(row.names ?? [])] : [...whole.content]
     const part = (count: number, isFirst: boolean): Row => {
       const some = units.slice(0, count)
-      const goesOn = ['homework', 'notices', 'questions'].includes(id) ? '续' : undefined
-      return { ...whole, content: some.join(byName ? '、' : ''), note: isFirst ? whole.note : goesOn, ...(byName && { names: some }) }
+      const isText = ['homework', 'notices', 'questions'].includes(id)
+      const content = some.join(byName ? '、' : '') + (isText && count < units.length ? '……' : '')
+      return { ...whole, content, note: isFirst ? whole.note : isText ? '续' : undefined, ...(byName && { names: some }) }
     }
     const parts: Row[] = []
     do {

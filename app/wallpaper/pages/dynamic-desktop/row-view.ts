@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { jointedName } from '../../../page-kit/jointed-name'
 import { nameWidth } from '../../../page-kit/name-width'
 import { renderDesktopQuestionText } from '../../../page-kit/question-text'
+import { writtenText } from '../../../page-kit/written-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
 /** A subject's place in this list gives its homework a colour, so that a class finds it at a glance. */
@@ -57,7 +58,7 @@ const templates: Partial<Record<ListId, (row: Row) => TemplateResult>> = {
       <div class="row">
         <span class="kind" data-kind=${kind ?? 'notice'}>${kind === 'todo' ? '待办' : '通知'}</span>
         ${from || time ? html`<p class="meta">${optional('title', from)} ${time ? clock : nothing}</p>` : nothing}
-        <p class="content">${content}</p>${optional('note', note)}
+        <p class="content">${writtenText(content)}</p>${optional('note', note)}
       </div>`
   },
 }
@@ -76,7 +77,7 @@ function plain({ title, content, note, source, image, choices }: Row, module: Li
   const subject = module === 'homework' ? `--subject: var(--subject-${Math.max(0, SUBJECTS.indexOf(title ?? ''))})` : nothing
   return html`
     <div class="row" style=${subject}>
-      ${optional('title', title)}<span class="content">${content}</span>${optional('note', note)}${optional('source', source)}
+      ${optional('title', title)}<span class="content">${writtenText(content)}</span>${optional('note', note)}${optional('source', source)}
     </div>`
 }
 

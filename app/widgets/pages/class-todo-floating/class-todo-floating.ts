@@ -5,6 +5,7 @@ import { element } from '../../../page-kit/element'
 import { fitText } from '../../../page-kit/fit-text'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { writtenText } from '../../../page-kit/written-text'
 import { dragWindow } from '../../kit/drag-window'
 import { resizeWindow } from '../../kit/resize-window'
 import type { ClassTodoItem } from '../../shared/class-todo'
@@ -58,7 +59,7 @@ function headerOf(slide?: TodoSlide) {
 
 const wordsOf = ({ item, text, page, pages }: TodoSlide) => html`
   <h2>${item.title || '待办事项'}${pages > 1 ? ` (${page}/${pages})` : nothing}</h2>
-  <p class="text">${text}</p>`
+  <p class="text">${writtenText(text)}</p>`
 
 function footerOf({ item }: TodoSlide, slides: readonly TodoSlide[]) {
   const dot = (_: TodoSlide, index: number) => html`<i ?data-shown=${index === current}></i>`
