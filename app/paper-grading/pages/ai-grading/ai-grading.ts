@@ -13,8 +13,9 @@ import { forgetChoices, missModels, offerModels, recallChoices } from './choices
 import { whenTaskIsNew } from './collection'
 import { camera, maybePreview, rememberCamera } from './eye'
 import { forgetResult, pauseCapture, takeProgress, updateProgress } from './progress'
-import { AT_REST, draw, drawWith, isCapturing, isShown, notice, noWord, page, safe, session } from './state'
+import { AT_REST, draw, drawWith, isCapturing, isShown, notice, page, safe, session } from './state'
 import { closeQuestion } from './task-panel'
+import { beginWord, typeCode } from './teachers-word'
 
 const LOOK_EVERY_MS = 800
 
@@ -66,11 +67,11 @@ function forgetClass(): void {
     scan: AT_REST,
     newest: '',
     trouble: undefined,
-    word: noWord(),
-    typedCode: '',
   })
   forgetPupils()
   forgetChoices()
+  beginWord()
+  typeCode('')
   draw()
 }
 

@@ -1,9 +1,10 @@
 import { refuse, textForPeople } from '../../../desktop/shared/outcome'
 import { createCaptureGate, fingerprint, movement, similarFingerprint } from '../../shared/capture-gates'
 import { NOBODYS_CODE, type PaperGradingStudent } from '../../shared/papers'
-import { blankPhoto, forgetStrangers, identify, isSaid, ownerBy, ownerOn, readCode } from './photo'
+import { blankPhoto, forgetStrangers, identify, ownerBy, ownerOn, readCode } from './photo'
 import { glimpse, greys, photograph, SMALL } from './pictures'
-import { isCapturing, isOpen, noWord, page, say } from './state'
+import { isCapturing, isOpen, page, say } from './state'
+import { beginWord, isSaid, noWord } from './teachers-word'
 import type { Way } from './way'
 
 // Papers with codes on them, in any order: each belongs to the pupil whose code it bears, or else to whom a teacher names.
@@ -83,7 +84,7 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
   if (code && code !== sheet?.code) {
     sheet = { code, grey, seenAt, picture, askedAt: 0 }
     // What a teacher has said was about another sheet.
-    if (code !== lastCode) page.word = noWord()
+    if (code !== lastCode) beginWord()
     lastCode = code
   }
   return sheet

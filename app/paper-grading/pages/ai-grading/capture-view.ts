@@ -12,11 +12,11 @@ import { choices, choose, keepChoices, methodNow, modelValue, modeNow } from './
 import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } from './collection'
 import { camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
 import { shootByHand } from './keep-photo'
-import { isSaid } from './photo'
 import { pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
-import { draw, isCapturing, isOpen, notice, noWord, page, type RosterFilter, type Scan, safe, session } from './state'
+import { draw, isCapturing, isOpen, notice, page, type RosterFilter, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
+import { addToWord, beginWord, isSaid, teachersWord, typeCode, typedCode } from './teachers-word'
 
 const MODES: Readonly<Record<GradingMode, string>> = { ai: '现场 AI 批改', teacher: '拍照收集' }
 const METHODS: Readonly<Record<CollectionMethod, string>> = { paper: '按份自动拍照', qr: '二维码自动匹配', seat: '按座号依次收取' }
@@ -86,8 +86,8 @@ function methodLine(): string {
   const method = methodNow()
   if (method === 'paper') return '按份自动拍照 · 作业放稳后自动拍摄'
   if (method === 'qr') {
-    const { word, context } = page
-    const student = isSaid(word) && context?.students.find(({ id }) => id === word.studentId)
+    const word = teachersWord()
+    const student = isSaid(word) && page.context?.students.find(({ id }) => id === word.studentId)
     return student ? `下一张手动拍的照片归入 ${student.name}` : '二维码自动匹配 · 学生可不按顺序'
   }
   if (!isOpen()) return '按座号收取 · 启动前清空展台'
@@ -205,7 +205,7 @@ function pupilCell(student: PaperGradingStudent, entry: CollectionEntry | undefi
  */
 function chooseStudent({ id }: PaperGradingStudent): void {
   if (methodNow() !== 'qr') return
-  page.word = { ...noWord(), studentId: id }
+  beginWord({ studentId: id })
   openSettings()
 }
 
@@ -423,28 +423,22 @@ const seatSettings = () => html`<label class="field"><span>起始学生</span>
   <p class="faint">先清空展台。学生按屏幕上的姓名提示依次放作业。</p>`
 
 function identitySettings(): TemplateResult {
-  const { word, typedCode } = page
-  const change = (news: Partial<typeof word>) => {
-    page.word = { ...word, ...news }
-    draw()
-  }
+  const word = teachersWord()
   return html`<fieldset class="identity">
     <legend>无二维码时手动确认学生</legend>
     <label class="field"><span>归属学生</span>
-      <select class="input" @change=${(event: Event) => change({ ...noWord(), studentId: valueIn(event) })}>
+      <select class="input" @change=${(event: Event) => beginWord({ studentId: valueIn(event) })}>
         <option value="" .selected=${live(!word.studentId)}>请选择学生</option>
         ${page.context?.students.map(({ id, name, seatNumber }) => html`<option value=${id} .selected=${live(id === word.studentId)}>${seatNumber ? `${seatNumber} · ` : ''}${name}</option>`)}
       </select>
     </label>
-    <label class="check"><input type="checkbox" .checked=${live(word.isConfirmed)} @change=${() => change({ isConfirmed: !word.isConfirmed })} />我已核对学生身份</label>
+    <label class="check"><input type="checkbox" .checked=${live(word.isConfirmed)} @change=${() => addToWord({ isConfirmed: !word.isConfirmed })} />我已核对学生身份</label>
     <form class="bar" @submit=${(event: SubmitEvent) => {
       event.preventDefault()
       safe(matchTyped)
     }}>
-      <input class="input" aria-label="作业码" placeholder="现有作业码或二维码内容" .value=${live(typedCode)}
-        @input=${(event: Event) => {
-          page.typedCode = valueIn(event)
-        }} />
+      <input class="input" aria-label="作业码" placeholder="现有作业码或二维码内容" .value=${live(typedCode())}
+        @input=${(event: Event) => typeCode(valueIn(event))} />
       <button class="button soft">匹配作业码</button>
     </form>
     ${isAiNow() ? html`<button class="button soft" @click=${() => safe(suggestStudent)}>AI辅助识别身份</button>` : nothing}

@@ -9,7 +9,8 @@ import { keepPhoto } from './keep-photo'
 import { blankPhoto, encode, identify, whenSent } from './photo'
 import { photographNow } from './pictures'
 import { forgetResult, takeProgress } from './progress'
-import { AT_REST, draw, isCapturing, isShown, notice, noWord, page, session } from './state'
+import { AT_REST, draw, isCapturing, isShown, notice, page, session } from './state'
+import { beginWord, teachersWord, typeCode, typedCode } from './teachers-word'
 import { ways } from './ways'
 
 const MOST_BYTES = 9 * 2 ** 20
@@ -85,7 +86,7 @@ export const finish = () =>
     await whenSent()
     takeProgress(await call('finish', { save: true, sessionId: session()?.id ?? '' }))
     page.scan = AT_REST
-    page.word = noWord()
+    beginWord()
   })
 
 export const moveSeat = (action: 'skip' | 'retake') =>
@@ -98,7 +99,7 @@ export const moveSeat = (action: 'skip' | 'retake') =>
 
 /** Adds a photo that was taken elsewhere, whatever lies under the camera. */
 export async function upload(file: File): Promise<void> {
-  const { word } = page
+  const word = teachersWord()
   if (file.size > MOST_BYTES) refuse('请选择9MB以内图片')
   const bitmap = await createImageBitmap(file).catch(() => refuse('图片无法读取'))
   const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
@@ -114,22 +115,22 @@ export async function upload(file: File): Promise<void> {
 
 /** Finds the pupil whose code somebody has typed. The next photo that is taken by hand goes to that pupil. */
 export async function matchTyped(): Promise<void> {
-  const { word: before, typedCode } = page
-  const student = (await identify(typedCode.trim())) ?? refuse(NOBODYS_CODE)
-  if (page.word !== before) refuse('作业已换，请重新匹配作业码')
-  page.word = { code: typedCode.trim(), studentId: student.id, isConfirmed: false }
-  page.typedCode = ''
+  const [before, code] = [teachersWord(), typedCode().trim()]
+  const student = (await identify(code)) ?? refuse(NOBODYS_CODE)
+  if (teachersWord() !== before) refuse('作业已换，请重新匹配作业码')
+  beginWord({ code, studentId: student.id })
+  typeCode('')
   notice(`已识别：${student.name}，下一张手动拍的照片归入其名下。`, 'success')
 }
 
 /** Has a model read whose paper lies there. A teacher still has to agree. */
 export async function suggestStudent(): Promise<void> {
   const model = chosenModel()
-  const { word: before } = page
+  const before = teachersWord()
   const image = await encode(photographNow())
   const { candidate } = await call('recognize', { image, model })
-  if (page.word !== before || isRecognized()) return
-  page.word = { ...noWord(), studentId: candidate?.id ?? '' }
+  if (teachersWord() !== before || isRecognized()) return
+  beginWord({ studentId: candidate?.id ?? '' })
   notice(candidate ? `像是${candidate.name}的作业，请核对后勾选。` : '没有认出是谁的作业，请手动选择。', candidate ? 'success' : 'error')
 }
 

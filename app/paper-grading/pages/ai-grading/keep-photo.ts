@@ -4,7 +4,8 @@ import { call, currentScope } from './bridge'
 import { encode, onePhoto } from './photo'
 import { photographNow } from './pictures'
 import { updateProgress } from './progress'
-import { isCapturing, noWord, page, session } from './state'
+import { isCapturing, page, session } from './state'
+import { beginWord, teachersWord } from './teachers-word'
 import type { Owner, Source, Way } from './way'
 import { wayNow } from './ways'
 
@@ -21,7 +22,7 @@ export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy:
     if (currentScope() !== scope) return
     way.taken(photo, source, paper.student)
     // The next paper may be somebody else's.
-    page.word = noWord()
+    beginWord()
     if (!paper.reused) page.newest = paper.student?.id ?? ''
     const name = recordName(paper)
     page.scan = paper.reused
@@ -38,6 +39,6 @@ export async function shootByHand(): Promise<void> {
   if (page.isSending || page.isActing) return
   const photo = photographNow()
   if (!isCapturing()) refuse('请先启动连续收卷')
-  const { word } = page
+  const word = teachersWord()
   await keepPhoto(photo, 'press', (way) => way.owner(photo, 'press', word))
 }

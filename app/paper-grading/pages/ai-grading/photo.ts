@@ -3,7 +3,8 @@ import { surface } from '../../../page-kit/redraw'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { call } from './bridge'
 import { createCodeFinder } from './code-finder'
-import { draw, page, type TeachersWord } from './state'
+import { draw, page } from './state'
+import { isSaid, type TeachersWord } from './teachers-word'
 import type { Owner } from './way'
 
 // Each photo has its own canvas, and its own answer to whose paper it shows: no answer for one photo is used for another.
@@ -52,8 +53,6 @@ export async function ownerOn(picture: OffscreenCanvas): Promise<Owned | undefin
   }
   return undefined
 }
-
-export const isSaid = ({ isConfirmed, code }: TeachersWord) => isConfirmed || code !== ''
 
 /** Says whose a photo is, by the code on it or else by a teacher's word. Where the two differ, the main process refuses the photo. */
 export function ownerBy(owned: Owned | undefined, word: TeachersWord): Owner {

@@ -15,16 +15,6 @@ export const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式�
 
 export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
 
-/** What a teacher says of the next photo that somebody takes or uploads by hand. Each change makes a new object, by which it is noticed. */
-export interface TeachersWord {
-  studentId: string
-  /** Whether the teacher has made sure that it is this pupil's. */
-  isConfirmed: boolean
-  /** The pupil's code, if somebody has typed it. */
-  code: string
-}
-export const noWord = (): TeachersWord => ({ studentId: '', isConfirmed: false, code: '' })
-
 /** All that the page shows. Whoever changes it calls `draw`. */
 export const page = {
   context: null as PaperGradingContext | null,
@@ -49,10 +39,6 @@ export const page = {
   result: null as PaperRecord | null,
   /** Whose paper has just come. */
   newest: '',
-
-  word: noWord(),
-  /** As somebody is typing it. */
-  typedCode: '',
 }
 
 let redraw = () => {}

@@ -1,7 +1,7 @@
 import { Refusal } from '../../../desktop/shared/outcome'
 import type { Capture } from '../../shared/channels'
 import type { PaperGradingStudent } from '../../shared/papers'
-import type { TeachersWord } from './state'
+import type { TeachersWord } from './teachers-word'
 
 /** Whose paper a photo shows, and how that is known; empty where papers only have numbers. */
 export type Owner = Pick<Capture, 'qrData' | 'studentId' | 'identityConfirmed'>
