@@ -11,7 +11,7 @@ import { forgetPupils } from './by-code'
 import { captureButtons, captureView, dialogs } from './capture-view'
 import { forgetChoices, missModels, offerModels, recallChoices } from './choices'
 import { whenTaskIsNew } from './collection'
-import { camera, maybePreview, rememberCamera } from './eye'
+import { allowPreview, camera, maybePreview, rememberCamera } from './eye'
 import { forgetResult, pauseCapture, takeProgress, updateProgress } from './progress'
 import { AT_REST, draw, drawWith, isCapturing, isShown, notice, page, safe, session } from './state'
 import { closeQuestion } from './task-panel'
@@ -127,9 +127,8 @@ const poller = createAdaptivePoller({ run: readState, isActive: () => isShown() 
 
 function takeHost(state: PaperGradingHostState): void {
   const wasShown = isShown()
-  const couldPreview = page.mayPreview
   page.host = state
-  page.mayPreview = state.previewAllowed
+  const couldPreview = allowPreview(state.previewAllowed)
   if (!isShown()) camera.stop()
   if (!isShown() && isCapturing()) safe(async () => takeProgress(await call('pause')))
   poller.refresh()
@@ -156,8 +155,8 @@ async function showPanel(panel: GradingPanel, studentId?: string): Promise<void>
 }
 
 function open({ view = 'capture', studentId, reminder = false }: GradingOpening): void {
-  if (reminder) page.mayPreview = false
-  page.isReminded = reminder
+  if (reminder) allowPreview(false)
+  isReminded = reminder
   poller.refresh(true)
   safe(async () => {
     const { key } = await call('scope')
@@ -188,11 +187,14 @@ function titleBar() {
   </header>`
 }
 
+/** The teacher has asked for papers from afar, and nobody has said yet that the class knows. */
+let isReminded = false
+
 const reminder = () =>
-  page.isReminded
+  isReminded
     ? html`<p class="notice warn reminder" role="alert">${icon('bell')}<b class="grow">老师提醒：请准备提交作业，依次将作业放到展台。</b>
         <button class="button soft" @click=${() => {
-          page.isReminded = false
+          isReminded = false
           draw()
         }}>知道了</button></p>`
     : nothing
@@ -209,7 +211,7 @@ const dock = () => html`<footer class="dock">
     ${Object.entries(PANELS).map(
       ([panel, label]) =>
         html`<button aria-pressed=${panel === page.panel} @click=${() => {
-          page.mayPreview ||= panel === 'capture'
+          if (panel === 'capture') allowPreview(true)
           safe(() => showPanel(panel as GradingPanel))
         }}>${label}</button>`,
     )}

@@ -10,16 +10,17 @@ import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } f
 import { call, currentScope } from './bridge'
 import { choices, choose, keepChoices, methodNow, modelValue, modeNow } from './choices'
 import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } from './collection'
-import { camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
+import { allowPreview, camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
 import { shootByHand } from './keep-photo'
 import { pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
-import { draw, isCapturing, isOpen, notice, page, type RosterFilter, type Scan, safe, session } from './state'
+import { draw, isCapturing, isOpen, notice, page, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
 import { addToWord, beginWord, isSaid, teachersWord, typeCode, typedCode } from './teachers-word'
 
 const MODES: Readonly<Record<GradingMode, string>> = { ai: '现场 AI 批改', teacher: '拍照收集' }
 const METHODS: Readonly<Record<CollectionMethod, string>> = { paper: '按份自动拍照', qr: '二维码自动匹配', seat: '按座号依次收取' }
+type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
 const FILTERS: Readonly<Record<RosterFilter, string>> = { all: '全部', unsubmitted: '未交', submitted: '已交', review: '待确认' }
 const COLUMNS = 5
 
@@ -29,7 +30,7 @@ const valueIn = ({ target }: Event) => (target as HTMLInputElement).value
 
 function setMode(mode: GradingMode): void {
   choose({ mode })
-  page.mayPreview = true
+  allowPreview(true)
   maybePreview()
   draw()
 }
@@ -59,11 +60,11 @@ const startBar = () => html`<div class="bar">
 </div>`
 
 function stage(): TemplateResult {
-  const { phase = 'off', message = '' } = page.camera ?? {}
+  const { phase, message } = camera.state()
   const isOn = phase === 'on'
   const tag = isOn ? (isCapturing() ? '自动拍照已开启' : session()?.status === 'paused' ? '已暂停拍照' : '预览中') : ''
   return html`<section class="stage">
-    ${isOn && page.camera ? cameraPicture(page.camera, camera.stop) : nothing}
+    ${isOn ? cameraPicture(camera.state(), camera.stop) : nothing}
     ${tag ? html`<span class="pill ${isCapturing() ? '' : 'faint'}">${tag}</span>` : nothing}
     ${
       isOn
@@ -181,6 +182,8 @@ async function showPaper(id: string): Promise<void> {
   draw()
 }
 
+let chosenFilter: RosterFilter = 'all'
+
 const isDoubtful = ({ status }: CollectionEntry) => REVIEWED.includes(status)
 
 function pupilCell(student: PaperGradingStudent, entry: CollectionEntry | undefined): RosterCell {
@@ -215,7 +218,7 @@ function pupils(entries: readonly CollectionEntry[]): TemplateResult {
   const entryOf = new Map(entries.map((entry) => [entry.student?.id, entry]))
   const shown = [...listed, ...others].filter(({ id }) => {
     const entry = entryOf.get(id)
-    return { all: true, unsubmitted: !entry, submitted: !!entry, review: !!entry && isDoubtful(entry) }[page.filter]
+    return { all: true, unsubmitted: !entry, submitted: !!entry, review: !!entry && isDoubtful(entry) }[chosenFilter]
   })
   if (!shown.length) return html`<p class="empty">${listed.length ? '当前筛选下没有学生' : '班级名单还没有学生'}</p>`
   const called = calledNow()
@@ -268,8 +271,8 @@ function progressPanel(): TemplateResult {
         : html`<div class="tabs">
             ${Object.entries(FILTERS).map(
               ([filter, label]) =>
-                html`<button aria-pressed=${filter === page.filter} @click=${() => {
-                  page.filter = filter as RosterFilter
+                html`<button aria-pressed=${filter === chosenFilter} @click=${() => {
+                  chosenFilter = filter as RosterFilter
                   draw()
                 }}>${label}</button>`,
             )}
@@ -375,19 +378,15 @@ export const dialogs = ({ refresh, readModels }: DialogNeeds) => html`
   <dialog id="stand-settings" aria-labelledby="settings-title">
     <h2 id="settings-title">展台设置</h2>
     ${page.panel === 'archive' ? html`<label class="field"><span>批改模型</span>${modelChoice()}</label>` : nothing}
-    ${
-      page.camera
-        ? html`<label class="field"><span>摄像头</span>${cameraChoice(
-            page.camera,
-            (deviceId) => {
-              rememberCamera(deviceId)
-              keepChoices(deviceId)
-              camera.select(deviceId)
-            },
-            '默认摄像头',
-          )}</label>`
-        : nothing
-    }
+    <label class="field"><span>摄像头</span>${cameraChoice(
+      camera.state(),
+      (deviceId) => {
+        rememberCamera(deviceId)
+        keepChoices(deviceId)
+        camera.select(deviceId)
+      },
+      '默认摄像头',
+    )}</label>
     <label class="field"><span>收取方式</span>
       <select class="input" ?disabled=${isOpen() || page.isActing} @change=${(event: Event) => {
         choose({ method: valueIn(event) as CollectionMethod })

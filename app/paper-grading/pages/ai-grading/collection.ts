@@ -60,13 +60,13 @@ export const begin = (withCamera = true) =>
     if (withCamera && !(await openCamera())) return
     const isStillWanted = () => currentScope() === scope && isShown() && page.panel === 'capture'
     if (!isStillWanted()) return
-    const stream = page.camera?.stream
+    const stream = camera.state().stream
     const before = session()?.id
     keepChoices(chosenCamera())
     const { mode, method: collectionMethod, startStudentId } = choices()
     const progress = await call('start', { mode, model, deferGrading: false, autoSave: true, collectionMethod, startStudentId })
     if (currentScope() !== scope) return
-    if (!isStillWanted() || (withCamera && page.camera?.stream !== stream)) return takeProgress(await call('pause'))
+    if (!isStillWanted() || (withCamera && camera.state().stream !== stream)) return takeProgress(await call('pause'))
     const isNew = progress.session?.id !== before
     if (isNew) {
       forgetResult()

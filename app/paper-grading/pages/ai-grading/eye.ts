@@ -19,14 +19,14 @@ let remembered = ''
 let lastCamera: string | undefined
 let notBefore = 0
 let isLooking = false
+let wasOn = false
 let timer: ReturnType<typeof setInterval> | undefined
 
 export const camera: Camera = createCamera({
   show(state) {
-    const wasOn = page.camera?.phase === 'on'
-    page.camera = state
     const isOn = state.phase === 'on'
     if (isOn !== wasOn) {
+      wasOn = isOn
       clearInterval(timer)
       timer = isOn ? setInterval(() => void look(), LOOK_MS) : undefined
       glanceAt(isOn ? state.stream : undefined)
@@ -44,11 +44,19 @@ export const camera: Camera = createCamera({
 export function rememberCamera(deviceId: string): void {
   remembered = deviceId
 }
-export const chosenCamera = () => page.camera?.selectedDeviceId || remembered
+export const chosenCamera = () => camera.state().selectedDeviceId || remembered
+
+let mayPreview = false
+/** Says whether the camera may be opened though nobody has asked for it. Returns whether it might before. */
+export function allowPreview(isAllowed: boolean): boolean {
+  const before = mayPreview
+  mayPreview = isAllowed
+  return before
+}
 
 /** Opens the camera without being asked, where that is allowed and the page shows its picture. */
 export function maybePreview(): void {
-  const isWanted = page.mayPreview && isShown() && page.context && page.panel === 'capture' && !page.isActing
+  const isWanted = mayPreview && isShown() && page.context && page.panel === 'capture' && !page.isActing
   if (isWanted && session()?.status !== 'closing') void camera.start()
 }
 

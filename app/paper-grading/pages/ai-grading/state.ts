@@ -1,5 +1,4 @@
 import { textForPeople } from '../../../desktop/shared/outcome'
-import type { CameraState } from '../../../media/kit/camera'
 import type { GradingPanel, PaperGradingHostState } from '../../shared/channels'
 import type { PaperCollectionProgress } from '../../shared/collection'
 import type { PaperGradingContext, PaperRecord } from '../../shared/papers'
@@ -13,8 +12,6 @@ export interface Scan {
 /** Before anything is collected. */
 export const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
 
-export type RosterFilter = 'all' | 'unsubmitted' | 'submitted' | 'review'
-
 /** All that the page shows. Whoever changes it calls `draw`. */
 export const page = {
   context: null as PaperGradingContext | null,
@@ -22,10 +19,6 @@ export const page = {
   panel: 'capture' as GradingPanel,
 
   host: undefined as PaperGradingHostState | undefined,
-  /** The camera may be opened though nobody has asked for it. */
-  mayPreview: false,
-  isReminded: false,
-  camera: undefined as CameraState | undefined,
 
   /** The collection is being started, ended or moved on; only one of these at a time. */
   isActing: false,
@@ -35,7 +28,6 @@ export const page = {
   /** Why the collection has paused by itself. */
   trouble: undefined as { title: string; hint: string } | undefined,
   notice: undefined as { message: string; tone: 'error' | 'success' } | undefined,
-  filter: 'all' as RosterFilter,
   result: null as PaperRecord | null,
   /** Whose paper has just come. */
   newest: '',
