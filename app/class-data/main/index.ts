@@ -62,10 +62,10 @@ export function createClassData(core: Core, { connection, displaySettings, start
   // While a PC is being set up, what its welcome page shows is written down.
   if (start.switches.showMainWindow) homeRenderStatus({ ...core, accepts: store.accepts })
 
-  /** The school's bells, which are kept fresh once somebody asks. */
-  function bells(): unknown {
-    store.ensure(['periods']).catch((error) => console.error('[client-class-data] the bells could not be read:', error))
-    return store.read('periods').data?.data
+  /** What is known of a module by now; it is kept fresh once somebody asks. */
+  function known(module: ClassDataModule): unknown {
+    store.ensure([module]).catch((error) => console.error(`[client-class-data] ${module} could not be read:`, error))
+    return store.read(module).data?.data
   }
 
   const newDay = createNewDayReader({ clock, store, requestClassDataSync })
@@ -90,12 +90,12 @@ export function createClassData(core: Core, { connection, displaySettings, start
     on: events.on,
     requestClassDataSync,
     /** What each pupil is called where nothing but the name stands, as far as the class list is known. */
-    called: () => calledAmong(readPupils(store.read('students').data?.data)),
+    called: () => calledAmong(readPupils(known('students'))),
     /** When the school's weeks are counted from, which tells 单周 from 双周. */
     term: (): TermStart => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop,
-    isLesson: () => isLessonTime(bells(), clock.now()),
+    isLesson: () => isLessonTime(known('periods'), clock.now()),
     /** Between two lessons, or after the last one. */
-    isBreak: () => breakTime(bells(), clock.now()) !== undefined,
+    isBreak: () => breakTime(known('periods'), clock.now()) !== undefined,
   }
 }
 
