@@ -3,16 +3,19 @@ import { NAME_DOTS } from '../../../desktop/shared/name-dots'
 
 const DOT = new RegExp(`[${NAME_DOTS}]`)
 
-const givenName = (name: string) => name.split(DOT)[0] || name
+/** How a long name is cut, the shortest first: 古丽扎尔·艾尼瓦尔 to 古丽扎尔, or to 古·艾尼瓦尔. */
+const CUTS = [
+  (name: string) => name.split(DOT)[0] || name,
+  (name: string) => {
+    const [given = '', ...others] = name.split(DOT)
+    return given && others.length ? [[...given][0], ...others].join('·') : name
+  },
+]
 
-/** The first part of a long name, which ends at a dot, and as much more as it takes to tell it from another pupil's. */
+/** As little of a long name as tells it from those of the other pupils. */
 export function shortName(name: string, all: readonly string[]): string {
-  if (givenName(name) === name) return name
-  const [own, given] = [name, givenName(name)].map(comparableName)
-  const others = all.filter((other) => comparableName(givenName(other)) === given).map(comparableName)
-  const isShared = (start: string) => others.some((other) => other !== own && other.startsWith(comparableName(start)))
-  let length = givenName(name).length
-  while (length < name.length && isShared(name.slice(0, length))) length++
-  // A seat number behind the name is not cut off from its 号.
-  return /^\d*号$/.test(name.slice(length)) ? name : name.slice(0, length)
+  if (!DOT.test(name)) return name
+  const others = all.filter((other) => comparableName(other) !== comparableName(name))
+  const cut = CUTS.find((cut) => !others.some((other) => comparableName(cut(other)) === comparableName(cut(name))))
+  return cut ? cut(name) : name
 }
