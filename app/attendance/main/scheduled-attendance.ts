@@ -19,7 +19,15 @@ import {
   SESSIONS,
   sessionForTime,
 } from '../shared/attendance-plans'
-import { marksOf, metAnother, readExceptions, readSheet, type ShownRecord, withoutOutdated } from '../shared/attendance-sheet'
+import {
+  type AttendanceSource,
+  marksOf,
+  metAnother,
+  readExceptions,
+  readSheet,
+  type ShownRecord,
+  withoutOutdated,
+} from '../shared/attendance-sheet'
 import type {
   AttendanceConfirmationCommit,
   AttendanceConfirmationResult,
@@ -27,7 +35,6 @@ import type {
   AttendanceDraft,
   AttendanceOverview,
   AttendanceSnapshot,
-  AttendanceSource,
 } from '../shared/confirmation-channels'
 import type { AttendanceHistory } from './attendance-history'
 

@@ -5,6 +5,7 @@ import { type Fields, fields, firstPresent, firstText, isFields, list, number, t
 import type { AttendanceSession } from './attendance-plans'
 import {
   type AttendanceRosterStudent,
+  type AttendanceStatus,
   type AttendanceStatuses,
   type AttendanceSummary,
   initialStatuses,
@@ -15,7 +16,6 @@ import {
   summary,
 } from './attendance-roster'
 import { windowOf } from './attendance-validity'
-import type { AttendanceException, AttendanceSource } from './confirmation-channels'
 import { dayLeave, type LeaveDetail, type LeavePeriod, leavePeriods, normalizeLeave } from './leave-details'
 import { isLeave, isRecordOf } from './records-now'
 
@@ -44,6 +44,15 @@ export interface ShownRecord {
   /** Empty where the school gives none. */
   id: string
   status: string
+}
+
+/** Whether a person said that all are there, marked who is not, or nobody answered. */
+export type AttendanceSource = 'manual_all' | 'manual_exceptions' | 'timeout_default'
+
+export interface AttendanceException {
+  studentId: string
+  status: AttendanceStatus
+  leave?: LeaveDetail
 }
 
 const DAY_MINUTES = 1440

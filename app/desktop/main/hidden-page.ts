@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
-import type { Core } from './core'
+import type { Clock } from './clock'
+import type { OpenPage } from './feature-window'
 
 const LOAD_TIMEOUT_MS = 15_000
 
@@ -11,7 +12,11 @@ export interface HiddenPageEvents {
 }
 
 /** A page that works for the client and is never shown: it plays, films or receives what only a page can. */
-export function createHiddenPage({ clock, openPage }: Pick<Core, 'clock' | 'openPage'>, page: string, { loaded, lost }: HiddenPageEvents) {
+export function createHiddenPage(
+  { clock, openPage }: { clock: Clock; openPage: OpenPage },
+  page: string,
+  { loaded, lost }: HiddenPageEvents,
+) {
   let window: BrowserWindow | null = null
   let isLoaded = false
 

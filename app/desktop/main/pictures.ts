@@ -1,7 +1,10 @@
 import { failure, type Outcome } from '../shared/outcome'
 import { imageFormat, type Picture, type PictureWish, UNREADABLE } from '../shared/pictures'
-import type { Core } from './core'
+import type { Channels } from './channels'
+import type { Clock } from './clock'
+import type { OpenPage } from './feature-window'
 import { createHiddenPage } from './hidden-page'
+import type { Announcer } from './pushes'
 import { fromWindow } from './senders'
 
 /** More than a slow PC takes for the largest picture, its page included. */
@@ -18,7 +21,7 @@ export interface Pictures {
  * Decodes and encodes pictures in a page that is never shown: a large one would keep everything else waiting here.
  * The page gets one picture at a time, since each takes as much memory as its pixels.
  */
-export function createPictures(core: Pick<Core, 'clock' | 'channels' | 'announcer' | 'openPage'>): Pictures {
+export function createPictures(core: { clock: Clock; channels: Channels; announcer: Announcer; openPage: OpenPage }): Pictures {
   const { clock, channels, announcer } = core
   let current: { start(): void; end(outcome: Outcome<Picture>): void } | undefined
   let last: Promise<unknown> = Promise.resolve()

@@ -1,7 +1,6 @@
 import { type RecordNow, recordKey } from '../../attendance/shared/records-now'
-import type { SmartAttendanceResult } from './channels'
 
-export type AttendanceStatus = SmartAttendanceResult['status']
+export type AttendanceStatus = 'unknown' | 'present' | 'absent' | 'late' | 'leave'
 
 /** What a roll call has said of a pupil. */
 export interface Mark {

@@ -3,8 +3,8 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { fields, isFields, list, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
-import type { NotificationKind, WallpaperHeaderNotifications } from '../shared/snapshot'
 import { waitingForAnswer } from '../shared/waiting'
+import type { NotificationKind, WallpaperHeaderNotifications } from '../shared/wallpaper-data'
 
 /** Something with an id, and when it was noted. */
 type Mark = { id: string; at: number }

@@ -3,11 +3,19 @@ import { namesById } from '../../class-data/shared/students'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { earliest, hasExpired } from './notices'
-import type { WallpaperAbsence } from './snapshot'
 
 // What the wallpaper shows of the class's data. Each function takes the school's records, and leaves out what they do not say.
 
 const DAY = 86_400_000
+
+export type WallpaperAbsence = {
+  name: string
+  attendanceUnit: string
+  durationMinutes: number
+  periodCount: number
+  period: string
+  durationLabel?: string
+}
 
 /** Points count from Monday: last week's ranking is not shown as this week's. */
 export const isRankingCurrent = (snapshot: unknown, now: number): boolean =>

@@ -2,7 +2,17 @@ import { type Notice, readNotices } from '../../class-data/shared/notices'
 import { isOver, readTodos } from '../../class-data/shared/todos'
 import { chinaClock, chinaDate, parseTime } from '../../desktop/shared/china-time'
 import { noticeDeadline } from './notice-choice'
-import type { WallpaperNotice } from './snapshot'
+
+export type WallpaperNotice = {
+  kind: 'todo' | 'notice'
+  title: string
+  content: string
+  source: string
+  time?: string
+  timeLabel?: string
+  publisher?: string
+  createdAt?: string
+}
 
 /** What the class still has to do. */
 export function todoItems(rows: unknown, now: number): WallpaperNotice[] {

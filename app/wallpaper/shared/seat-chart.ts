@@ -1,8 +1,19 @@
 import { pupilId, pupilName } from '../../class-data/shared/pupils'
-import { covers, geometry, seatNumber } from '../../class-data/shared/seat-grid-layout'
+import { covers, geometry, type SeatFixture, type SeatPodium, seatNumber } from '../../class-data/shared/seat-grid-layout'
 import { layoutOf, readSeats } from '../../class-data/shared/seat-plan'
 import { first, firstText, list } from '../../desktop/shared/read'
-import type { SeatChart } from './snapshot'
+
+/** The class as it sits. */
+export type SeatChart = {
+  rows: number
+  cols: number
+  /** The columns with an aisle at their right. */
+  aisles: number[]
+  podium: SeatPodium | null
+  podiumBottom: boolean
+  seats: { row: number; col: number; name: string; number: string }[]
+  fixtures?: SeatFixture[]
+}
 
 const LARGEST = 50
 const MOST_SEATS = 1200

@@ -9,15 +9,15 @@ import { type Fields, firstText } from '../../desktop/shared/read'
 import type { ModuleId } from '../../display-settings/shared/desktop-modules'
 import type { WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import { resolveSafetyTips } from '../../welcome/shared/welcome-quotes'
+import type { Countdown } from '../../widgets/shared/countdown'
 import { away, cadres, checkins, duty, dutyLeader, groups, quoteOfDay, ranking, teacherMessage } from './class-day'
 import { selectNotices } from './notice-choice'
 import { nextNoticeEnd, noticeItems, todoItems } from './notices'
 import { project } from './seat-chart'
-import type { WallpaperCountdown, WallpaperHeaderNotifications } from './snapshot'
 
 /** What other features show on the wallpaper. A module whose feature has handed in nothing stays empty. */
 export interface WallpaperShares {
-  countdown?: () => WallpaperCountdown | null
+  countdown?: () => Countdown | null
   weather?: () => string | null
   /** The question that a teacher has put to the class. */
   questions?: () => unknown
@@ -26,6 +26,20 @@ export interface WallpaperShares {
   /** How well the class read today. */
   reading?: () => { score: number; validSeconds: number; date: string }[]
 }
+
+/** What waits for the class. Without a class only the empty `counts`. */
+export type WallpaperHeaderNotifications = {
+  counts: Partial<Record<NotificationKind, number>>
+  /** Names class and school: marks of read messages are kept under it. */
+  scope?: string
+  /** For each kind, a key that changes whenever something else is counted. */
+  keys?: Record<NotificationKind, string>
+  update?: { version: string; downloaded: boolean } | null
+  /** A teacher is ringing. */
+  incomingCall?: { id: string; expiresAt: number } | null
+}
+
+export type NotificationKind = 'todos' | 'school' | 'class' | 'missedCalls'
 
 export interface ClassDay {
   now: number

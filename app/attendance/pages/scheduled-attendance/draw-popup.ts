@@ -6,7 +6,7 @@ import { chinaDateTime, chinaMoment, chinaWeekday, clockOf, WEEKDAYS } from '../
 import { boxOf, fillBox } from '../../../page-kit/box'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import type { AttendanceSource } from '../../shared/confirmation-channels'
+import type { AttendanceSource } from '../../shared/attendance-sheet'
 import {
   type AttendanceRosterStudent,
   type AttendanceSession,

@@ -1,10 +1,6 @@
 import { fields, number } from '../../../desktop/shared/read'
-import type {
-  AttendanceConfirmationResult,
-  AttendanceDraft,
-  AttendanceException,
-  AttendanceSnapshot,
-} from '../../shared/confirmation-channels'
+import type { AttendanceException } from '../../shared/attendance-sheet'
+import type { AttendanceConfirmationResult, AttendanceDraft, AttendanceSnapshot } from '../../shared/confirmation-channels'
 import type { LeaveDetail } from '../../shared/leave-details'
 import type { AttendanceRosterStudent, AttendanceStatus } from '../../shared/scheduled-attendance-model'
 
