@@ -13,7 +13,7 @@ import { forgetChoices, missModels, offerModels, recallChoices } from './choices
 import { whenTaskIsNew } from './collection'
 import { allowPreview, camera, maybePreview, rememberCamera } from './eye'
 import { forgetResult, pauseCapture, takeProgress, updateProgress } from './progress'
-import { AT_REST, draw, drawWith, isCapturing, isShown, notice, page, safe, session } from './state'
+import { draw, drawWith, isCapturing, isShown, know, move, notice, page, safe, sayAtRest, sayTrouble, session } from './state'
 import { closeQuestion } from './task-panel'
 import { beginWord, typeCode } from './teachers-word'
 
@@ -32,7 +32,7 @@ async function refresh(): Promise<void> {
     forgetResult()
     closeQuestion()
   }
-  page.context = context
+  know({ context })
   if (!session()) rememberCamera(recallChoices())
   draw()
   await updateProgress()
@@ -61,13 +61,9 @@ function forgetClass(): void {
   clearArchive()
   closeQuestion()
   forgetResult()
-  Object.assign(page, {
-    context: null,
-    progress: null,
-    scan: AT_REST,
-    newest: '',
-    trouble: undefined,
-  })
+  know({ context: null, progress: null, newest: '' })
+  sayAtRest()
+  sayTrouble()
   forgetPupils()
   forgetChoices()
   beginWord()
@@ -127,7 +123,7 @@ const poller = createAdaptivePoller({ run: readState, isActive: () => isShown() 
 
 function takeHost(state: PaperGradingHostState): void {
   const wasShown = isShown()
-  page.host = state
+  move({ host: state })
   const couldPreview = allowPreview(state.previewAllowed)
   if (!isShown()) camera.stop()
   if (!isShown() && isCapturing()) safe(async () => takeProgress(await call('pause')))
@@ -148,8 +144,7 @@ async function showPanel(panel: GradingPanel, studentId?: string): Promise<void>
     if (isCapturing()) await pauseCapture()
     camera.stop()
   }
-  page.panel = panel
-  draw()
+  move({ panel })
   if (panel === 'archive') await loadArchive({ studentId })
   else maybePreview()
 }

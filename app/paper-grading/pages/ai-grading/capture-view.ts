@@ -14,7 +14,7 @@ import { allowPreview, camera, learnStandAnew, maybePreview, rememberCamera } fr
 import { shootByHand } from './keep-photo'
 import { pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
-import { draw, isCapturing, isOpen, notice, page, type Scan, safe, session } from './state'
+import { draw, isCapturing, isOpen, know, notice, page, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
 import { addToWord, beginWord, isSaid, teachersWord, typeCode, typedCode } from './teachers-word'
 
@@ -147,7 +147,7 @@ async function showMarks(id: string): Promise<void> {
 
 async function keep(id: string): Promise<void> {
   const paper = await call('save-record', { id })
-  if (page.result?.id === id) page.result = paper
+  if (page.result?.id === id) know({ result: paper })
   notice(`已保存 ${recordName(paper)} 的记录。`, 'success')
   await updateProgress()
 }
@@ -178,8 +178,7 @@ function liveResult(): TemplateResult | typeof nothing {
 async function showPaper(id: string): Promise<void> {
   const { image: _, ...paper } = await call('detail', { id })
   if (paper.classId !== page.context?.classId) return
-  page.result = paper
-  draw()
+  know({ result: paper })
 }
 
 let chosenFilter: RosterFilter = 'all'

@@ -9,7 +9,7 @@ import { keepPhoto } from './keep-photo'
 import { blankPhoto, encode, identify, whenSent } from './photo'
 import { photographNow } from './pictures'
 import { forgetResult, takeProgress } from './progress'
-import { AT_REST, draw, isCapturing, isShown, notice, page, session } from './state'
+import { during, isCapturing, isShown, notice, page, sayAtRest, sayTrouble, session } from './state'
 import { beginWord, teachersWord, typeCode, typedCode } from './teachers-word'
 import { ways } from './ways'
 
@@ -33,14 +33,7 @@ export function chosenModel(): string {
 /** Runs one action at a time; a press meanwhile was a double one. */
 async function act(run: () => Promise<void>): Promise<void> {
   if (page.isActing) return
-  page.isActing = true
-  draw()
-  try {
-    await run()
-  } finally {
-    page.isActing = false
-    draw()
-  }
+  await during('isActing', run)
 }
 
 async function openCamera(): Promise<boolean> {
@@ -73,7 +66,7 @@ export const begin = (withCamera = true) =>
       // The next collection begins with the first pupil again, unless somebody chooses another one.
       choose({ startStudentId: '' })
     }
-    page.trouble = undefined
+    sayTrouble()
     for (const way of Object.values(ways)) way.begin({ isNew })
     if (!page.context?.task) await readContext()
     takeProgress(progress)
@@ -85,7 +78,7 @@ export const finish = () =>
     camera.stop()
     await whenSent()
     takeProgress(await call('finish', { save: true, sessionId: session()?.id ?? '' }))
-    page.scan = AT_REST
+    sayAtRest()
     beginWord()
   })
 

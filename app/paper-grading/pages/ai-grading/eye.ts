@@ -5,7 +5,7 @@ import { bridge } from './bridge'
 import { keepPhoto } from './keep-photo'
 import { glanceAt, shownVideo } from './pictures'
 import { pauseCapture } from './progress'
-import { draw, isCapturing, isShown, nextStudent, page, safe, session } from './state'
+import { draw, isCapturing, isShown, nextStudent, page, safe, sayTrouble, session } from './state'
 import { Doubt, type DuePhoto, type Way } from './way'
 import { wayNow, ways } from './ways'
 
@@ -102,7 +102,6 @@ async function take(way: Way, { photo, owner }: DuePhoto): Promise<void> {
     way.missed(!(error instanceof Doubt) && nextStudent()?.id === turn)
     const hint = textForPeople(error)
     if (!hint || session()?.status !== 'paused') throw error
-    page.trouble = { title: '这份还没有收取', hint }
-    draw()
+    sayTrouble({ title: '这份还没有收取', hint })
   }
 }

@@ -4,7 +4,7 @@ import { call, currentScope } from './bridge'
 import { encode, onePhoto } from './photo'
 import { photographNow } from './pictures'
 import { updateProgress } from './progress'
-import { isCapturing, page, session } from './state'
+import { isCapturing, know, page, say, session } from './state'
 import { beginWord, teachersWord } from './teachers-word'
 import type { Owner, Source, Way } from './way'
 import { wayNow } from './ways'
@@ -23,11 +23,10 @@ export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy:
     way.taken(photo, source, paper.student)
     // The next paper may be somebody else's.
     beginWord()
-    if (!paper.reused) page.newest = paper.student?.id ?? ''
+    if (!paper.reused) know({ newest: paper.student?.id ?? '' })
     const name = recordName(paper)
-    page.scan = paper.reused
-      ? { title: `${name} · 已拍过`, hint: '这份作业已拍过，请换下一份' }
-      : { title: `${name} · 已拍照`, hint: `${name} 已收取 ✓，请取走作业` }
+    if (paper.reused) say(`${name} · 已拍过`, '这份作业已拍过，请换下一份')
+    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`)
     // The photo is safe, whether or not the progress can be read.
     await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
   })

@@ -3,7 +3,7 @@ import { surface } from '../../../page-kit/redraw'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { call } from './bridge'
 import { createCodeFinder } from './code-finder'
-import { draw, page } from './state'
+import { during, page } from './state'
 import { isSaid, type TeachersWord } from './teachers-word'
 import type { Owner } from './way'
 
@@ -80,14 +80,7 @@ export const whenSent = () => last
 /** Takes one photo at a time, and the next only once this one is safe. */
 export async function onePhoto(work: () => Promise<unknown>): Promise<void> {
   if (page.isSending) refuse('正在保存上一份，请稍候')
-  page.isSending = true
-  draw()
-  const working = work()
+  const working = during('isSending', work)
   last = working.catch(() => {})
-  try {
-    await working
-  } finally {
-    page.isSending = false
-    draw()
-  }
+  await working
 }

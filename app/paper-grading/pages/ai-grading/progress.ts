@@ -1,7 +1,7 @@
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { PaperCollectionProgress } from '../../shared/collection'
 import { call, currentScope } from './bridge'
-import { draw, notice, page, session } from './state'
+import { know, notice, page, session } from './state'
 
 // Where the collection stands, as the main process says.
 
@@ -9,13 +9,13 @@ let lastResult = ''
 
 /** Call when the paper on view belongs to another question, collection or class. */
 export function forgetResult(): void {
-  page.result = null
+  know({ result: null })
   lastResult = ''
 }
 
 export function takeProgress(progress: PaperCollectionProgress): void {
   const before = session()
-  page.progress = progress
+  know({ progress })
   const { session: now, latestResult, stats } = progress
   // Where the button to start or to pause was, there is now one that ends the collection. A second press must not reach it.
   if (now?.status !== before?.status && page.panel === 'capture') takeNoPress()
@@ -25,10 +25,9 @@ export function takeProgress(progress: PaperCollectionProgress): void {
   }
   if (stats && latestResult && latestResult.task.id === page.context?.task?.id) {
     const key = [latestResult.id, latestResult.status, latestResult.revisions.length, latestResult.review?.at].join(':')
-    if (key !== lastResult) page.result = latestResult
+    if (key !== lastResult) know({ result: latestResult })
     lastResult = key
   }
-  draw()
 }
 
 export async function updateProgress(): Promise<void> {

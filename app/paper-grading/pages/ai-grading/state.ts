@@ -10,16 +10,13 @@ export interface Scan {
   answer?: { label: string; press: () => void }
 }
 /** Before anything is collected. */
-export const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
+const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
 
-/** All that the page shows. Whoever changes it calls `draw`. */
-export const page = {
+const state = {
   context: null as PaperGradingContext | null,
   progress: null as PaperCollectionProgress | null,
   panel: 'capture' as GradingPanel,
-
   host: undefined as PaperGradingHostState | undefined,
-
   /** The collection is being started, ended or moved on; only one of these at a time. */
   isActing: false,
   /** A photo is on its way to the disk. */
@@ -32,6 +29,9 @@ export const page = {
   /** Whose paper has just come. */
   newest: '',
 }
+type State = typeof state
+/** What the page knows and shows. Only the functions below change it, and each draws the page. */
+export const page: Readonly<State> = state
 
 let redraw = () => {}
 let isWaiting = false
@@ -49,6 +49,30 @@ export function draw(): void {
   })
 }
 
+/** Something is known anew of the class, its collection or one of its papers. */
+export function know(news: Partial<Pick<State, 'context' | 'progress' | 'result' | 'newest'>>): void {
+  Object.assign(state, news)
+  draw()
+}
+
+/** The page has come to another place, or shows another panel. */
+export function move(news: Partial<Pick<State, 'panel' | 'host'>>): void {
+  Object.assign(state, news)
+  draw()
+}
+
+/** Has the page show that something goes on until it is done, or has failed. */
+export async function during(what: 'isActing' | 'isSending', work: () => Promise<unknown>): Promise<void> {
+  state[what] = true
+  draw()
+  try {
+    await work()
+  } finally {
+    state[what] = false
+    draw()
+  }
+}
+
 const NOTICE_MS = { error: 6000, success: 2500 }
 /** A notice that names pupils takes longer to read. */
 const CHARACTER_MS = 200
@@ -56,10 +80,10 @@ let noticeTimer: ReturnType<typeof setTimeout> | undefined
 
 export function notice(message: string, tone: 'error' | 'success'): void {
   clearTimeout(noticeTimer)
-  page.notice = { message, tone }
+  state.notice = { message, tone }
   noticeTimer = setTimeout(
     () => {
-      page.notice = undefined
+      state.notice = undefined
       draw()
     },
     Math.max(NOTICE_MS[tone], message.length * CHARACTER_MS),
@@ -71,9 +95,17 @@ export function notice(message: string, tone: 'error' | 'success'): void {
 export function say(title: string, hint = page.scan.hint, answer?: Scan['answer']): void {
   const { scan } = page
   if (scan.title === title && scan.hint === hint && scan.answer?.press === answer?.press) return
-  page.scan = { title, hint, answer }
+  state.scan = { title, hint, answer }
   draw()
 }
+
+/** Says why the collection has paused by itself, or nothing more of that. */
+export function sayTrouble(trouble?: State['trouble']): void {
+  state.trouble = trouble
+  draw()
+}
+
+export const sayAtRest = () => say(AT_REST.title, AT_REST.hint)
 
 /** Does what somebody has asked for, and says why where it cannot be done. */
 export function safe(action: () => unknown): void {
