@@ -88,24 +88,22 @@ test('a class that has logged in before the mainboard’s number came stays, tho
 })
 
 test('where mainboards have no numbers, whoever sets the PC up says that it is a copy', async (context) => {
-  for (const [classesBefore, next, done] of [
-    [[7], 8, ['new names']],
-    [[7], 7, []],
-    // Copied with class 7 on the disk, and used by class 8 until somebody noticed.
-    [[7, 8], 8, ['new names']],
+  for (const [classesBefore, next] of [
+    [[7], 8],
+    // Copied before anybody had logged in, and used by its own class until somebody noticed.
+    [[7], 7],
+    // Copied with class 7 on the disk.
+    [[7, 8], 8],
   ] as const) {
     const start = createDisk(context)
     const before = start('')
-    for (const classId of classesBefore) {
-      before.logIn(classId)
-      before.settings.setSync(`desktopDevice.uid.${classId}`, 'pc')
-    }
+    for (const classId of classesBefore) before.logIn(classId)
     await before.check()
     const copy = start('')
     copy.takeForCopy()
     assert.equal(copy.classId(), undefined)
     copy.logIn(next)
     await copy.check()
-    assert.deepEqual([copy.done, copy.classId()], [done, next])
+    assert.deepEqual([copy.done, copy.classId()], [['new names'], next])
   }
 })

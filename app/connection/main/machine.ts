@@ -74,12 +74,6 @@ export function createMachine({
     return auth && !auth.madeBeforeCheck ? storageKey(auth.classId) : stored().ownClass
   }
 
-  /** Whether several classes have logged in here: the settings name the device once for each. */
-  function hasHadOthers(): boolean {
-    const { stable: _ofAll, unknown: _ofNone, ...ofClasses } = fields(fields(settings.getSync(DEVICE)).uid)
-    return Object.keys(ofClasses).length > 1
-  }
-
   /**
    * Notes that the PC is a copy. `change` takes from the login what names the other PC. If the client is killed in between, all of it
    * is done again at the next start.
@@ -109,14 +103,14 @@ export function createMachine({
     /** Whether the PC was checked. In the first seconds it was not: only the login itself can then say that it was made on this PC. */
     isKnown: () => isKnown,
     follow,
-    /** Adds what a feature does when a copied PC has another class than that of its disk. */
+    /** Adds what a feature does when a copied PC has another class than that of its disk, or somebody has said that it is a copy. */
     renewOnCopy: (renew: () => void) => void renewals.push(renew),
 
     /** Call when whoever sets the PC up says that it was copied, before anybody is logged in. */
     takeForCopy(leave: () => void): void {
       console.warn('[device] this PC becomes a device of its own, and its class logs in anew')
-      // A PC that was copied long ago may have had its own class since, which did not come along with the disk.
-      becomeCopy({ ownClass: hasHadOthers() ? '' : classOfDisk() }, leave)
+      // Whichever class comes next, the answer devices are the other PC's: this one may have had its own class since it was copied.
+      becomeCopy({ ownClass: '' }, leave)
     },
 
     async check(login: CopiedLogin): Promise<void> {
