@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { type School, startSchool } from '../school/school'
@@ -81,7 +81,12 @@ test('a PC is used for a day, its disk is copied, and an update moves the school
   assert.equal(new Set(school.online().map(({ deviceUid }) => deviceUid)).size, 2)
 
   build.name(school.origin.replace('127.0.0.1', 'localhost'))
-  for (const room of [first, second]) await room.restart()
+  await first.restart()
+  // The new address has refused this one's login, and the class had to log out.
+  await second.stop()
+  rmSync(join(second.userData, 'auth.json'))
+  await second.restart()
+  await logIn(second, other)
   await school.waitFor(() => school.online().length === 2, 'both classes at the new address')
   const kept = await (await openConsole(first)).until(({ running }) => running)
   assert.deepEqual([kept.scope?.key, kept.serverId, kept.history.length], [scope?.key, serverId, 1])
@@ -98,13 +103,18 @@ test('a PC is used for a day, its disk is copied, and an update moves the school
 })
 
 test('a copy whose mainboard has no number asks for its class at once, when it is started as a new device', async () => {
-  const room = await openClassroom({ loggedIn: true, args: ['--new-device'] })
-  const [, other] = room.school.classes as [unknown, School['classes'][number]]
-  await logIn(room, other)
-  assert.deepEqual(
-    room.school.online().map(({ classId }) => classId),
-    [String(other.id)],
-  )
+  const serverId = 'that of the other PC'
+  const room = await openClassroom({
+    loggedIn: true,
+    args: ['--new-device'],
+    setUp({ userData }) {
+      mkdirSync(join(userData, 'wireless-quiz'))
+      writeFileSync(join(userData, 'wireless-quiz/identity.json'), JSON.stringify({ serverId }))
+    },
+  })
+  const [own] = room.school.classes as [School['classes'][number]]
+  await logIn(room, own)
+  assert.notEqual(read(room, 'wireless-quiz/identity.json').serverId, serverId)
 })
 
 test('a class that logs in on a copy before anybody knows that it is one stays, and becomes a device of its own', async () => {

@@ -48,7 +48,7 @@ export function createFakeConnection(
   const { http, requests } = createFakeHttp(answer)
   const request = createSchoolRequest({ http, server, authSession, readAuthData })
   const register = createRegister({ request, readAuthData })
-  const addresses = createSchoolAddresses({ ...savedLogin, server, settings })
+  const addresses = createSchoolAddresses({ ...savedLogin, server, settings, protectedText })
   const school = { http, requests, request, register, server, ...addresses, schoolTime: clock.now, isSchoolTimeKnown: () => true }
   return { userData, clock, protectedText, savedLogin, readAuthData, authSession, settings, ...school }
 }

@@ -38,6 +38,7 @@ export function createCurrentLogin({
   senders,
   authSession,
   readAuthData,
+  findKept,
   isPcKnown,
   mainWindow,
   takeLoginChoices,
@@ -48,6 +49,8 @@ export function createCurrentLogin({
   senders: Pick<Senders, 'page'>
   authSession: AuthSession
   readAuthData: () => AuthData | null
+  /** Adds to a new login where this PC keeps the class's things. */
+  findKept: (auth: AuthData) => AuthData
   /** Whether the disk is known to be in the PC that it was in before. */
   isPcKnown: () => boolean
   mainWindow: LoginMainWindow
@@ -78,7 +81,8 @@ export function createCurrentLogin({
     notifyPaperGradingChange,
 
     /** Makes a new login the class's own. False when a later attempt has overtaken it. */
-    completeDesktopLogin(scope: AuthScope, auth: AuthData, answer?: () => void): boolean {
+    completeDesktopLogin(scope: AuthScope, given: AuthData, answer?: () => void): boolean {
+      const auth = findKept(given)
       if (!authSession.commit(scope, isPcKnown() ? auth : { ...auth, madeBeforeCheck: true })) return false
       notifyPaperGradingChange('auth')
       events.tell('left')

@@ -3,6 +3,7 @@ import { dialog } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import type { ClientStart } from '../../desktop/main/process'
+import type { AuthData } from '../shared/auth'
 import { tellClockAhead } from './clock-ahead'
 import type { Connection } from './connection'
 import { getDeviceInfo } from './device-info'
@@ -39,8 +40,12 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     // Whatever ends with the login may have named the device once more.
     live.forgetDevice()
   }
-  login.on('entered', ({ classId }) => machine.follow(classId))
-  login.on('restored', ({ classId }) => machine.follow(classId))
+  const follow = (auth: AuthData) => {
+    school.noteClass(auth)
+    machine.follow(auth.classId)
+  }
+  login.on('entered', follow)
+  login.on('restored', follow)
   // The check takes PowerShell seconds, and the class's screen does not wait for it.
   void core.firstPages
     .then(() =>

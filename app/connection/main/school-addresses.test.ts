@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { createTestFolder } from '../../../test/test-folder'
+import type { AuthData } from '../shared/auth'
 
 const AUTH = { classId: 7, token: 'phrase', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -72,4 +73,41 @@ test('a class of the same number at another address is another class, unless the
   moved.savedLogin.writeAuthData({ ...AUTH, token: 'another phrase' })
   moved.noteAccepted()
   assert.notEqual(moved.storageKey(7), before.storageKey(7))
+})
+
+test('after a move, a class whose old login is gone gets its things by its pass phrase, and nobody loses what came since', (context) => {
+  const userData = createTestFolder(context)
+  /** Starts the client with this server; a login is a new one of a class, or else the saved one goes on. */
+  const start = (serverUrl: string, given?: AuthData) => {
+    const connection = createFakeConnection(context, { userData, serverUrl })
+    if (given) connection.savedLogin.writeAuthData(connection.findKept(given))
+    const auth = connection.readAuthData()
+    if (auth) connection.noteClass(auth)
+    return connection
+  }
+  const [old, next] = ['https://old.example', 'https://new.example']
+  const ofClass = (classId: number, token = `phrase ${classId}`) => ({ ...AUTH, classId, token })
+  const byPhone = { ...ofClass(9, 'session of a teacher'), loginMethod: 'qr', classToken: 'phrase 9' } as const
+  const before = new Map([7, 8, 9, 10].map((classId) => [classId, start(old, ofClass(classId)).storageKey(classId)]))
+  assert.doesNotMatch(JSON.stringify(start(old).settings.getSync()), /phrase/)
+
+  // Refused at the new address: the class logs out. Another one, whose pass phrase is new, is there first.
+  start(next).savedLogin.deleteAuthData()
+  const newcomer = start(next, ofClass(8, 'new phrase'))
+  newcomer.noteAccepted()
+  const since = newcomer.storageKey(8)
+  assert.notEqual(since, before.get(8))
+  for (const auth of [ofClass(7), byPhone, ofClass(7)]) {
+    const again = start(next, auth)
+    again.noteAccepted()
+    assert.equal(again.storageKey(auth.classId), before.get(auth.classId))
+  }
+  assert.equal(start(next, ofClass(8)).storageKey(8), since)
+  assert.notEqual(start(next, ofClass(10, 'phrase 7')).storageKey(10), before.get(10))
+
+  // Without anybody there before, the school's word counts for all its classes, whatever their pass phrases are by then.
+  const last = start('https://last.example', ofClass(7))
+  last.noteAccepted()
+  assert.equal(last.storageKey(7), before.get(7))
+  assert.equal(start('https://last.example', ofClass(9, 'new phrase')).storageKey(9), before.get(9))
 })

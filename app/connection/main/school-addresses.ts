@@ -1,24 +1,27 @@
 import { createHash } from 'node:crypto'
+import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
 import { text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
-import { sameSchools } from '../shared/settings'
+import { knownClasses, sameSchools } from '../shared/settings'
 import { baseUrlOf, type SchoolServer } from './server-config'
 
 export type SchoolAddresses = ReturnType<typeof createSchoolAddresses>
 
 /**
  * What this PC keeps of a class lies under the address of its school. That may change with an update: two addresses are one
- * school once it has accepted at the new one a login that was made at the other. Nothing else says so, since another school
- * may have a class of the same number.
+ * school once it has accepted at the new one a login that was made at the other, or the same pass phrase for the same class.
+ * Nothing else says so, since another school may have a class of the same number.
  */
 export function createSchoolAddresses({
   server,
   settings,
+  protectedText,
   knownLogin,
 }: {
   server: Pick<SchoolServer, 'getDesktopServerBaseUrl' | 'endpoints'>
   settings: Pick<Settings, 'get' | 'set'>
+  protectedText: ProtectedText
   knownLogin: () => AuthData | null
 }) {
   /** The server's address at the start. A standby server serves the same school, and must not hide what is known. */
@@ -38,8 +41,39 @@ export function createSchoolAddresses({
     return first
   }
 
+  /** Whose things lie at the present address. They must not vanish behind those of another one. */
+  const classesHere = () => Object.keys(settings.get(knownClasses)[allOf(own)[0] ?? own] ?? {})
+
   return {
     addressOf,
+
+    /**
+     * Completes a login that the school has just given. After a move it says where the class's things lie, if the class had the same
+     * pass phrase there: the login from before may have been refused, and is gone.
+     */
+    findKept(auth: AuthData): AuthData {
+      const [classId, phrase] = [text(auth.classId), markOf(auth)]
+      if (!phrase || classesHere().includes(classId)) return auth
+      const found = Object.entries(settings.get(knownClasses)).find(
+        ([, { [classId]: mark }]) => mark && protectedText.unprotect(mark) === phrase,
+      )
+      return found ? { ...auth, keptAt: found[0] } : auth
+    },
+
+    /** Call when a class has logged in or goes on, so that it is known again after a move. */
+    noteClass(auth: AuthData): void {
+      const [classId, phrase] = [text(auth.classId), markOf(auth)]
+      const address = addressOf(classId)
+      const known = settings.get(knownClasses)
+      const mark = known[address]?.[classId]
+      if (mark !== undefined && (!phrase || protectedText.unprotect(mark) === phrase)) return
+      try {
+        const classes = { ...known[address], [classId]: phrase && protectedText.protect(phrase) }
+        settings.set(knownClasses, { ...known, [address]: classes })
+      } catch (error) {
+        console.warn('[auth] not kept yet which class has logged in:', error)
+      }
+    },
 
     /** The name under which this PC keeps what belongs to a class: one for each school and class. */
     storageKey: (classId: unknown): string =>
@@ -56,7 +90,7 @@ export function createSchoolAddresses({
     /** Call when the school has accepted the login at its present address. */
     noteAccepted(): void {
       const before = allOf(keptAt() || own)
-      if (before.includes(own)) return
+      if (before.includes(own) || classesHere().some((classId) => classId !== text(knownLogin()?.classId))) return
       const joined = [...before, ...allOf(own)]
       schools = [...schools.filter((addresses) => !addresses.some((address) => joined.includes(address))), joined]
       console.info('[auth] the school has moved:', joined.join(' → '))
@@ -68,4 +102,12 @@ export function createSchoolAddresses({
       }
     },
   }
+}
+
+/**
+ * Stands for the pass phrase of a login. A teacher's phone logs in with a session of its own, and may bring the class's phrase along.
+ */
+function markOf({ loginMethod, token, classToken }: AuthData): string {
+  const phrase = text(loginMethod === 'qr' ? classToken : token)
+  return phrase && createHash('sha256').update(phrase).digest('hex')
 }
