@@ -11,7 +11,7 @@ const THOUGHTS = /(?:^\s*|\n)<think>[\s\S]*?(?:<\/think>|$)|^(?:(?!<think>)[\s\S
 const CONTROL_TOKENS = /<\|[^|]*\|>|<｜[^｜]*｜>|<eo[a-z]>/g
 
 /** Removes what is not meant for people: a model's thoughts and control tokens. */
-export const withoutControlTokens = (answer: string): string => answer.replace(THOUGHTS, '').replace(CONTROL_TOKENS, '').trim()
+export const withoutControlTokens = (answer: string): string => answer.replace(CONTROL_TOKENS, '').replace(THOUGHTS, '').trim()
 
 export interface AnswerSection {
   text: string

@@ -86,6 +86,8 @@ test('what a model answers is read whether it is fenced or not, and anything els
     { key: 'A', text: '三' },
     { key: 'B', text: '四' },
   ])
+  for (const score of ['"8分"', '8分', '"8 / 12 分"', '8/12']) assert.equal(parseAI(`{"score":${score}}`, 12).score, 8)
+  for (const score of ['"8/10"', '"13分"', 'NaN', '"4+4"']) assert.throws(() => parseAI(`{"score":${score}}`, 12), score)
   assert.throws(() => parseAI('写得很好', 10), { message: '模型未返回有效批改数据，请重试或人工复核' })
   assert.throws(() => parseAI('[8]', 10), { message: '批改结果格式无效' })
 })

@@ -78,7 +78,7 @@ export function parseAI(content: string, maxScore: number): Analysed {
   const { recognizedIdentity, questionText, questionOptions, transcription, answer, feedback, steps } = given
   return {
     recognizedIdentity: identityOf(recognizedIdentity),
-    questionText: clip(questionText, 16_000),
+    questionText: clip(asWords(questionText), 16_000),
     questionOptions: list(questionOptions)
       .slice(0, 20)
       .map((option, index) => ({
@@ -108,7 +108,9 @@ function parse(content: string): unknown {
 
 function scoreOf(given: unknown, maxScore: number): number | null {
   if (given === undefined || given === null || given === '') return null
-  const score = number(given)
+  // Some models write 8分 or 8/12.
+  const [, points, whole] = /^([\d.]+)\s*(?:\/\s*([\d.]+)\s*)?分?$/.exec(text(given)) ?? []
+  const score = whole && Number(whole) !== maxScore ? Number.NaN : number(points ?? given)
   return score >= 0 && score <= maxScore ? score : refuse('模型分数超出评分范围，请人工复核')
 }
 

@@ -13,6 +13,9 @@ test("a model's record is read however its texts are written", () => {
     [raw`\begin{cases}x=1\\y=2\\\frac{z}{2}=3\end{cases}`, raw`\begin{cases}x=1\\y=2\\\frac{z}{2}=3\end{cases}`],
     [raw`\\begin{cases}x=1\\\\y=2\\end{cases}`, raw`\begin{cases}x=1\\y=2\end{cases}`],
     [raw`\\frac{1}{2}\times 3`, raw`\frac{1}{2}\times 3`],
+    [raw`$$\nu=\frac{c}{\lambda}\tag{1}$$`, raw`$$\nu=\frac{c}{\lambda}\tag{1}$$`],
+    // Here the lines begin with u.
+    [raw`$$\\begin{cases}\nu+v=3\\\\\nu-v=1\n\\end{cases}$$`, `$$\\begin{cases}\nu+v=3\\\\\nu-v=1\n\\end{cases}$$`],
     ['他写"对"，又写"错", 再写\\"对\\"。', '他写"对"，又写"错", 再写"对"。'],
     ['一行\n\t又一行\\u3002', '一行\n\t又一行。'],
   ]) {
@@ -24,11 +27,23 @@ test("a model's record is read however its texts are written", () => {
   }
 })
 
+test('a record is read whole, whoever has taught the model its signs', () => {
+  const record = { owner: { name: '张三' }, score: 8, isSure: true, steps: ['对', '错'], note: null }
+  for (const written of [
+    '{\n  // 先看姓名\n  "owner": {"name": "张三"}, "score": 8, /* 满分 12 */\n  "isSure": true, "steps": ["对", "错"], "note": null // 没有\n}',
+    '{“owner”：{“name”：“张三”}，“score”：8，“isSure”：true，“steps”：[“对”，“错”]，“note”：null}',
+    "{'owner': {'name': '张三'}, 'score': 8, 'isSure': True, 'steps': ['对', '错'], 'note': None}",
+    '只输出 {owner:{name,school},score}：{owner: {"name": "张三"}, score: 8, isSure: true, steps: ["对", "错"], note: null}',
+  ])
+    assert.deepEqual(readModelJson(written), record, written)
+})
+
 test('a record is found among thoughts and words, and nothing is made of half a record or of two', () => {
   const record = raw`{"score": 8, "feedback": "$\frac{1}{2}$"}`
   for (const answer of [
     `<think>{"score": 3}？不对。</think>\n${record}`,
     `先想一想：{"score": 3}</think>${record}`,
+    `<|im_start|><think>{"score": 3}</think>${record}`,
     `<|begin_of_box|>${record}<|end_of_box|>`,
     `批改 $\\frac{1}{2}$ 如下：\n\`\`\`json\n${record}\n\`\`\`\n集合 {"甲"} 写得好。`,
   ])

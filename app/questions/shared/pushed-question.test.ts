@@ -71,6 +71,7 @@ test('what a model answers is a solution, in whatever form', () => {
   assert.deepEqual(parseSolution(`\`\`\`JSON\n${json}\n\`\`\``), solution)
   assert.deepEqual(parseSolution('{"answer":"2"}'), { answer: '2', solution: '', uncertain: true })
   assert.equal(parseSolution('{"answer":{"(1)":"$x=2$","(2)":["A","C"]}}').answer, '(1)：$x=2$、(2)：A、C')
+  assert.equal(parseSolution('{"answer":[{"questionNo":1,"answer":"A"},{"questionNo":2,"answer":"C"}]}').answer, '1：A、2：C')
   assert.equal(parseSolution('<think>先设 x。</think>答案是 2').solution, '答案是 2')
   for (const words of ['答案是 2', '42', 'null', '用 {"x": 1} 表示'])
     assert.deepEqual(parseSolution(words), { answer: '', solution: words, uncertain: true })
