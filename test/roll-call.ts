@@ -23,13 +23,13 @@ export const press = (page: Frame, name: string) => page.getByRole('button', { n
 
 /**
  * Waits until the camera shows the class. The line that says so may have given way to the next one before a busy test reads it, as when
- * the seats arrive.
+ * the seats arrive. On a quick PC the picture is there while the new window still takes no press.
  */
 export const cameraShows = (page: Frame) =>
   page.waitForFunction(() => {
     const video = document.querySelector<HTMLVideoElement>('#camera')
     const message = document.querySelector<HTMLElement>('#view [role=status]')
-    return video?.srcObject && message?.hidden
+    return video?.srcObject && message?.hidden && performance.now() > 2000
   })
 
 export async function openRollCall(room: Room): Promise<Frame> {
@@ -39,8 +39,6 @@ export async function openRollCall(room: Room): Promise<Frame> {
   await shell.evaluate(() => desktop.ask('open-smart-attendance-manual'))
   const page = await room.page('smart-attendance')
   await cameraShows(page)
-  // On a quick PC the picture is there while the new window still takes no press.
-  await page.waitForFunction(() => performance.now() > 2000)
   return page
 }
 

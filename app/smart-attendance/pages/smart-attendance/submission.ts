@@ -1,28 +1,47 @@
 import { schoolTime } from '../../../connection/kit/school-time'
 import { ask } from '../../../page-kit/channels'
-import type { Submitted } from '../../shared/channels'
+import type { SmartAttendanceResultSubmission, Submitted } from '../../shared/channels'
 import { countUnsent, noteHandedOver, noteRefused, submissionOf } from '../../shared/roll-call'
 import type { PicturedRollCall } from './detection'
 import type { PictureSource } from './picture-source'
 import { dataUrlOf, EVIDENCE_QUALITY } from './pictures'
 import { uploadPortraits } from './portraits'
 
+export interface SubmissionNeeds {
+  source: PictureSource
+  /** Reads what the school has on record of the class. */
+  readRecords: (call: PicturedRollCall) => Promise<void>
+  say: (text: string) => void
+}
+
 /** Hands the roll over to the school, with the picture that proves it when the school has a session for it. */
 export async function submitResults(
   call: PicturedRollCall,
-  { source, say, review }: { source: PictureSource; say: (text: string) => void; review: boolean },
+  { source, readRecords, say, review }: SubmissionNeeds & { review: boolean },
 ): Promise<Submitted & { isWaiting?: boolean }> {
-  if (call.session.sessionId) {
-    if (call.testMedia && call.crops) await uploadPortraits(call, call.crops, say)
-    call.crops = undefined
-    await uploadSnapshot(call, source, say)
+  const isOwn = !call.session.sessionId
+  const submit = (submission: SmartAttendanceResultSubmission) => ask('smart-attendance-submit-results', submission)
+  const read = () => submissionOf(call, { review, now: schoolTime() })
+  if (!isOwn) {
+    // Somebody may leave the page while the pictures are still sent: the roll counts without them, too.
+    const submitNow = () => void submit(read())
+    if (!review) window.addEventListener('pagehide', submitNow)
+    try {
+      // An older result must not take the place of what has been registered since.
+      await readRecords(call)
+      if (call.testMedia && call.crops) await uploadPortraits(call, call.crops, say)
+      call.crops = undefined
+      await uploadSnapshot(call, source, say)
+    } finally {
+      window.removeEventListener('pagehide', submitNow)
+    }
   }
-  const submission = submissionOf(call, { review, now: schoolTime() })
-  const answering = ask('smart-attendance-submit-results', submission)
-  if (!call.session.sessionId) noteHandedOver(call, submission)
+  const submission = read()
+  const answering = submit(submission)
+  if (isOwn) noteHandedOver(call, submission)
   const answer = await answering
   if (!answer.success) noteRefused(call, answer.left ?? submission.results.map(({ studentId }) => studentId))
-  const changed = call.session.sessionId ? 0 : countUnsent(call)
+  const changed = isOwn ? countUnsent(call) : 0
   if (!review) say(`${wordsOf(answer)}${answer.success && changed ? `另有 ${changed} 人刚刚改过，请再次提交。` : ''}`)
   else say(answer.success ? `自动识别结果已回传 ${answer.saved} 条，等待老师确认入库。` : wordsOf(answer))
   return answer
